@@ -1,0 +1,40 @@
+/**
+ * How a message to the main process is declared.
+ *
+ * Every area has a file in this folder with one record of its messages. An entry says who may send it (the
+ * router drops it from anybody else) and, as types only, what it carries and what it answers:
+ *
+ *     export const windowMessages = {
+ *       minimize: fromWindow(),
+ *       showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
+ *     }
+ */
+
+/** Who sends: a window's interface page, a script in a web page, or one of the browser's own pages in a tab. */
+export type Sender = 'window' | 'content' | 'internal'
+
+export interface Message<Data = unknown, Answer = unknown, From extends Sender = Sender> {
+  readonly from: From
+  /** Exists only as a type: what the message carries and what its handler answers. */
+  readonly types?: { data: Data; answer: Answer }
+}
+
+export type MessageTable = Record<string, Message>
+export type DataOf<M> = M extends Message<infer Data, unknown> ? Data : never
+export type AnswerOf<M> = M extends Message<unknown, infer Answer> ? Answer : never
+
+export const fromWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'window'> => ({
+  from: 'window',
+})
+export const fromContent = <Data = void, Answer = void>(): Message<Data, Answer, 'content'> => ({
+  from: 'content',
+})
+export const fromInternal = <Data = void, Answer = void>(): Message<Data, Answer, 'internal'> => ({
+  from: 'internal',
+})
+
+/** `[]` for a message without data, `[data]` otherwise, so that neither end can forget or invent an argument. */
+export type Payload<Data> = [Data] extends [void] ? [] : [data: Data]
+
+/** Whatever survives the way between two processes. */
+export type Json = null | boolean | number | string | Json[] | { [key: string]: Json | undefined }
