@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { enUS } from './en-US.ts'
+
+/** Every text that the program asks for. The other languages' files keep this order too. */
+const ids = `
+  addToDictionary pictureInPicture openInNewTab openInNewPrivateTab saveLinkAs viewImage openImageInNewTab
+  openImageInNewPrivateTab saveImageAs searchWith copyLink copyEmailAddress selectAll undo redo cut copy
+  paste pasteAndMatchStyle goBack goForward inspectElement translatePage
+
+  placesPluginOpenAgain placesPluginSwitchToTab placesPluginSwitchToTask pasteAndGo DDGAnswerSubtitle
+  suggestedSite resultsFromDDG taskN showMoreBangs viewSettings takeScreenshot clearHistory enableBlocking
+  disableBlocking clearHistoryConfirmation switchToTask createTask closeTask moveToTask nameTask
+  addBookmark searchBookmarks bookmarksAddTag bookmarksRenameTag bookmarksDeleteTag deleteBookmarksWithTag
+  bookmarksSimilarItems searchHistory importBookmarks exportBookmarks runUserscript openMenu
+  enterReaderView exitReaderView newTabLabel connectionNotSecure searchbarPlaceholder privateTab
+  newTabAction viewTasks newTask defaultTaskName taskDeleteWarning tasksSearchTabs returnToTask
+  taskDescriptionTwo taskDescriptionThree searchInPage findMatchesSingular findMatchesPlural isFocusMode
+  closeDialog focusModeExplanation1 focusModeExplanation2
+
+  timeRangeJustNow timeRangeMinutes timeRangeHour timeRangeToday timeRangeYesterday timeRangeWeek
+  timeRangeMonth timeRangeYear timeRangeLongerAgo
+
+  crashErrorTitle crashErrorSubtitle errorPagePrimaryAction serverNotFoundTitle serverNotFoundSubtitle
+  archiveSearchAction sslErrorTitle sslErrorMessage dnsErrorTitle dnsErrorMessage offlineErrorTitle
+  offlineErrorMessage genericConnectionFail sslTimeErrorMessage addressInvalidTitle genericError
+  phishingErrorTitle phishingErrorMessage phishingErrorVisitAnyway phishingErrorLeave
+  multipleInstancesErrorMessage
+
+  sessionRestoreErrorTitle sessionRestoreErrorExplanation sessionRestoreErrorBackupInfo
+  sessionRestoreErrorLinkInfo
+
+  settingsPreferencesHeading settingsRestartRequired settingsPrivacyHeading settingsContentBlockingLevel0
+  settingsContentBlockingLevel1 settingsContentBlockingLevel2 settingsContentBlockingExceptions
+  settingsBlockScriptsToggle settingsBlockImagesToggle settingsBlockedRequestCount settingsCustomBangs
+  settingsCustomBangsAdd settingsCustomBangsPhrase settingsCustomBangsSnippet settingsCustomBangsRedirect
+  settingsCustomizeFiltersLink settingsAppearanceHeading settingsEnableDarkMode settingsDarkModeNever
+  settingsDarkModeNight settingsDarkModeAlways settingsDarkModeSystem settingsSiteThemeToggle
+  settingsAdditionalFeaturesHeading settingsUserscriptsToggle settingsShowDividerToggle
+  settingsLanguageSelection settingsSeparateTitlebarToggle settingsAutoplayToggle
+  settingsOpenTabsInForegroundToggle settingsUserscriptsExplanation settingsUserscriptShowDirectory
+  settingsUserAgentToggle settingsUpdateNotificationsToggle settingsUsageStatisticsToggle
+  settingsStartupOptions settingsStartupCreateTask settingsStartupNewTaskandBackground
+  settingsStartupNewTaskOnly settingsNewWindowOptions settingsNewWindowCreateTask
+  settingsNewWindowPickTask settingsSearchEngineHeading settingsDefaultSearchEngine settingsDDGExplanation
+  customSearchEngineDescription settingsKeyboardShortcutsHeading settingsKeyboardShortcutsHelp
+  settingsProxyHeading settingsNoProxy settingsManualProxy settingsAutomaticProxy settingsProxyRules
+  settingsProxyBypassRules settingsProxyConfigurationURL
+
+  appMenuFile appMenuNewTab appMenuDuplicateTab appMenuNewPrivateTab appMenuNewTask appMenuNewWindow
+  appMenuSavePageAs appMenuPrint appMenuEdit appMenuUndo appMenuRedo appMenuCut appMenuCopy appMenuPaste
+  appMenuPasteAndMatchStyle appMenuSelectAll appMenuFind appMenuView appMenuZoomIn appMenuZoomOut
+  appMenuActualSize appMenuFullScreen appMenuFocusMode appMenuBookmarks appMenuHistory appMenuDeveloper
+  appMenuReloadBrowser appMenuInspectBrowser appMenuInspectPage appMenuWindow appMenuMinimize appMenuClose
+  appMenuAlwaysOnTop appMenuHelp appMenuKeyboardShortcuts appMenuReportBug appMenuTakeTour
+  appMenuViewGithub appMenuAbout appMenuPreferences appMenuServices appMenuHide appMenuHideOthers
+  appMenuShowAll appMenuQuit appMenuBringToFront
+
+  tabMenuNewWindow tabMenuReload
+
+  PDFInvertPage PDFPageCounter
+
+  buttonReaderSettings buttonReaderLightTheme buttonReaderSepiaTheme buttonReaderDarkTheme openReaderView
+  autoRedirectBannerReader buttonReaderRedirectYes buttonReaderRedirectNo articleReaderView
+
+  downloadCancel downloadStateCompleted downloadStateFailed
+
+  updateNotificationTitle
+
+  settingsPasswordAutoFillHeadline settingsSelectPasswordManager keychainViewPasswords
+  passwordManagerSetupHeading passwordManagerSetupStep1 passwordManagerInstallerSetup
+  passwordManagerSetupLink passwordManagerSetupLinkInstaller passwordManagerSetupStep2
+  passwordManagerSetupDragBox passwordManagerSetupInstalling passwordManagerBitwardenSignIn
+  passwordManagerSetupSignIn disableAutofill passwordManagerSetupUnlockError passwordManagerSetupRetry
+  passwordManagerUnlock passwordCaptureSavePassword passwordCaptureSave passwordCaptureDontSave
+  passwordCaptureNeverSave generatePassword savedPasswordsHeading savedPasswordsEmpty
+  savedPasswordsNeverSavedLabel deletePassword exportCredentials importCredentials
+  exportCredentialsConfirmation importCredentialsConfirmation
+
+  loginPromptTitle dialogConfirmButton dialogSkipButton username email password secretKey openExternalApp
+  clickToCopy copied
+`
+
+test('English has every text, in the order of the table', () => {
+  assert.deepEqual(Object.keys(enUS.translations), ids.trim().split(/\s+/))
+})

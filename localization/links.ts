@@ -1,0 +1,11 @@
+/** Addresses in the texts, the same in every language. */
+
+/** The project has no public site yet. Nobody can register this name, so no link can lead to a stranger. */
+const site = 'https://corvella.example'
+
+export const links = {
+  issues: `${site}/issues`,
+  usageStatistics: `${site}/usage-statistics`,
+  userscripts: 'https://en.wikipedia.org/wiki/Userscript',
+  bitwardenKeys: 'https://vault.bitwarden.com/#/settings/security/security-keys',
+}
