@@ -1,0 +1,167 @@
+/** What typed texts and addresses mean: every module of a window asks here. */
+import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
+import { isLocalHost, isTopSite, validateDomain } from './domains.ts'
+import { startRecord } from './ipc.ts'
+import { searchEngine } from './searchEngine.ts'
+
+const protocolRegex = /^[a-z][a-z\d+\-.]*:\/\//
+const removeProtocolRegex = /^(?:https?|file):\/\//i
+const developmentHostRegex = /^(?:localhost|(?:[a-z\d-]+\.)+(?:localhost|test|local))(?::\d+)?(?=[/?#]|$)/i
+
+const maxAutoUpgraded = 200
+
+/** Addresses that were switched to HTTPS without knowing that the site serves it, oldest first. */
+const autoUpgraded = new Set<string>()
+/** Hosts that failed over HTTPS in this window. */
+const httpOnlyHosts = new Set<string>()
+
+const isURL = (text: string): boolean => protocolRegex.test(text) || /^(?:about|chrome|data):/.test(text)
+const isURLMissingProtocol = (text: string): boolean => !protocolRegex.test(text)
+const isInternalURL = (url: string): boolean => url.startsWith('zuli://')
+
+const removeProtocol = (url: string): string => (isURL(url) ? url.replace(removeProtocolRegex, '') : url)
+const removeTrailingSlash = (url: string): string => url.replace(/\/$/, '')
+const removeWWW = (host: string): string => host.replace(/^www\./, '')
+
+/** The host in lower case, without its port; a user name before an at sign stays. */
+function getDomain(url: string): string {
+  const [domain = ''] = /^(?:\[[^\]]*\]|[^/:?#]*)/.exec(removeProtocol(url)) ?? []
+  // Chinese and Japanese keyboards type the full stop between two labels like this.
+  return domain.toLowerCase().replaceAll('。', '.')
+}
+
+const normalize = (url: string): string => (URL.canParse(url) ? new URL(url).href : url)
+
+function markUpgraded(url: string): string {
+  autoUpgraded.add(normalize(url))
+  if (autoUpgraded.size > maxAutoUpgraded) {
+    const [oldest = ''] = autoUpgraded
+    autoUpgraded.delete(oldest)
+  }
+  return url
+}
+
+const isHTTPSUpgreadable = (url: string): boolean => isTopSite(getDomain(url))
+
+function upgradeToHTTPS(textWithoutScheme: string): string {
+  const host = getDomain(textWithoutScheme)
+  if (isLocalHost(host) || httpOnlyHosts.has(host)) return `http://${textWithoutScheme}`
+
+  const upgraded = `https://${textWithoutScheme}`
+  return isHTTPSUpgreadable(textWithoutScheme) ? upgraded : markUpgraded(upgraded)
+}
+
+/** "zuli://settings" stands for the page in the folder of that name. */
+function expandInternalURL(text: string): string {
+  const [page = '', query] = text.split('?')
+  const [name, ...file] = page.replace(/zuli:(?:\/\/)?/g, '').split('/')
+  const path = file[0] ? file.join('/') : 'index.html'
+  return `zuli://app/pages/${name}/${path}${query ? `?${query}` : ''}`
+}
+
+const isDevelopmentAddress = (text: string): boolean =>
+  isURLMissingProtocol(text) && !/\s/.test(text) && developmentHostRegex.test(text)
+
+const isDomainAddress = (text: string): boolean =>
+  isURLMissingProtocol(text) &&
+  !/^[^/?#]*\s/.test(text) &&
+  validateDomain(getDomain(text)) &&
+  URL.canParse(`http://${text}`)
+
+interface AddressRule {
+  takes(text: string): boolean
+  address(text: string): string
+}
+
+/** The first rule that takes a text decides its address. A text that none takes is a search. */
+const addressRules: readonly AddressRule[] = [
+  {
+    takes: text => text.startsWith('view-source:'),
+    address: text => `view-source:${parse(text.slice('view-source:'.length))}`,
+  },
+  {
+    takes: text => text.startsWith('zuli:') && !text.startsWith('zuli://app/'),
+    address: expandInternalURL,
+  },
+  {
+    takes: text => text.startsWith('http://'),
+    address: text => upgradeToHTTPS(text.slice('http://'.length)),
+  },
+  { takes: isURL, address: text => text },
+  { takes: isDevelopmentAddress, address: text => `http://${text}` },
+  { takes: isDomainAddress, address: upgradeToHTTPS },
+]
+
+const ruleFor = (text: string): AddressRule | undefined => addressRules.find(rule => rule.takes(text))
+
+/** The address to load for a typed text. */
+function parse(typed: string): string {
+  const text = typed.trim()
+  if (text === '') return 'about:blank'
+  return ruleFor(text)?.address(text) ?? fillInWords(searchEngine.getCurrent().searchURL, text)
+}
+
+/** Whether a typed text is an address rather than a search. */
+const isPossibleURL = (typed: string): boolean => ruleFor(typed.trim()) !== undefined
+
+/** A short form to show and to compare. */
+const basicURL = (url: string): string => removeWWW(removeProtocol(removeTrailingSlash(url)))
+
+/** Host and path alone. */
+function prettyURL(url: string): string {
+  if (!URL.canParse(url)) return url
+  const { hostname, pathname } = new URL(url)
+  return removeWWW(removeTrailingSlash(hostname + pathname))
+}
+
+/** The address that a page really shows: the page in a viewer, or the short form of a page of the browser's own. */
+function getSourceURL(url: string): string {
+  if (!isInternalURL(url) || !URL.canParse(url)) return url
+  const { pathname, search, searchParams } = new URL(url)
+
+  const shownPage = searchParams.get('url')
+  if (shownPage) return shownPage
+
+  const name = /\/pages\/([a-z]+)\//i.exec(pathname)?.[1]
+  return name ? `zuli://${name}${search}` : url
+}
+
+function getFileURL(path: string): string {
+  const isWindows = startRecord.platform === 'windows'
+  const slashed = isWindows ? path.replaceAll('\\', '/') : path
+  const prefix = !isWindows ? 'file://' : slashed.startsWith('//') ? 'file:' : 'file:///'
+  // In a file's name these two would begin a query or a fragment.
+  return prefix + encodeURI(slashed.toWellFormed()).replace(/[?#]/g, encodeURIComponent)
+}
+
+/** Without the part that marks a passage of the page, so that two addresses of one page are equal. */
+function removeTextFragment(url: string): string {
+  if (!URL.canParse(url)) return url
+  const page = new URL(url)
+  if (!page.hash.startsWith('#:~:text=')) return url
+  page.hash = ''
+  return page.href
+}
+
+export const urlParser = {
+  isURL,
+  isPossibleURL,
+  removeProtocol,
+  isURLMissingProtocol,
+  autoUpgraded,
+  httpOnlyHosts,
+  normalize,
+  markUpgraded,
+  isLocalHost,
+  upgradeToHTTPS,
+  parse,
+  basicURL,
+  prettyURL,
+  isInternalURL,
+  getSourceURL,
+  getFileURL,
+  getDomain,
+  validateDomain,
+  isHTTPSUpgreadable,
+  removeTextFragment,
+}
