@@ -1,0 +1,145 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Session } from '../protocol/session.ts'
+import { APP_HOST, APP_ORIGIN } from './app.ts'
+import { serveApp } from './appServer.ts'
+import { findChromium } from './executable.ts'
+import { type EngineProcess, type EngineSwitches, StartError, startChromium } from './process.ts'
+import { prepareProfile } from './profile.ts'
+
+export interface EngineOptions extends EngineSwitches {
+  /** The profile's folder; the engine keeps its own below it. */
+  userDataPath: string
+  /** The folder with the interface's files. */
+  appFolder: string
+}
+
+const INSTALL_LIMIT = 60_000
+/** A killed Corvella leaves a Chromium that needs a moment to notice, and that still holds the profile. */
+const START_TRIES = 12
+const MAX_CRASHES = 3
+const CRASH_WINDOW = 60_000
+
+/**
+ * The running Chromium. It lives as long as the program: when it dies unasked it is started again, and "restarted"
+ * lets windows and pages build themselves anew.
+ */
+export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string] }> {
+  readonly #options: EngineOptions
+  #process: EngineProcess | undefined
+  #appServer: Awaited<ReturnType<typeof serveApp>> | undefined
+  #isQuitting = false
+  #crashes: number[] = []
+  /** What Chromium says of itself, such as "Chrome/156.0.8078.73". */
+  product = ''
+  defaultUserAgent = ''
+
+  constructor(options: EngineOptions) {
+    super()
+    this.#options = options
+  }
+
+  get browser(): Session {
+    return this.#running.connection.browser
+  }
+
+  session(id: string): Session {
+    return this.#running.connection.session(id)
+  }
+
+  async start(): Promise<void> {
+    const executable = findChromium()
+    if (!executable) throw new StartError('Corvella needs Chromium, and none was found on this computer.')
+    if (process.platform === 'linux' && !process.env.DISPLAY) {
+      throw new StartError('Corvella needs a display to show its window, and DISPLAY names none.')
+    }
+    this.#appServer ??= await serveApp(this.#options.appFolder)
+    const folders = prepareProfile(this.#options.userDataPath)
+    for (let tries = 1; ; tries++) {
+      const engine = startChromium(executable, folders, this.#appServer.port, this.#options)
+      this.#process = engine
+      const failure = await this.#prepare(engine)
+      if (failure === undefined) break
+      if (tries === START_TRIES) throw new StartError(`Chromium did not start. ${failure}`.trim())
+      await sleep(250)
+    }
+    this.#watch(this.#running)
+  }
+
+  /** Ends Chromium the clean way, so that it writes what it still holds. */
+  async quit(): Promise<void> {
+    this.#isQuitting = true
+    const engine = this.#process
+    if (engine) {
+      engine.connection.browser.tell('Browser.close')
+      const isEnded = await Promise.race([engine.ended.then(() => true), sleep(5000, false, { ref: false })])
+      if (!isEnded) engine.kill()
+    }
+    this.#appServer?.close()
+  }
+
+  get #running(): EngineProcess {
+    if (!this.#process) throw new Error('The engine was not started')
+    return this.#process
+  }
+
+  /** Gives what went wrong when Chromium ended at once, which happens while another one still holds the profile. */
+  async #prepare(engine: EngineProcess): Promise<string | undefined> {
+    const { browser } = engine.connection
+    const version = await Promise.race([browser.send('Browser.getVersion'), engine.ended])
+    if (typeof version === 'string') return version
+    this.product = version.product
+    this.defaultUserAgent = version.userAgent
+    await this.#installApp(browser)
+    return undefined
+  }
+
+  async #installApp(browser: Session): Promise<void> {
+    const manifestId = `${APP_ORIGIN}/`
+    // The question also waits for Chromium's list of apps; a window asked for earlier would fail.
+    const isInstalled = await browser.send('PWA.getOsAppState', { manifestId }).then(
+      () => true,
+      () => false,
+    )
+    if (!isInstalled) {
+      try {
+        await browser.send(
+          'PWA.install',
+          { manifestId, installUrlOrBundleUrl: `http://${APP_HOST}/` },
+          INSTALL_LIMIT,
+        )
+      } catch {
+        throw new StartError(
+          `This Chromium (${this.product.replace(/^\w+\//, '')}) cannot hold Corvella's windows; install a newer one.`,
+        )
+      }
+    }
+    await Promise.all(
+      ['window-management', 'clipboard-read', 'clipboard-write', 'notifications'].map(name =>
+        browser.send('Browser.setPermission', {
+          permission: { name },
+          setting: 'granted',
+          origin: APP_ORIGIN,
+        }),
+      ),
+    )
+  }
+
+  #watch(engine: EngineProcess): void {
+    engine.ended.then(async output => {
+      if (this.#isQuitting) return
+      const now = Date.now()
+      this.#crashes = [...this.#crashes.filter(time => now - time < CRASH_WINDOW), now]
+      if (this.#crashes.length > MAX_CRASHES) {
+        this.emit('lost', `Chromium keeps ending. ${output}`.trim())
+        return
+      }
+      try {
+        await this.start()
+        this.emit('restarted')
+      } catch (error) {
+        this.emit('lost', error instanceof Error ? error.message : String(error))
+      }
+    })
+  }
+}

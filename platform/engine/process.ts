@@ -1,0 +1,93 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { type Connection, connect } from '../protocol/connection.ts'
+import { APP_HOST } from './app.ts'
+import type { EngineFolders } from './profile.ts'
+
+/** The reason that calls and sessions end with when the whole engine is gone. */
+export const ENGINE_ENDED = 'the web engine has ended'
+
+/** A start that cannot work, said in one sentence for the user. */
+export class StartError extends Error {
+  override name = 'StartError'
+}
+
+export interface EngineSwitches {
+  /** Interface language, such as "de". */
+  language?: string
+  userAgent?: string
+  /** The engine's own developer port, on this computer only. */
+  debuggingPort?: number
+  autoplay?: boolean
+}
+
+export interface EngineProcess {
+  connection: Connection
+  /** Settles when Chromium has ended, with the last lines that it wrote. */
+  ended: Promise<string>
+  kill(): void
+}
+
+const WINDOWING = 'DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove'
+
+function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitches): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${folders.data}`,
+    '--class=Corvella',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    `--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,${WINDOWING}`,
+    `--enable-blink-features=${WINDOWING}`,
+    `--host-resolver-rules=MAP ${APP_HOST}:80 127.0.0.1:${port}`,
+    '--enable-unsafe-extension-debugging',
+    '--disable-background-networking',
+    '--disable-backgrounding-occluded-windows=true',
+    '--disable-component-update',
+    '--disable-sync',
+    // A pinch inside a page would zoom the whole window.
+    '--disable-pinch',
+    // A private page would leave a folder of compiled shaders under its partition's name.
+    '--disable-gpu-shader-disk-cache',
+    // Placing windows relies on the X server, which Wayland desktops offer too.
+    ...(process.platform === 'linux' ? ['--ozone-platform=x11'] : []),
+    // Chromium refuses to start as root with its sandbox on.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(wanted.language ? [`--lang=${wanted.language}`, `--accept-lang=${wanted.language}`] : []),
+    ...(wanted.userAgent ? [`--user-agent=${wanted.userAgent}`] : []),
+    ...(wanted.autoplay ? ['--autoplay-policy=no-user-gesture-required'] : []),
+    ...(wanted.debuggingPort === undefined
+      ? []
+      : [`--remote-debugging-port=${wanted.debuggingPort}`, '--remote-debugging-address=127.0.0.1']),
+  ]
+}
+
+function lastLines(stream: Readable): () => string {
+  let text = ''
+  stream.setEncoding('utf8')
+  stream.on('data', (more: string) => {
+    text = (text + more).slice(-2000)
+  })
+  return () => text
+}
+
+export function startChromium(
+  executable: string,
+  folders: EngineFolders,
+  port: number,
+  wanted: EngineSwitches,
+): EngineProcess {
+  const child: ChildProcess = spawn(executable, switchesFor(folders, port, wanted), {
+    env: folders.environment,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  const output = lastLines(child.stderr!)
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const ended = new Promise<string>(resolve => {
+    child.once('error', error => resolve(error.message))
+    child.once('exit', () => resolve(output()))
+  })
+  ended.then(() => connection.end(ENGINE_ENDED))
+  return { connection, ended, kill: () => child.kill('SIGKILL') }
+}

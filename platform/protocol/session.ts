@@ -1,0 +1,113 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts'
+
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+
+export interface Transport {
+  nextCall(): number
+  write(message: object): void
+}
+
+interface Waiting {
+  method: string
+  resolve(result: unknown): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout | undefined
+}
+
+export class ProtocolError extends Error {
+  readonly method: string
+  constructor(method: string, message: string) {
+    super(`${method}: ${message}`)
+    this.name = 'ProtocolError'
+    this.method = method
+  }
+}
+
+/** Long enough for a busy computer; a page that is not drawn would never answer some calls at all. */
+const DEFAULT_LIMIT = 30_000
+
+/**
+ * One attached page (or frame, worker, the browser itself). No call waits for ever: it ends with its answer, its
+ * time limit, a crash of the page, or the end of the session.
+ */
+export class Session {
+  readonly id: string | undefined
+  readonly #transport: Transport
+  readonly #waiting = new Map<number, Waiting>()
+  readonly #listeners = new Map<string, Set<(params: never) => void>>()
+  readonly #endListeners = new Set<(reason: string) => void>()
+  #ended: string | undefined
+
+  constructor(transport: Transport, id?: string) {
+    this.#transport = transport
+    this.id = id
+    this.on('Inspector.targetCrashed', () => this.#failAll('the page crashed'))
+  }
+
+  get isOpen(): boolean {
+    return this.#ended === undefined
+  }
+
+  /** `limit` in milliseconds; `Infinity` for calls that wait for the user. */
+  send<Method extends keyof Commands>(
+    method: Method,
+    params?: Commands[Method]['paramsType'][0],
+    limit = DEFAULT_LIMIT,
+  ): Promise<Commands[Method]['returnType']> {
+    if (this.#ended !== undefined) return Promise.reject(new ProtocolError(method, this.#ended))
+    return new Promise((resolve, reject) => {
+      const id = this.#transport.nextCall()
+      const timer =
+        limit === Number.POSITIVE_INFINITY
+          ? undefined
+          : setTimeout(() => this.settle(id, undefined, `no answer within ${limit} ms`), limit)
+      this.#waiting.set(id, { method, resolve: resolve as (result: unknown) => void, reject, timer })
+      this.#transport.write({ id, method, params, sessionId: this.id })
+    })
+  }
+
+  /** Sends a call whose answer and failure make no difference. */
+  tell<Method extends keyof Commands>(method: Method, params?: Commands[Method]['paramsType'][0]): void {
+    this.send(method, params).catch(() => {})
+  }
+
+  on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): () => void {
+    let listeners = this.#listeners.get(event)
+    if (!listeners) {
+      listeners = new Set()
+      this.#listeners.set(event, listeners)
+    }
+    listeners.add(listener)
+    return () => listeners.delete(listener)
+  }
+
+  onEnd(listener: (reason: string) => void): () => void {
+    this.#endListeners.add(listener)
+    return () => this.#endListeners.delete(listener)
+  }
+
+  settle(id: number, result: unknown, error?: string): void {
+    const call = this.#waiting.get(id)
+    if (!call) return
+    this.#waiting.delete(id)
+    clearTimeout(call.timer)
+    if (error === undefined) call.resolve(result)
+    else call.reject(new ProtocolError(call.method, error))
+  }
+
+  emit(event: keyof Events, params: unknown): void {
+    for (const listener of this.#listeners.get(event) ?? []) listener(params as never)
+  }
+
+  end(reason: string): void {
+    if (this.#ended !== undefined) return
+    this.#ended = reason
+    this.#failAll(reason)
+    for (const listener of this.#endListeners) listener(reason)
+  }
+
+  #failAll(reason: string): void {
+    for (const id of [...this.#waiting.keys()]) this.settle(id, undefined, reason)
+  }
+}

@@ -1,0 +1,154 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Engine } from './engine/engine.ts'
+
+export interface PageRequest {
+  readonly url: string
+  readonly method: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly type: Protocol.Network.ResourceType
+  /** The frame that asks; for the top frame of a tab it is the id of the tab's page. */
+  readonly frameId: string
+}
+
+export type Verdict =
+  | { action: 'block' }
+  /** For a page's own document: nothing loads, and the tab stays on the page that it shows. */
+  | { action: 'stay' }
+  | { action: 'redirect'; url: string }
+  | { action: 'answer'; status: number; headers: Record<string, string>; body: Buffer }
+  /** Goes on with these headers in place of the ones of the same name; the steps that follow see them. */
+  | { action: 'headers'; headers: Record<string, string> }
+
+/** Judges a request, or lets it pass by answering nothing. All pages wait while it thinks. */
+export type RequestStep = (request: PageRequest) => Verdict | undefined | Promise<Verdict | undefined>
+
+/** The steps in the order in which they see a request. */
+const ORDER = ['internalPages', 'filter', 'trackingParameters', 'userAgent'] as const
+export type StepName = (typeof ORDER)[number]
+
+export interface SignInQuestion {
+  /** The site or proxy that asks, such as "https://example.com". */
+  origin: string
+  scheme: string
+  realm: string
+  isProxy: boolean
+  frameId: string
+}
+export type SignIn = (question: SignInQuestion) => Promise<{ username: string; password: string } | undefined>
+
+export interface RequestPipeline {
+  use(name: StepName, step: RequestStep): void
+  /** Asked when a site or proxy wants a name and password; without an answer the site's own refusal is shown. */
+  onSignIn(signIn: SignIn): void
+}
+
+const entries = (headers: Record<string, string>) =>
+  Object.entries(headers).map(([name, value]) => ({ name, value }))
+
+function withHeaders(request: PageRequest, changed: Record<string, string>): PageRequest {
+  const replaced = new Set(Object.keys(changed).map(name => name.toLowerCase()))
+  const kept = Object.entries(request.headers).filter(([name]) => !replaced.has(name.toLowerCase()))
+  return { ...request, headers: { ...Object.fromEntries(kept), ...changed } }
+}
+
+/**
+ * The one place where requests of tab pages are judged, service workers included. It takes hold only in documents
+ * loaded after it, so it is made before the first tab.
+ */
+export async function createRequestPipeline(engine: Engine): Promise<RequestPipeline> {
+  const steps = new Map<StepName, RequestStep>()
+  let ordered: RequestStep[] = []
+  let signIn: SignIn | undefined
+
+  async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
+    let current = request
+    for (const step of ordered) {
+      const answer = step(current)
+      // Nearly every step answers at once; waiting for a promise costs each request a turn of the loop.
+      const verdict = answer instanceof Promise ? await answer : answer
+      if (verdict?.action === 'headers') current = withHeaders(current, verdict.headers)
+      else if (verdict) return { verdict, request: current }
+    }
+    return { request: current }
+  }
+
+  async function onPaused(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { browser } = engine
+    const { requestId } = paused
+    const asked: PageRequest = {
+      url: paused.request.url,
+      method: paused.request.method,
+      headers: paused.request.headers,
+      type: paused.resourceType,
+      frameId: paused.frameId,
+    }
+    const { verdict, request } = await judge(asked)
+    switch (verdict?.action) {
+      case undefined:
+        browser.tell(
+          'Fetch.continueRequest',
+          request === asked ? { requestId } : { requestId, headers: entries(request.headers) },
+        )
+        break
+      case 'block':
+        browser.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        break
+      case 'stay':
+        browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        break
+      case 'redirect':
+        browser.tell('Fetch.fulfillRequest', {
+          requestId,
+          responseCode: 307,
+          responseHeaders: entries({ Location: verdict.url, 'Access-Control-Allow-Origin': '*' }),
+        })
+        break
+      case 'answer':
+        browser.tell('Fetch.fulfillRequest', {
+          requestId,
+          responseCode: verdict.status,
+          responseHeaders: entries(verdict.headers),
+          body: verdict.body.toString('base64'),
+        })
+        break
+    }
+  }
+
+  async function onAuthRequired(event: Protocol.Fetch.AuthRequiredEvent): Promise<void> {
+    const { authChallenge, frameId, requestId } = event
+    const { origin, scheme, realm, source } = authChallenge
+    const question = { origin, scheme, realm, isProxy: source === 'Proxy', frameId }
+    const answer = await signIn?.(question).catch(() => undefined)
+    engine.browser.tell('Fetch.continueWithAuth', {
+      requestId,
+      authChallengeResponse: answer
+        ? { response: 'ProvideCredentials', ...answer }
+        : { response: 'CancelAuth' },
+    })
+  }
+
+  async function start(): Promise<void> {
+    const { browser } = engine
+    browser.on('Fetch.requestPaused', event => {
+      onPaused(event).catch(error => {
+        console.error(`The request for ${event.request.url} could not be judged:`, error)
+        browser.tell('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' })
+      })
+    })
+    browser.on('Fetch.authRequired', onAuthRequired)
+    await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true })
+  }
+
+  await start()
+  engine.on('restarted', start)
+
+  return {
+    use(name, step) {
+      steps.set(name, step)
+      ordered = ORDER.flatMap(each => steps.get(each) ?? [])
+    },
+    onSignIn(answer) {
+      signIn = answer
+    },
+  }
+}

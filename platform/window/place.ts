@@ -1,0 +1,45 @@
+import type { FromPage, WindowState } from './wire.ts'
+
+const STATES: WindowState[] = ['minimized', 'maximized', 'fullscreen', 'normal']
+
+/** Tells the main process where the native window is, in which state, whether it has the focus, and the theme. */
+export function reportPlace(send: (message: FromPage) => void): void {
+  const queries = STATES.map(state => ({ state, query: matchMedia(`(display-state: ${state})`) }))
+  let last = ''
+
+  function report(): void {
+    // A window that is still being made has no size yet.
+    if (outerWidth === 0) return
+    const { availLeft, availTop } = screen as Screen & { availLeft?: number; availTop?: number }
+    const place: FromPage = {
+      type: 'place',
+      bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+      state: queries.find(({ query }) => query.matches)?.state ?? 'normal',
+      contentSize: { width: innerWidth, height: innerHeight },
+      workArea: {
+        x: availLeft ?? 0,
+        y: availTop ?? 0,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      },
+    }
+    const now = JSON.stringify(place)
+    if (now === last) return
+    last = now
+    send(place)
+  }
+
+  for (const { query } of queries) query.addEventListener('change', report)
+  addEventListener('resize', report)
+  addEventListener('move', report)
+  report()
+
+  addEventListener('focus', () => send({ type: 'focus', hasFocus: true }))
+  addEventListener('blur', () => send({ type: 'focus', hasFocus: false }))
+  if (document.hasFocus()) send({ type: 'focus', hasFocus: true })
+
+  const dark = matchMedia('(prefers-color-scheme: dark)')
+  const reportTheme = () => send({ type: 'theme', isDark: dark.matches })
+  dark.addEventListener('change', reportTheme)
+  reportTheme()
+}

@@ -1,0 +1,361 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
+import type { StartRecord } from '../../messages/start.ts'
+import { APP_ORIGIN, INVISIBLE_NAME } from '../engine/app.ts'
+import type { Engine } from '../engine/engine.ts'
+import { ENGINE_ENDED } from '../engine/process.ts'
+import type { Session } from '../protocol/session.ts'
+import { dispatch } from '../router.ts'
+import { BINDING, type FromPage, type Rectangle, type Size, START, type WindowState } from '../window/wire.ts'
+import { Channel } from './channel.ts'
+
+export type { Rectangle, WindowState } from '../window/wire.ts'
+
+export interface WindowOptions {
+  bounds: Rectangle
+  isMaximized?: boolean
+  minimumSize?: Size
+  /** Asked at every load of the page, so that a page that loads again starts from the present. */
+  startRecord(): StartRecord | Promise<StartRecord>
+}
+
+export interface WindowEvents {
+  /** The page has loaded; again after a reload or a restart of the engine. */
+  loaded: []
+  focus: []
+  blur: []
+  state: [now: WindowState, before: WindowState]
+  resize: []
+  closed: []
+  theme: [isDark: boolean]
+  guest: [event: Extract<FromPage, { type: 'guest' }>]
+}
+
+/** The keyboard focus is nobody's for a moment when it goes from the interface to a page of the same window. */
+const FOCUS_SETTLES = 40
+/** A page that does not answer must not keep its window open. */
+const CLOSE_LIMIT = 3000
+
+/**
+ * A top-level window with its interface page. The object exists from the moment it is asked for and outlives the
+ * engine: messages sent early wait for the page, and a restarted engine shows the window where it was.
+ */
+export class NativeWindow extends EventEmitter<WindowEvents> {
+  readonly id: number
+  readonly #engine: Engine
+  readonly #pageScript: string
+  readonly #options: WindowOptions
+  readonly #closeListeners = new Set<() => void | Promise<void>>()
+  readonly #guestsWithFocus = new Set<unknown>()
+  #page: { session: Session; channel: Channel; targetId: string } | undefined
+  /** Held while the page can't hear yet. */
+  #early: ((channel: Channel) => void)[] | undefined = []
+  #record: StartRecord | undefined
+  #recordScript = ''
+  #bounds: Rectangle
+  #contentSize: Size
+  #workArea: Rectangle | undefined
+  #state: WindowState
+  #isLoaded = false
+  #isClosing = false
+  #isClosed = false
+  #interfaceHasFocus = false
+  #isFocused = false
+  #focusTimer: NodeJS.Timeout | undefined
+
+  constructor(engine: Engine, pageScript: string, id: number, options: WindowOptions) {
+    super()
+    this.#engine = engine
+    this.#pageScript = pageScript
+    this.id = id
+    this.#options = options
+    this.#bounds = options.bounds
+    this.#contentSize = options.bounds
+    this.#state = options.isMaximized ? 'maximized' : 'normal'
+  }
+
+  /** The native window's outer place on the screen. */
+  get bounds(): Rectangle {
+    return this.#bounds
+  }
+
+  get contentSize(): Size {
+    return this.#contentSize
+  }
+
+  /** The part of the window's display that no panel covers; known once the page runs. */
+  get workArea(): Rectangle | undefined {
+    return this.#workArea
+  }
+
+  get state(): WindowState {
+    return this.#state
+  }
+
+  /** The interface page, or a tab's page in this window, has the keyboard focus. */
+  get isFocused(): boolean {
+    return this.#isFocused
+  }
+
+  get isLoaded(): boolean {
+    return this.#isLoaded
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+
+  /** The protocol session of the interface page. */
+  get session(): Session {
+    return this.#open.session
+  }
+
+  get targetId(): string {
+    return this.#open.targetId
+  }
+
+  /** Sends a message. One that comes before the page can hear it waits for the page. */
+  send<Name extends keyof ToWindow>(
+    name: Name,
+    ...[data]: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
+  ): void {
+    this.#whenHeard(channel => channel.send({ type: 'notice', name, data }))
+  }
+
+  /** Asks the window and waits for its answer, which may be the user's. */
+  ask<Name extends keyof WindowQuestions>(
+    name: Name,
+    data: WindowQuestions[Name]['data'],
+  ): Promise<WindowQuestions[Name]['answer']> {
+    return new Promise((resolve, reject) => {
+      this.#whenHeard(channel => channel.ask(name, data).then(resolve as (value: unknown) => void, reject))
+    })
+  }
+
+  async setTitle(title: string): Promise<void> {
+    await this.evaluate(`document.title = ${JSON.stringify(INVISIBLE_NAME + title)}`)
+  }
+
+  async focus(): Promise<void> {
+    if (this.#state === 'minimized') await this.setState('normal')
+    await this.#engine.browser.send('Target.activateTarget', { targetId: this.targetId })
+  }
+
+  /** Gives the keyboard to the interface page, away from the tab's page that has it. */
+  async focusInterface(): Promise<void> {
+    await this.evaluate('document.activeElement?.blur(); window.focus()')
+  }
+
+  async setState(state: WindowState): Promise<void> {
+    // The engine goes from one special state to another only by way of the normal one.
+    if (state !== 'normal' && this.#state !== 'normal') await this.#setBounds({ windowState: 'normal' })
+    await this.#setBounds({ windowState: state })
+  }
+
+  async setBounds({ x, y, width, height }: Rectangle): Promise<void> {
+    if (this.#state !== 'normal') await this.setState('normal')
+    await this.#setBounds({ left: x, top: y, width, height })
+  }
+
+  /** Runs a script in the interface page and gives its value. */
+  async evaluate(expression: string, limit?: number): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send(
+      'Runtime.evaluate',
+      { expression, awaitPromise: true, returnByValue: true, userGesture: true },
+      limit,
+    )
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  /** Loads the interface anew. Its tab pages end with it. */
+  async reload(): Promise<void> {
+    const { session } = this.#open
+    this.#early ??= []
+    this.#isLoaded = false
+    this.#record = await this.#options.startRecord()
+    await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript })
+    await this.#addScripts(session)
+    await session.send('Page.reload')
+  }
+
+  /** What must happen before the window goes; a listener may take its time, up to a limit. */
+  onClose(listener: () => void | Promise<void>): () => void {
+    this.#closeListeners.add(listener)
+    return () => this.#closeListeners.delete(listener)
+  }
+
+  async close(): Promise<void> {
+    if (this.#isClosing) return
+    this.#isClosing = true
+    const listeners = [...this.#closeListeners].map(async listener => listener())
+    await Promise.race([Promise.allSettled(listeners), sleep(CLOSE_LIMIT, undefined, { ref: false })])
+    if (!this.#page) return this.#onClosed()
+    await this.#engine.browser.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+  }
+
+  /** A tab's page tells that it got or lost the keyboard: the window has the focus with it. */
+  setGuestFocus(guest: unknown, hasFocus: boolean): void {
+    if (hasFocus) this.#guestsWithFocus.add(guest)
+    else this.#guestsWithFocus.delete(guest)
+    this.#updateFocus()
+  }
+
+  // The host calls it when the window is made, and again when the engine was started anew.
+  async open(): Promise<void> {
+    this.#early ??= []
+    this.#isLoaded = false
+    const { x, y, width, height } = this.#bounds
+    const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
+    try {
+      this.#record = await this.#options.startRecord()
+      await this.#engine.browser.send('Target.createTarget', {
+        url: `${APP_ORIGIN}/index.html#${this.id}`,
+        newWindow: true,
+        ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
+      })
+    } catch (error) {
+      // An engine that died meanwhile is started again, and opens its windows then.
+      console.warn('A window could not be opened:', error)
+    }
+  }
+
+  // The host hands over the window's page, stopped before its first script.
+  adopt(session: Session, targetId: string): void {
+    const channel = new Channel(session)
+    this.#page = { session, channel, targetId }
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === BINDING) this.#receive(JSON.parse(payload), channel)
+    })
+    session.on('Page.loadEventFired', () => this.#onLoaded())
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      // Chromium shows a question of its own until it is answered; the decision is ours, and takes its time.
+      session.tell('Page.handleJavaScriptDialog', { accept: false })
+      this.close()
+    })
+    session.on('Inspector.targetCrashed', () => {
+      this.reload().catch(error => console.warn('The window could not be loaded again:', error))
+    })
+    session.onEnd(reason => {
+      this.#page = undefined
+      if (reason !== ENGINE_ENDED) this.#onClosed()
+    })
+    session.tell('Page.enable')
+    session.tell('Runtime.enable')
+    session.tell('Runtime.addBinding', { name: BINDING })
+    this.#addScripts(session).catch(() => {})
+    session.tell('Runtime.runIfWaitingForDebugger')
+  }
+
+  get #open(): { session: Session; targetId: string } {
+    if (!this.#page) throw new Error('The window is not open')
+    return this.#page
+  }
+
+  async #addScripts(session: Session): Promise<void> {
+    const source = `globalThis.${START}=${JSON.stringify(this.#record)};${this.#pageScript}`
+    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    this.#recordScript = identifier
+  }
+
+  #whenHeard(deliver: (channel: Channel) => void): void {
+    if (this.#early) this.#early.push(deliver)
+    else if (this.#page) deliver(this.#page.channel)
+  }
+
+  #receive(message: FromPage, channel: Channel): void {
+    // The page's first word shows that it can hear.
+    const early = this.#early
+    this.#early = undefined
+    for (const deliver of early ?? []) deliver(channel)
+
+    switch (message.type) {
+      case 'message':
+        this.#dispatch(message, channel)
+        break
+      case 'answer':
+        channel.settle(message.call, message.result, message.error)
+        break
+      case 'focus':
+        this.#interfaceHasFocus = message.hasFocus
+        this.#updateFocus()
+        break
+      case 'place':
+        this.#onPlace(message)
+        break
+      case 'theme':
+        this.emit('theme', message.isDark)
+        break
+      case 'guest':
+        this.emit('guest', message)
+        break
+    }
+  }
+
+  async #dispatch({ name, data, call }: Extract<FromPage, { type: 'message' }>, channel: Channel) {
+    try {
+      const result = await dispatch('window', name, data, this)
+      if (call !== undefined) channel.send({ type: 'answer', call, result })
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error)
+      if (call === undefined) console.warn(`"${name}" failed:`, error)
+      else channel.send({ type: 'answer', call, error: text })
+    }
+  }
+
+  #onPlace({ bounds, state, contentSize, workArea }: Extract<FromPage, { type: 'place' }>): void {
+    const before = this.#state
+    this.#workArea = workArea
+    this.#state = state
+    this.#contentSize = contentSize
+    // A minimised window has no place of its own.
+    if (state !== 'minimized') this.#bounds = bounds
+    if (state !== before) this.emit('state', state, before)
+    this.emit('resize')
+    this.#keepMinimumSize()
+  }
+
+  #keepMinimumSize(): void {
+    const { minimumSize } = this.#options
+    if (!minimumSize || this.#state !== 'normal') return
+    const width = Math.max(this.#bounds.width, minimumSize.width)
+    const height = Math.max(this.#bounds.height, minimumSize.height)
+    if (width === this.#bounds.width && height === this.#bounds.height) return
+    this.#setBounds({ width, height }).catch(() => {})
+  }
+
+  #onLoaded(): void {
+    this.#isLoaded = true
+    // Without a gesture in the page Chromium closes it unasked.
+    this.session.tell('Runtime.evaluate', { expression: '1', userGesture: true })
+    this.emit('loaded')
+  }
+
+  #onClosed(): void {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    clearTimeout(this.#focusTimer)
+    this.emit('closed')
+  }
+
+  #updateFocus(): void {
+    const hasFocus = this.#interfaceHasFocus || this.#guestsWithFocus.size > 0
+    clearTimeout(this.#focusTimer)
+    if (hasFocus === this.#isFocused) return
+    const change = () => {
+      this.#isFocused = hasFocus
+      this.emit(hasFocus ? 'focus' : 'blur')
+    }
+    if (hasFocus) change()
+    else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
+  }
+
+  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { browser } = this.#engine
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+}
