@@ -1,0 +1,116 @@
+import { execFileSync } from 'node:child_process'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { findChromium } from '../platform/engine/executable.ts'
+import { StartError, startPlatform } from '../platform/index.ts'
+import { handleFocusModeMessages } from './focusMode.ts'
+import {
+  appVersion,
+  corvProfile,
+  isDevelopmentMode,
+  language,
+  runProfile,
+  speak,
+  userDataPath,
+} from './program.ts'
+import { quit } from './quit.ts'
+import { settings } from './settings.ts'
+import { shareSettings } from './settingsSharing.ts'
+import { addressesFrom } from './startup/commandLine.ts'
+import { debuggingPort, extendSearchPath } from './startup/environment.ts'
+import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
+import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
+import { handleWindowActions } from './windowActions.ts'
+import { createWindow, onLastWindowClosed, sendIPCToWindow, windows } from './windows.ts'
+
+const here = dirname(fileURLToPath(import.meta.url))
+const args = process.argv.slice(2)
+
+function printVersions(): void {
+  const chromium = findChromium()
+  const answer = chromium ? execFileSync(chromium, ['--version'], { encoding: 'utf8' }) : ''
+  console.log(`Corvella: ${appVersion}`)
+  console.log(`Chromium: ${/\d+(\.\d+)+/.exec(answer)?.[0] ?? 'not found'}`)
+}
+
+function openProfile(): void {
+  const base =
+    process.env.CORVELLA_USER_DATA ||
+    defaultUserDataFolder(`Corvella${isDevelopmentMode ? '-development' : ''}`)
+  try {
+    runProfile(chooseProfile(args, base))
+  } catch (error) {
+    throw new StartError(`Corvella can't write in its folder ${base}: ${(error as Error).message}`)
+  }
+  sweepGuestFolders(userDataPath)
+}
+
+/** Reports of crashes stay on this computer. */
+function keepCrashReports(): void {
+  process.report.directory = userDataPath
+  process.report.compact = true
+  process.report.reportOnFatalError = true
+}
+
+/** Launches that come while the first window is still starting wait for it. */
+function launchQueue(): { add(launch: Launch): void; open(): void } {
+  let waiting: Launch[] | undefined = []
+  const act = ({ args, folder }: Launch) => {
+    const current = windows.getCurrent() ?? createWindow()
+    current.focus().catch(() => {})
+    for (const url of addressesFrom(args, folder)) sendIPCToWindow(undefined, 'addTab', { url })
+  }
+  return {
+    add: launch => (waiting ? waiting.push(launch) : act(launch)),
+    open() {
+      const held = waiting ?? []
+      waiting = undefined
+      for (const launch of held) act(launch)
+    },
+  }
+}
+
+async function start(): Promise<void> {
+  if (args.includes('-v') || args.includes('--version')) return printVersions()
+  if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
+  openProfile()
+  keepCrashReports()
+  settings.initialize(userDataPath)
+  speak(settings.get('userSelectedLanguage') as string | undefined)
+
+  const launch = { args, folder: process.cwd() }
+  const launches = launchQueue()
+  if (!(await takeSingleInstanceLock(userDataPath, launch, launches.add))) return
+
+  shareSettings()
+  handleWindowActions()
+  handleFocusModeMessages()
+  onLastWindowClosed(quit)
+
+  await startPlatform({
+    userDataPath,
+    appFolder: join(here, 'app'),
+    scriptFolder: here,
+    language,
+    autoplay: Boolean(settings.get('enableAutoplay')),
+    debuggingPort: debuggingPort({
+      environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
+      setting: settings.get('playwrightPort'),
+      isDefaultProfile: corvProfile.isDefault,
+      args,
+    }),
+  })
+  settings.set('restartNow', false)
+
+  const first = createWindow()
+  for (const url of addressesFrom(args, launch.folder)) sendIPCToWindow(first, 'addTab', { url })
+  first.once('loaded', launches.open)
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+
+start().catch(error => {
+  if (error instanceof StartError) console.error(error.message)
+  else console.error(error)
+  process.exit(1)
+})

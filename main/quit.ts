@@ -1,0 +1,21 @@
+import { platform } from '../platform/index.ts'
+import { flushStores } from './store.ts'
+import { windows } from './windows.ts'
+
+const beforeQuit = new Set<() => void | Promise<void>>()
+let isQuitting = false
+
+/** What a feature must bring to an end before the program goes. */
+export function onQuit(listener: () => void | Promise<void>): void {
+  beforeQuit.add(listener)
+}
+
+export async function quit(): Promise<void> {
+  if (isQuitting) return
+  isQuitting = true
+  await Promise.allSettled(windows.getAll().map(win => win.close()))
+  await Promise.allSettled([...beforeQuit].map(async listener => listener()))
+  await flushStores()
+  await platform.engine.quit()
+  process.exit()
+}

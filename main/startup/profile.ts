@@ -1,0 +1,96 @@
+import { randomBytes } from 'node:crypto'
+import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
+
+export interface Profile {
+  id: string
+  /** The user-data folder before the profile was chosen; what all profiles share lives there. */
+  base: string
+  isGuest: boolean
+  isDefault: boolean
+  /** The running profile's own folder. */
+  dir: string
+}
+
+const GUEST_FOLDER = /^corvella-guest-[0-9a-f]{8}$/
+const PROFILE_ID = /^[a-z0-9-]{1,40}$/
+const PID_FILE = 'corvella-guest.pid'
+
+export function defaultUserDataFolder(name: string): string {
+  const { APPDATA, XDG_CONFIG_HOME } = process.env
+  if (process.platform === 'win32') return join(APPDATA ?? join(homedir(), 'AppData', 'Roaming'), name)
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', name)
+  return join(XDG_CONFIG_HOME || join(homedir(), '.config'), name)
+}
+
+function requestedId(args: readonly string[]): string {
+  const id = args
+    .find(arg => arg.startsWith('--profile='))
+    ?.slice('--profile='.length)
+    .toLowerCase()
+  return id && PROFILE_ID.test(id) && id !== 'guest' ? id : 'default'
+}
+
+/**
+ * A new folder of the temporary folder, for this user alone. It gets the name by which left-over guest folders are
+ * found only when it says whose it is, so that a program starting at this moment does not sweep it away.
+ */
+function createGuestFolder(): string {
+  const folder = join(tmpdir(), `corvella-guest-${randomBytes(4).toString('hex')}`)
+  const unnamed = `${folder}.new`
+  mkdirSync(unnamed, { mode: 0o700 })
+  writeFileSync(join(unnamed, PID_FILE), String(process.pid))
+  renameSync(unnamed, folder)
+  return folder
+}
+
+export function chooseProfile(args: readonly string[], base: string): Profile {
+  if (args.includes('--guest')) {
+    return { id: 'guest', base, isGuest: true, isDefault: false, dir: createGuestFolder() }
+  }
+  const id = requestedId(args)
+  const isDefault = id === 'default'
+  const dir = isDefault ? base : join(base, 'Profiles', id)
+  mkdirSync(dir, { recursive: true })
+  return { id, base, isGuest: false, isDefault, dir }
+}
+
+export function isAlive(pid: number): boolean {
+  if (!Number.isSafeInteger(pid) || pid <= 0) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** Whether a path is a guest's folder: a direct child of the temporary folder with a guest's name. */
+export function isGuestFolder(path: string): boolean {
+  const folder = resolve(path)
+  const parent = resolve(tmpdir())
+  return dirname(folder).toLowerCase() === parent.toLowerCase() && GUEST_FOLDER.test(basename(folder))
+}
+
+function ownerIsGone(folder: string): boolean {
+  if (!lstatSync(folder).isDirectory()) return false
+  try {
+    return !isAlive(Number.parseInt(readFileSync(join(folder, PID_FILE), 'utf8'), 10))
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT'
+  }
+}
+
+/** Deletes what guests left behind whose program did not end by itself. */
+export function sweepGuestFolders(own: string): void {
+  for (const name of readdirSync(tmpdir())) {
+    const folder = join(tmpdir(), name)
+    if (folder === own || !isGuestFolder(folder)) continue
+    try {
+      if (ownerIsGone(folder)) rmSync(folder, { recursive: true, force: true, maxRetries: 2 })
+    } catch {
+      // Another user's folder, or one that another start is deleting now.
+    }
+  }
+}

@@ -1,0 +1,102 @@
+import { copyFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import writeFileAtomic from 'write-file-atomic'
+
+export interface StoreOptions<Value> {
+  /** Full path of the JSON file. */
+  file: string
+  /** Makes a value from what the file holds, leaving out what is no good; nothing when none of it can be used. */
+  read(stored: unknown): Value | undefined
+  /** The value of a file that does not exist. */
+  empty(): Value
+  /** How long changes are collected before the file is written. */
+  delay?: number
+  /** For files with secrets. */
+  mode?: number
+}
+
+export interface Store<Value> {
+  value: Value
+  /** Where the file was copied to when it could not be read; nobody's data is written over. */
+  readonly damagedCopy: string | undefined
+  /** Writes the value, some time soon. */
+  save(): void
+  /** Writes at once what is still waiting, and ends when it is on the disk. */
+  flush(): Promise<void>
+}
+
+const FLUSH_LIMIT = 3000
+const open = new Set<Store<unknown>>()
+
+function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
+  value: Value
+  damagedCopy?: string
+} {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.warn(`${file} could not be read:`, error)
+    return { value: empty() }
+  }
+  if (text === '') return { value: empty() }
+  try {
+    const value = read(JSON.parse(text))
+    if (value !== undefined) return { value }
+  } catch (error) {
+    console.warn(`${file} is damaged:`, error)
+  }
+  const damagedCopy = `${file.replace(/\.json$/, '')}-damaged-${Date.now()}.json`
+  copyFileSync(file, damagedCopy)
+  return { value: empty(), damagedCopy }
+}
+
+/**
+ * A small file that holds one JSON value. It is read once, written whole through a temporary file, one write at a
+ * time, and always with the newest value.
+ */
+export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
+  const { file, delay = 250, mode } = options
+  const { value, damagedCopy } = readStored(options)
+  let timer: NodeJS.Timeout | undefined
+  let isChanged = false
+  let writing: Promise<void> | undefined
+
+  async function write(): Promise<void> {
+    while (isChanged) {
+      isChanged = false
+      try {
+        mkdirSync(dirname(file), { recursive: true })
+        await writeFileAtomic(file, JSON.stringify(store.value), { mode })
+      } catch (error) {
+        console.error(`${file} could not be written:`, error)
+      }
+    }
+    writing = undefined
+  }
+
+  const store: Store<Value> = {
+    value,
+    damagedCopy,
+    save() {
+      isChanged = true
+      if (writing || timer) return
+      timer = setTimeout(store.flush, delay)
+    },
+    async flush() {
+      clearTimeout(timer)
+      timer = undefined
+      writing ??= write()
+      await writing
+    },
+  }
+  open.add(store)
+  return store
+}
+
+/** Called as the program quits. */
+export async function flushStores(): Promise<void> {
+  const all = Promise.all([...open].map(store => store.flush()))
+  await Promise.race([all, sleep(FLUSH_LIMIT, undefined, { ref: false })])
+}

@@ -1,0 +1,24 @@
+import { handle } from '../platform/router.ts'
+import { createPrompt } from './dialogs.ts'
+import { quit } from './quit.ts'
+import { createWindow, windows } from './windows.ts'
+
+/** What a window asks for itself: its native state, dialogs, and other windows. */
+export function handleWindowActions(): void {
+  handle('quit', () => {
+    quit()
+  })
+  handle('minimize', (_, window) => window.setState('minimized'))
+  handle('maximize', (_, window) => window.setState('maximized'))
+  handle('unmaximize', (_, window) => window.setState('normal'))
+  handle('setFullScreen', (isOn, window) => window.setState(isOn ? 'fullscreen' : 'normal'))
+  handle('close', (_, window) => {
+    window.close()
+  })
+  handle('set-window-title', (title, window) => window.setTitle(title))
+  handle('focusMainWebContents', () => windows.getCurrent()?.focusInterface())
+  handle('newWindow', ({ initialTask }) => {
+    createWindow({ initialTask })
+  })
+  handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
+}
