@@ -1,0 +1,24 @@
+let isEnabled = false
+let onDismiss: (() => void) | undefined
+
+/** While a panel is modal, an overlay covers the rest of the window; a click on it asks the panel to close. */
+export const modalMode = {
+  enabled: (): boolean => isEnabled,
+
+  toggle(enabled: boolean, listeners: { onDismiss?: () => void } = {}): void {
+    isEnabled = enabled
+    if (!enabled) onDismiss = undefined
+    else if (listeners.onDismiss) onDismiss = listeners.onDismiss
+    document.body.classList.toggle('is-modal-mode', enabled)
+  },
+
+  get onDismiss(): (() => void) | undefined {
+    return onDismiss
+  },
+}
+
+document.getElementById('overlay')?.addEventListener('click', () => {
+  const dismiss = onDismiss
+  onDismiss = undefined
+  dismiss?.()
+})

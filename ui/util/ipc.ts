@@ -1,0 +1,10 @@
+import type { WindowEndpoint } from '../../messages/endpoint.ts'
+import type { StartRecord } from '../../messages/start.ts'
+
+declare global {
+  /** Put here by the engine layer before the page's first script. */
+  var corvellaWindow: { readonly endpoint: WindowEndpoint; readonly start: StartRecord }
+}
+
+export const ipc: WindowEndpoint = globalThis.corvellaWindow.endpoint
+export const startRecord: StartRecord = globalThis.corvellaWindow.start
