@@ -1,0 +1,95 @@
+import { closeMenu } from './menu.ts'
+import { keepKey, rememberFocus, topHost } from './topLayer.ts'
+
+export interface DialogOptions<Answer> {
+  title?: string
+  /** Read out with the title when the dialog opens. */
+  description?: string
+  /** In pixels; the window's width is the limit. */
+  width?: number
+  className?: string
+  /** The answer after Escape and after every other way of leaving without one. */
+  dismissed: Answer
+  /** Fills the panel; `answer` closes it. The element with `autofocus` gets the focus, else the first control. */
+  draw(panel: HTMLElement, answer: (value: Answer) => void): void
+}
+
+const tabStops = ':is(button, input, select, textarea):enabled:not([tabindex="-1"]), a[href], [tabindex="0"]'
+
+let lastId = 0
+
+/**
+ * Shows a panel above the window that has the keyboard and the pointer to itself until it is answered; then the
+ * focus goes back to where it was.
+ */
+export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answer> {
+  closeMenu()
+  const restoreFocus = rememberFocus()
+  const dialog = document.createElement('dialog')
+  // A press on the panel itself leaves the keyboard in it.
+  dialog.tabIndex = -1
+  dialog.className = `dialog ${options.className ?? ''}`
+  if (options.width) dialog.style.width = `${options.width}px`
+  dialog.addEventListener('keydown', event => {
+    keepKey(event)
+    if (event.key === 'Tab') keepFocus(dialog, event)
+  })
+
+  if (options.title) {
+    const title = text('h2', 'dialog-title', options.title)
+    dialog.setAttribute('aria-labelledby', title.id)
+    dialog.append(title)
+  }
+  if (options.description) {
+    const description = text('p', 'dialog-description', options.description)
+    dialog.setAttribute(options.title ? 'aria-describedby' : 'aria-labelledby', description.id)
+    dialog.append(description)
+  }
+
+  return new Promise(resolve => {
+    const answer = (value: Answer) => {
+      if (!dialog.isConnected) return
+      dialog.remove()
+      restoreFocus()
+      resolve(value)
+    }
+    options.draw(dialog, answer)
+    dialog.addEventListener('close', () => answer(options.dismissed))
+    topHost().append(dialog)
+    dialog.showModal()
+  })
+}
+
+/** From the last control Tab goes on to the first: past it lies the engine's own window frame. */
+function keepFocus(dialog: HTMLElement, event: KeyboardEvent): void {
+  const stops = [...dialog.querySelectorAll<HTMLElement>(tabStops)].filter(stop => stop.checkVisibility())
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  if (document.activeElement !== from && document.activeElement !== dialog) return
+  event.preventDefault()
+  to?.focus()
+}
+
+/** The row of buttons at a dialog's foot. */
+export function buttonRow(...buttons: HTMLElement[]): HTMLElement {
+  const row = document.createElement('div')
+  row.className = 'dialog-buttons'
+  row.append(...buttons)
+  return row
+}
+
+export function button(caption: string, onClick: () => void): HTMLButtonElement {
+  const element = document.createElement('button')
+  element.type = 'button'
+  element.className = 'button'
+  element.textContent = caption
+  element.addEventListener('click', onClick)
+  return element
+}
+
+function text(tag: 'h2' | 'p', className: string, content: string): HTMLElement {
+  const element = document.createElement(tag)
+  element.id = `dialog-text-${++lastId}`
+  element.className = className
+  element.textContent = content
+  return element
+}

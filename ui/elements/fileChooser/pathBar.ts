@@ -1,0 +1,62 @@
+import type { FolderListing } from '../../../messages/fileChooser.ts'
+
+interface PathBarOptions {
+  onOpen(path: string): void
+  /** A path or name that was typed and confirmed. */
+  onTyped(text: string): void
+}
+
+/** The way to a folder as a row of buttons, which turns into a field to type a path in. */
+export class PathBar {
+  readonly element = document.createElement('nav')
+  readonly #options: PathBarOptions
+  readonly #field = document.createElement('input')
+  #crumbs: FolderListing['crumbs'] = []
+
+  constructor(options: PathBarOptions) {
+    this.#options = options
+    this.element.className = 'path-bar'
+    this.element.ariaLabel = 'Folder'
+    this.element.addEventListener('click', event => {
+      if (event.target === this.element) this.edit()
+    })
+    this.#field.className = 'field'
+    this.#field.ariaLabel = 'Path'
+    this.#field.spellcheck = false
+    this.#field.addEventListener('blur', () => this.show(this.#crumbs))
+    this.#field.addEventListener('keydown', event => this.#onKey(event))
+  }
+
+  show(crumbs: FolderListing['crumbs']): void {
+    this.#crumbs = crumbs
+    this.element.replaceChildren(...crumbs.map(crumb => this.#drawCrumb(crumb)))
+    this.element.scrollLeft = this.element.scrollWidth
+  }
+
+  edit(text = this.#crumbs.at(-1)?.path ?? ''): void {
+    this.element.replaceChildren(this.#field)
+    this.#field.value = text
+    this.#field.focus()
+  }
+
+  #drawCrumb({ name, path }: FolderListing['crumbs'][number]): HTMLElement {
+    const crumb = document.createElement('button')
+    crumb.type = 'button'
+    crumb.className = 'crumb'
+    const caption = document.createElement('span')
+    caption.textContent = name
+    crumb.append(caption)
+    if (path === this.#crumbs.at(-1)?.path) crumb.ariaCurrent = 'location'
+    crumb.addEventListener('click', () => this.#options.onOpen(path))
+    return crumb
+  }
+
+  #onKey(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' && event.key !== 'Escape') return
+    // Escape leaves the field here, not the whole dialog.
+    event.preventDefault()
+    const { value } = this.#field
+    this.show(this.#crumbs)
+    if (event.key === 'Enter' && value.trim()) this.#options.onTyped(value.trim())
+  }
+}

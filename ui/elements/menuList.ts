@@ -1,0 +1,75 @@
+import type { EditingRole } from './editing.ts'
+import { icon } from './icon.ts'
+
+export interface MenuItem {
+  label?: string
+  /** An editing command for the field that has the focus; such an item needs no `click`. */
+  role?: EditingRole
+  type?: 'normal' | 'checkbox' | 'separator'
+  checked?: boolean
+  enabled?: boolean
+  submenu?: MenuItem[]
+  /** The keys that do the same, as people read them: "Ctrl+T". */
+  shortcut?: string
+  click?: () => void
+}
+
+const itemOfRow = new WeakMap<Element, MenuItem>()
+
+export const menuItem = (row: Element): MenuItem | undefined => itemOfRow.get(row)
+
+/** One level of a menu; the sections are set apart by lines. */
+export function drawMenu(sections: MenuItem[][], label?: string): HTMLElement {
+  const menu = document.createElement('div')
+  menu.className = 'menu'
+  menu.role = 'menu'
+  menu.tabIndex = -1
+  if (label) menu.ariaLabel = label
+  const groups = sections.filter(section => section.length > 0)
+  if (groups.flat().some(item => item.type === 'checkbox')) menu.classList.add('has-checks')
+  for (const [index, section] of groups.entries()) {
+    if (index > 0) menu.append(drawSeparator())
+    for (const item of section) menu.append(item.type === 'separator' ? drawSeparator() : drawRow(item))
+  }
+  return menu
+}
+
+export const rowsOf = (menu: HTMLElement): HTMLElement[] =>
+  [...menu.querySelectorAll<HTMLElement>('.menu-item')].filter(row => row.ariaDisabled !== 'true')
+
+function drawSeparator(): HTMLElement {
+  const line = document.createElement('div')
+  line.className = 'menu-separator'
+  line.role = 'separator'
+  return line
+}
+
+function drawRow(item: MenuItem): HTMLElement {
+  const row = document.createElement('div')
+  row.className = 'menu-item'
+  row.role = item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'
+  row.tabIndex = -1
+  itemOfRow.set(row, item)
+
+  const label = document.createElement('span')
+  label.className = 'menu-label'
+  label.textContent = item.label ?? ''
+  row.append(label)
+
+  if (item.enabled === false) row.ariaDisabled = 'true'
+  if (item.type === 'checkbox') {
+    row.ariaChecked = String(item.checked === true)
+    row.prepend(icon('carbon:checkmark'))
+  }
+  if (item.submenu) {
+    row.ariaHasPopup = 'menu'
+    row.ariaExpanded = 'false'
+    row.append(icon('carbon:chevron-right'))
+  } else if (item.shortcut) {
+    const keys = document.createElement('span')
+    keys.className = 'menu-shortcut'
+    keys.textContent = item.shortcut
+    row.append(keys)
+  }
+  return row
+}

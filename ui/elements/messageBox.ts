@@ -1,0 +1,35 @@
+import type { MessageBoxOptions } from '../../messages/windows.ts'
+import { button, buttonRow, openDialog } from './dialog.ts'
+import { type IconName, icon } from './icon.ts'
+
+const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
+  info: 'carbon:information',
+  question: 'carbon:help',
+  warning: 'carbon:warning-alt',
+  error: 'carbon:warning-filled',
+}
+
+/** Tells or asks something; the answer is the number of the chosen button. */
+export function showMessageBox(options: MessageBoxOptions): Promise<number> {
+  const { type, title, message, detail, defaultId = 0 } = options
+  const captions = options.buttons.length > 0 ? options.buttons : ['OK']
+  return openDialog({
+    title: message,
+    description: detail,
+    width: 420,
+    className: type ? `message-box ${type}` : 'message-box',
+    dismissed: options.cancelId ?? captions.length - 1,
+    draw(panel, answer) {
+      if (title)
+        panel.prepend(
+          Object.assign(document.createElement('p'), { className: 'dialog-source', textContent: title }),
+        )
+      if (type) panel.prepend(icon(icons[type]))
+      const buttons = captions.map((caption, id) => button(caption, () => answer(id)))
+      const preferred = buttons[defaultId]
+      preferred?.classList.add('primary')
+      if (preferred) preferred.autofocus = true
+      panel.append(buttonRow(...buttons))
+    },
+  })
+}

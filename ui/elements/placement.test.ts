@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { placeBeside, placeUnder } from './placement.ts'
+
+const window = { width: 500, height: 400 }
+const menu = { width: 200, height: 150 }
+const rect = (left: number, top: number, width = 0, height = 0) =>
+  ({ left, top, width, height, right: left + width, bottom: top + height }) as DOMRectReadOnly
+
+test('a menu opens at the pointer, on the side that has room', () => {
+  const places: [string, DOMRectReadOnly, boolean, { x: number; y: number }][] = [
+    ['free', rect(100, 100), false, { x: 100, y: 100 }],
+    ['near the right and bottom edge', rect(450, 390), false, { x: 250, y: 240 }],
+    ['right to left', rect(300, 100), true, { x: 100, y: 100 }],
+    ['right to left at the left edge', rect(50, 100), true, { x: 50, y: 100 }],
+    ['a submenu without room on its right', rect(260, 100, 200, 30), false, { x: 60, y: 100 }],
+  ]
+  for (const [name, anchor, isRtl, place] of places) {
+    assert.deepEqual(placeBeside(menu, anchor, window, isRtl), place, name)
+  }
+})
+
+test('a menu too large for either side stays in the window', () => {
+  assert.deepEqual(placeBeside({ width: 480, height: 384 }, rect(300, 200), window, false), { x: 12, y: 8 })
+  assert.deepEqual(placeUnder({ width: 900, height: 900 }, rect(300, 200, 30, 30), window, false), {
+    x: 8,
+    y: 8,
+  })
+})
+
+test('under a button one side is in line with it', () => {
+  assert.deepEqual(placeUnder(menu, rect(100, 40, 32, 32), window, false), { x: 100, y: 76 })
+  assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, false), { x: 292, y: 76 })
+  assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, true), { x: 292, y: 76 })
+  assert.deepEqual(placeUnder(menu, rect(100, 360, 32, 32), window, false), { x: 100, y: 206 })
+})

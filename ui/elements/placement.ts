@@ -1,0 +1,47 @@
+export interface Point {
+  x: number
+  y: number
+}
+
+export interface Size {
+  width: number
+  height: number
+}
+
+/** The space kept free between a floating box and the window's edge. */
+export const edge = 8
+const gapUnderButton = 4
+
+/** Beside a point or a menu item: on the reading side when there is room, else on the other, always in the window. */
+export function placeBeside(box: Size, anchor: DOMRectReadOnly, window: Size, rightToLeft: boolean): Point {
+  const x = rightToLeft
+    ? (before(box.width, anchor.left) ?? after(box.width, anchor.right, window.width))
+    : (after(box.width, anchor.right, window.width) ?? before(box.width, anchor.left))
+  const y = after(box.height, anchor.top, window.height) ?? before(box.height, anchor.bottom)
+  return {
+    x: x ?? clamp(anchor.left, box.width, window.width),
+    y: y ?? clamp(anchor.top, box.height, window.height),
+  }
+}
+
+/** Under a button, or above it when there is more room, with one side in line. */
+export function placeUnder(box: Size, anchor: DOMRectReadOnly, window: Size, rightToLeft: boolean): Point {
+  const below = anchor.bottom + gapUnderButton
+  const start = rightToLeft ? anchor.right - box.width : anchor.left
+  const fitsAtStart = start >= edge && start + box.width <= window.width - edge
+  const x = fitsAtStart ? start : rightToLeft ? anchor.left : anchor.right - box.width
+  const y = after(box.height, below, window.height) ?? before(box.height, anchor.top - gapUnderButton)
+  return {
+    x: clamp(x, box.width, window.width),
+    y: y ?? clamp(below, box.height, window.height),
+  }
+}
+
+const after = (length: number, start: number, available: number): number | undefined =>
+  start + length <= available - edge ? start : undefined
+
+const before = (length: number, end: number): number | undefined =>
+  end - length >= edge ? end - length : undefined
+
+const clamp = (start: number, length: number, available: number): number =>
+  Math.max(edge, Math.min(start, available - edge - length))

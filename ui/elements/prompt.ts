@@ -1,0 +1,45 @@
+import type { PromptAnswer, PromptField, PromptOptions } from '../../messages/windows.ts'
+import { button, buttonRow, openDialog } from './dialog.ts'
+
+/** Asks for typed answers; the empty text stands for every way of closing other than OK. */
+export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
+  return openDialog<PromptAnswer>({
+    title: options.title,
+    description: options.text,
+    width: options.width ?? 360,
+    dismissed: '',
+    draw(panel, answer) {
+      const fields = (options.values ?? []).map(drawField)
+      const confirm = () => answer(Object.fromEntries(fields.map(field => [field.id, field.value])))
+      for (const [index, field] of fields.entries()) {
+        field.addEventListener('keydown', event => {
+          if (event.key !== 'Enter' || event.isComposing) return
+          event.preventDefault()
+          const next = fields[index + 1]
+          if (next) next.focus()
+          else confirm()
+        })
+      }
+      const ok = button(options.ok || 'OK', confirm)
+      ok.classList.add('primary')
+      const cancel = button(options.cancel || 'Cancel', () => answer(''))
+      const isMac = document.body.classList.contains('mac')
+      const first = fields[0] ?? ok
+      first.autofocus = true
+      panel.append(...fields, isMac ? buttonRow(cancel, ok) : buttonRow(ok, cancel))
+    },
+  })
+}
+
+function drawField({ id, type = 'text', placeholder = '', value = '' }: PromptField): HTMLInputElement {
+  const field = document.createElement('input')
+  field.className = 'field'
+  field.id = id
+  field.type = type
+  field.placeholder = placeholder
+  field.ariaLabel = placeholder
+  field.value = value
+  field.autocomplete = 'off'
+  field.spellcheck = false
+  return field
+}

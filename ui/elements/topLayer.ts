@@ -1,0 +1,28 @@
+/**
+ * Menus, modal dialogs and notices lie in the browser's top layer, above the page views. While a modal dialog is
+ * open everything outside it is dead to keys and clicks, so whatever opens above it has to be put inside it.
+ */
+export function topHost(): HTMLElement {
+  return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
+}
+
+/** Remembers which element has the focus (a page view too); the result gives the focus back. */
+export function rememberFocus(): () => void {
+  const focused = document.activeElement
+  return () => {
+    if (focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true })
+  }
+}
+
+const editingKeys = /^(?:[acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert|Enter)$/i
+
+/**
+ * Keeps a key press inside an open dialog: the window's shortcuts do not act, and neither do the engine's own,
+ * which could close or reload the window. Typing and text editing go on.
+ */
+export function keepKey(event: KeyboardEvent): void {
+  event.stopPropagation()
+  if (event.getModifierState('AltGraph')) return
+  const isCommand = event.ctrlKey || event.metaKey || /^F\d+$/.test(event.key)
+  if (isCommand && !editingKeys.test(event.key)) event.preventDefault()
+}
