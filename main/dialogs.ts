@@ -1,5 +1,12 @@
-import type { MessageBoxOptions, PromptAnswer, PromptOptions } from '../messages/windows.ts'
+import type {
+  MessageBoxOptions,
+  OpenDialogOptions,
+  PromptAnswer,
+  PromptOptions,
+  SaveDialogOptions,
+} from '../messages/windows.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
+import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
 import { createWindow, windows } from './windows.ts'
 
 interface InWindow {
@@ -23,3 +30,20 @@ export async function createPrompt({ parent, ...options }: PromptOptions & InWin
     .ask('showPrompt', options)
     .catch(() => '')
 }
+
+const chooserIn =
+  (options: InWindow): ShowChooser =>
+  request =>
+    windowFor(options)
+      .ask('showFileChooser', request)
+      .catch(() => [])
+
+/** Gives the chosen paths; none after a cancel. */
+export const showOpenDialog = ({ parent, ...options }: OpenDialogOptions & InWindow): Promise<string[]> =>
+  chooseToOpen(options, chooserIn({ parent }))
+
+/** Gives the chosen path, about which the user was asked if a file is there already; nothing after a cancel. */
+export const showSaveDialog = ({
+  parent,
+  ...options
+}: SaveDialogOptions & InWindow): Promise<string | undefined> => chooseToSave(options, chooserIn({ parent }))

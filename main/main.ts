@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../platform/engine/executable.ts'
@@ -20,7 +21,9 @@ import { addressesFrom } from './startup/commandLine.ts'
 import { debuggingPort, extendSearchPath } from './startup/environment.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
+import { handleViewMessages } from './viewManager.ts'
 import { handleWindowActions } from './windowActions.ts'
+import { shareTabState } from './windowStart.ts'
 import { createWindow, onLastWindowClosed, sendIPCToWindow, windows } from './windows.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
@@ -85,12 +88,15 @@ async function start(): Promise<void> {
   shareSettings()
   handleWindowActions()
   handleFocusModeMessages()
+  handleViewMessages()
+  shareTabState()
   onLastWindowClosed(quit)
 
   await startPlatform({
     userDataPath,
     appFolder: join(here, 'app'),
     scriptFolder: here,
+    contentScript: readFileSync(join(here, 'content.js'), 'utf8'),
     language,
     autoplay: Boolean(settings.get('enableAutoplay')),
     debuggingPort: debuggingPort({

@@ -1,5 +1,6 @@
 import { handle } from '../platform/router.ts'
-import { createPrompt } from './dialogs.ts'
+import { createPrompt, showOpenDialog, showSaveDialog } from './dialogs.ts'
+import { fileChooser } from './fileChooser.ts'
 import { quit } from './quit.ts'
 import { createWindow, windows } from './windows.ts'
 
@@ -21,4 +22,9 @@ export function handleWindowActions(): void {
     createWindow({ initialTask })
   })
   handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
+  handle('showOpenDialog', (options, parent) => showOpenDialog({ ...options, parent }))
+  handle('showSaveDialog', (options, parent) => showSaveDialog({ ...options, parent }))
+  handle('listFolder', fileChooser.listFolder)
+  handle('findPath', fileChooser.findPath)
+  handle('createFolder', fileChooser.createFolder)
 }

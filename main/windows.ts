@@ -1,12 +1,10 @@
 import type { ToWindow } from '../messages/index.ts'
-import type { StartRecord } from '../messages/start.ts'
 import { platform } from '../platform/index.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
-import { focusMode } from './focusMode.ts'
-import { readKnownHosts } from './hostsFile.ts'
-import { appName, appVersion, isDevelopmentMode, language, userDataPath } from './program.ts'
-import { settings } from './settings.ts'
+import { userDataPath } from './program.ts'
+import { session } from './session.ts'
 import { fitInto, readWindowBounds, writeWindowBounds } from './windowBounds.ts'
+import { startRecordFor, tabStateRelay } from './windowStart.ts'
 
 export interface WindowEntry {
   /** "1", "2", … in the order of creation; never given twice. */
@@ -42,6 +40,8 @@ export const windows = {
     return byFocus[0]?.win
   },
 
+  entries: open,
+
   entryOf: (win: NativeWindow): WindowEntry | undefined => entries.find(entry => entry.win === win),
 
   getState(win: NativeWindow): WindowEntry['state'] {
@@ -56,50 +56,28 @@ export interface CreateWindowOptions {
   initialTask?: string
 }
 
-function startArguments(id: string, isInitial: boolean, isLaunch: boolean, initialTask?: string) {
-  return {
-    'app-name': appName,
-    'app-version': appVersion,
-    'window-id': id,
-    ...(isDevelopmentMode && { 'development-mode': '' }),
-    ...(isInitial && { 'initial-window': '' }),
-    ...(isLaunch && { 'launch-window': '' }),
-    ...(initialTask !== undefined && { 'initial-task': initialTask }),
-  }
-}
-
-const PLATFORMS: Partial<Record<NodeJS.Platform, StartRecord['platform']>> = {
-  darwin: 'mac',
-  win32: 'windows',
-}
-
 export function createWindow({ initialTask }: CreateWindowOptions = {}): NativeWindow {
   const saved = readWindowBounds(userDataPath)
-  const args = startArguments(String(++lastId), open().length === 0, lastId === 1, initialTask)
+  const id = String(++lastId)
   const win = platform.windows.create({
     bounds: saved ?? FIRST_SIZE,
     isMaximized: saved?.maximized ?? true,
     minimumSize: MINIMUM_SIZE,
-    startRecord: async () => ({
-      args,
-      settings: settings.list,
-      language,
-      platform: PLATFORMS[process.platform] ?? 'linux',
-      isFocusMode: focusMode.isEnabled,
-      knownHosts: await readKnownHosts(),
-    }),
+    startRecord: () => startRecordFor(entry, { initialTask, isLaunch: id === '1' }),
   })
-  const entry: WindowEntry = { id: args['window-id'], win, state: {} }
+  const entry: WindowEntry = { id, win, state: {} }
   entries.push(entry)
   relayState(entry)
   keepOnScreen(win)
-  win.onClose(() => {
+  win.onClose(async () => {
     saveWindowBounds()
+    await session.saveFrom(win)
     entry.closed = true
   })
   win.once('closed', () => {
     entry.closed = true
     entries.splice(entries.indexOf(entry), 1)
+    tabStateRelay.windowClosed(id)
     if (entries.length === 0) whenLastCloses()
   })
   return win

@@ -1,4 +1,5 @@
 import type { Json } from './define.ts'
+import type { StartSession } from './session.ts'
 
 /**
  * Everything an interface page needs before its first module starts. The main process puts it into the page, so
@@ -14,4 +15,5 @@ export interface StartRecord {
   readonly isFocusMode: boolean
   /** Host names of this computer's hosts file, in lower case. */
   readonly knownHosts: readonly string[]
+  readonly session: StartSession
 }

@@ -84,6 +84,9 @@ export interface WindowNotices {
   enterFocusMode: undefined
   exitFocusMode: undefined
   addTab: { url?: string }
+  addPrivateTab: undefined
+  goBack: undefined
+  goForward: undefined
 }
 
 /** Drawn by the window above its pages. */

@@ -1,3 +1,4 @@
+import { showFileChooser } from './elements/fileChooser/fileChooser.ts'
 import { showMessageBox } from './elements/messageBox.ts'
 import { showPrompt } from './elements/prompt.ts'
 import { ipc } from './util/ipc.ts'
@@ -7,5 +8,6 @@ export const dialogs = {
   initialize(): void {
     ipc.handle('showPrompt', showPrompt)
     ipc.handle('showMessageBox', showMessageBox)
+    ipc.handle('showFileChooser', showFileChooser)
   },
 }

@@ -1,22 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
-globalThis.corvellaWindow = {
-  endpoint: {
-    send() {},
-    invoke: async () => undefined as never,
-    on: () => () => {},
-    handle() {},
-  },
-  start: {
-    args: {},
-    settings: { searchEngine: { name: 'Bing' } },
-    language: 'en-US',
-    platform: 'linux',
-    isFocusMode: false,
-    knownHosts: [],
-  },
-}
+fakeWindow({ settings: { searchEngine: { name: 'Bing' } } })
 const { searchEngine } = await import('./searchEngine.ts')
 const { settings } = await import('./settings/settings.ts')
 

@@ -1,22 +1,8 @@
 import assert from 'node:assert/strict'
 import { describe, test } from 'node:test'
+import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
-globalThis.corvellaWindow = {
-  endpoint: {
-    send() {},
-    invoke: async () => undefined as never,
-    on: () => () => {},
-    handle() {},
-  },
-  start: {
-    args: {},
-    settings: {},
-    language: 'en-US',
-    platform: 'linux',
-    isFocusMode: false,
-    knownHosts: ['127.0.0.1', 'localhost', 'intranet'],
-  },
-}
+fakeWindow({ knownHosts: ['127.0.0.1', 'localhost', 'intranet'] })
 const { urlParser } = await import('./urlParser.ts')
 const { settings } = await import('./settings/settings.ts')
 

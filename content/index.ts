@@ -1,0 +1,5 @@
+import { bridgeInternalPages } from './internalPages.ts'
+import { reportMovement } from './pageBase.ts'
+
+bridgeInternalPages()
+reportMovement()

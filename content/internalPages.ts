@@ -1,0 +1,37 @@
+import type { PostedNotice, PostedRequest } from '../messages/internalPages.ts'
+
+/** The way between one of the browser's own pages and the program; a page of the web has none. */
+export function bridgeInternalPages(): void {
+  if (!corvellaPage.isInternal) return
+
+  addEventListener('message', ({ source, origin, data }) => {
+    if (source === window && origin === location.origin && typeof data?.message === 'string') passOn(data)
+  })
+
+  const post = (notice: PostedNotice) => postMessage(notice, location.origin)
+  corvellaPage.on('receiveSettingsData', settings => post({ message: 'receiveSettingsData', settings }))
+  corvellaPage.on('settingSaved', key => post({ message: 'settingSaved', key }))
+}
+
+function passOn(request: PostedRequest): void {
+  switch (request.message) {
+    case 'setSetting':
+      corvellaPage.send('setSetting', { key: request.key, value: request.value })
+      break
+    case 'loadAddress':
+    case 'downloadFile':
+      corvellaPage.send(request.message, request.url)
+      break
+    case 'getSettingsData':
+    case 'showBrowserImport':
+    case 'showClaudeCodeSetup':
+    case 'showClearBrowsingData':
+    case 'showCredentialList':
+    case 'showExtensions':
+    case 'showPageBotSettings':
+    case 'showSiteSettings':
+    case 'showUserscriptDirectory':
+      corvellaPage.send(request.message)
+      break
+  }
+}

@@ -1,0 +1,27 @@
+import type { NavigationHistory } from '../messages/pages.ts'
+import type { PageView } from '../platform/pages/pageView.ts'
+import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
+
+/**
+ * Features that the view manager works with when they are there. Each sets its own entry as it starts; everybody
+ * else calls it with `?.`.
+ */
+export interface Neighbours {
+  /** Two pages side by side in one window. */
+  split: {
+    isPairView(window: NativeWindow, view: PageView): boolean
+    windowForView(id: string): NativeWindow | undefined
+    viewDestroyed(id: string): void
+    hide(window: NativeWindow): void
+  }
+  /** Histories of tabs that sleep. */
+  sleepHistory: {
+    take(id: string, url: string): NavigationHistory | undefined
+  }
+  extensions: {
+    tabCreated(view: PageView, window: NativeWindow): void
+    tabSelected(view: PageView, window: NativeWindow): void
+  }
+}
+
+export const neighbours: Partial<Neighbours> = {}

@@ -1,0 +1,49 @@
+/**
+ * Every message between the main process and its pages. An area adds a file to this folder and one line to each
+ * of the lists it has something for.
+ */
+import { droppedFileMessages } from './droppedFile.ts'
+import { type FileChooserQuestions, fileChooserMessages } from './fileChooser.ts'
+import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
+import { newTabBackgroundMessages } from './newTabBackground.ts'
+import { contentMessages, type PageNotices, pageMessages } from './pages.ts'
+import { pictureMessages } from './pictures.ts'
+import { placesMessages } from './places.ts'
+import { searchMessages } from './search.ts'
+import { type SessionQuestions, sessionMessages } from './session.ts'
+import { type SettingsNotices, settingsMessages } from './settings.ts'
+import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
+import { textFileMessages } from './textFile.ts'
+import { type WindowDialogs, type WindowNotices, windowMessages } from './windows.ts'
+
+/** To the main process, with the sender that each of them is accepted from. */
+export const toMain = {
+  ...windowMessages,
+  ...settingsMessages,
+  ...pageMessages,
+  ...contentMessages,
+  ...internalPageMessages,
+  ...placesMessages,
+  ...searchMessages,
+  ...fileChooserMessages,
+  ...droppedFileMessages,
+  ...newTabBackgroundMessages,
+  ...pictureMessages,
+  ...tabStateMessages,
+  ...sessionMessages,
+  ...textFileMessages,
+}
+export type ToMain = typeof toMain
+
+/** From the main process to an interface page. */
+export interface ToWindow extends WindowNotices, SettingsNotices, TabStateNotices, PageNotices {}
+
+/** To the content script of a page. */
+export interface ToPage extends InternalPageNotices {}
+
+/** Questions of the main process to an interface page. */
+export interface WindowQuestions
+  extends WindowDialogs,
+    FileChooserQuestions,
+    TabStateQuestions,
+    SessionQuestions {}

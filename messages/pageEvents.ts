@@ -1,0 +1,110 @@
+/** The events of a tab's page, each with its arguments in order. None is raised while a history is restored. */
+export interface PageEvents {
+  /** Also for a change within the same document (`isInPlace`). */
+  'did-start-navigation': NavigationArguments
+  'will-redirect': NavigationArguments
+  'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
+  'did-navigate-in-page': [url: string, isMainFrame: boolean, frameProcessId: number, frameRoutingId: number]
+  /** -3 stands for a load that was stopped, became a download, or brought no page: the old page stays. */
+  'did-fail-load': [
+    errorCode: number,
+    errorDescription: string,
+    validatedURL: string,
+    isMainFrame: boolean,
+    frameProcessId: number,
+    frameRoutingId: number,
+  ]
+  'did-start-loading': []
+  'did-stop-loading': []
+  'did-finish-load': []
+  'dom-ready': []
+  /** `explicitSet` is false for an address that stands in for a missing title. */
+  'page-title-updated': [title: string, explicitSet: boolean]
+  'page-favicon-updated': [icons: string[]]
+  /** "#rrggbb" */
+  'did-change-theme-color': [color: string | null]
+  'media-started-playing': []
+  'media-paused': []
+  'enter-html-full-screen': []
+  'leave-html-full-screen': []
+  'found-in-page': [result: FindResult]
+  'context-menu': [menu: ContextMenuFacts]
+  'before-input-event': [input: KeyInput]
+  'render-process-gone': [details: { reason: string; exitCode: number }]
+  focus: []
+  'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown' }]
+  /** The page, or the one that opened it, asks for its end. */
+  'close-requested': []
+  destroyed: []
+}
+
+/** The events that travel on to the window that shows the page. */
+export const RELAYED_EVENTS = [
+  'did-start-navigation',
+  'will-redirect',
+  'did-navigate',
+  'did-navigate-in-page',
+  'did-fail-load',
+  'did-start-loading',
+  'did-stop-loading',
+  'did-finish-load',
+  'dom-ready',
+  'page-title-updated',
+  'page-favicon-updated',
+  'did-change-theme-color',
+  'media-started-playing',
+  'media-paused',
+  'enter-html-full-screen',
+  'leave-html-full-screen',
+  'found-in-page',
+  'context-menu',
+  'before-input-event',
+  'render-process-gone',
+  'focus',
+  'close-requested',
+] as const satisfies (keyof PageEvents)[]
+
+type NavigationArguments = [
+  url: string,
+  isInPlace: boolean,
+  isMainFrame: boolean,
+  frameProcessId: number,
+  frameRoutingId: number,
+]
+
+export interface FindResult {
+  matches: number
+  /** Counted from 1; 0 without a match. */
+  activeMatchOrdinal: number
+}
+
+export interface KeyInput {
+  type: 'keyDown' | 'keyUp'
+  /** "t", "(", "Tab", "ArrowLeft" */
+  key: string
+  /** The physical key: "KeyT" */
+  code: string
+  isAutoRepeat: boolean
+  alt: boolean
+  shift: boolean
+  control: boolean
+  meta: boolean
+}
+
+export interface ContextMenuFacts {
+  /** The point in the page, in pixels from its top left corner. */
+  x: number
+  y: number
+  linkURL: string
+  linkText: string
+  frameURL: string
+  srcURL: string
+  mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas'
+  altText: string
+  selectionText: string
+  misspelledWord: string
+  dictionarySuggestions: string[]
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean; canSelectAll: boolean }
+  /** "none", or such as "input-password", "text-area" */
+  formControlType: string
+}

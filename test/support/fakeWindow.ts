@@ -1,0 +1,15 @@
+import type { StartRecord } from '../../messages/start.ts'
+import { startRecord } from './startRecord.ts'
+
+/** Lets a module of the window interface load in Node.js; nobody answers it. Call it before importing the module. */
+export function fakeWindow(wanted: Partial<StartRecord> = {}): void {
+  globalThis.corvellaWindow = {
+    endpoint: {
+      send() {},
+      invoke: async () => undefined as never,
+      on: () => () => {},
+      handle() {},
+    },
+    start: startRecord(wanted),
+  }
+}

@@ -1,0 +1,71 @@
+import { tabs } from './tabState/tabState.ts'
+import { urlParser } from './util/urlParser.ts'
+import { tabRecord, updateTab, webviews } from './webviews.ts'
+
+const ERROR_PAGE = 'zuli://app/pages/error/index.html'
+/** The engine's code for a load that was stopped or brought no page. */
+const ABORTED = -3
+const CAPTURE_INTERVAL = 15_000
+/** A page is not always painted when it says that it has loaded. */
+const PAINT_DELAY = 250
+const SECURE = ['https://', 'about:', 'chrome:', 'file://', 'zuli://']
+
+const errorPage = (code: string | number, url: string) =>
+  `${ERROR_PAGE}?ec=${encodeURIComponent(code)}&url=${encodeURIComponent(url)}`
+
+function setAddress(tabId: string, url: string): void {
+  updateTab(tabId, { url, secure: SECURE.some(start => url.startsWith(start)) })
+}
+
+/** A download, or a load that the user stopped, leaves the page that was there: the tab has its address again. */
+async function takeAddressBack(tabId: string): Promise<void> {
+  const history = await webviews.getNavigationHistory(tabId)
+  const shown = history?.entries[history.activeIndex]?.url
+  if (shown && tabRecord(tabId)?.url !== shown) setAddress(tabId, shown)
+}
+
+function replaceCrashedPage(tabId: string): void {
+  const tab = tabRecord(tabId)
+  if (!tab) return
+  updateTab(tabId, { url: errorPage('crash', urlParser.getSourceURL(tab.url)) })
+  const wasSelected = webviews.selectedId === tabId
+  webviews.destroy(tabId)
+  // A tab of another task gets its page when it is shown again.
+  if (tabs.has(tabId)) webviews.add(tabId)
+  if (wasSelected) webviews.setSelected(tabId)
+}
+
+/** Keeps the tabs' records true to what their pages show, and puts the error page where a page failed. */
+export const pageUpdates = {
+  initialize(): void {
+    webviews.bindEvent('did-start-navigation', (tabId, url, _isInPlace, isMainFrame) => {
+      if (isMainFrame) setAddress(tabId, url)
+    })
+    webviews.bindEvent('will-redirect', (tabId, url, _isInPlace, isMainFrame) => {
+      if (isMainFrame) setAddress(tabId, url)
+    })
+    webviews.bindEvent('did-navigate', setAddress)
+    webviews.bindEvent('did-finish-load', tabId => {
+      if (tabId === webviews.selectedId) setTimeout(webviews.captureCurrentTab, PAINT_DELAY)
+    })
+    webviews.bindEvent('page-title-updated', (tabId, title) => updateTab(tabId, { title }))
+    webviews.bindEvent('did-fail-load', (tabId, code, _description, url, isMainFrame) => {
+      if (!isMainFrame || code === 0) return
+      if (code === ABORTED) takeAddressBack(tabId)
+      else if (url) webviews.update(tabId, errorPage(code, url))
+    })
+    webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
+      if (reason !== 'clean-exit') replaceCrashedPage(tabId)
+    })
+
+    webviews.bindIPC('scroll-position-change', (tabId, position) => {
+      if (Number.isSafeInteger(position)) updateTab(tabId, { scrollPosition: position as number })
+    })
+    webviews.bindIPC('downloadFile', (tabId, url) => {
+      const isInternal = tabRecord(tabId)?.url.startsWith('zuli://')
+      if (isInternal && typeof url === 'string') webviews.call(tabId, 'downloadURL', url)
+    })
+
+    setInterval(webviews.captureCurrentTab, CAPTURE_INTERVAL)
+  },
+}

@@ -1,0 +1,336 @@
+import type { PageMembers, ViewBounds, ViewEventMap } from '../messages/pages.ts'
+import type { TabRecord } from '../messages/tabState.ts'
+import { tasks } from './tabState/tabState.ts'
+import { ipc } from './util/ipc.ts'
+import { settings } from './util/settings/settings.ts'
+import { throttle } from './util/timing.ts'
+import { urlParser } from './util/urlParser.ts'
+import { platformType } from './windowState.ts'
+
+export interface ViewEvents extends ViewEventMap {
+  /** The page left the window's page area, for another one or behind an overlay. */
+  'view-hidden': []
+  'view-shown': []
+}
+
+type Listener = { event: string; fn: (tabId: string, ...args: never[]) => void }
+type IPCListener = {
+  name: string
+  fn: (tabId: string, data: unknown, frameId: number, frameURL: string) => void
+}
+type Margins = [top: number, right: number, bottom: number, left: number]
+
+const TOOLBAR_HEIGHT = 44
+const TAB_STRIP_HEIGHT = 40
+/** What a window without a system frame keeps free above its tabs, to be moved by. */
+const DRAG_STRIP_HEIGHT = 12
+/** The picture stays until the page surely covers it. */
+const PICTURE_LINGERS = 400
+
+const listeners: Listener[] = []
+const ipcListeners: IPCListener[] = []
+const margins: Margins = [0, 0, 0, 0]
+const fullScreenTabs = new Set<string>()
+const placeholderReasons: string[] = []
+const placeholder = document.getElementById('webview-placeholder') as HTMLImageElement
+const hasSeparateTitlebar = settings.get('useSeparateTitlebar') === true
+
+let isMaximized = false
+let isFullScreen = false
+
+/** The tab's own record, in whichever task it is. */
+export const tabRecord = (id: string | null): TabRecord | undefined =>
+  id === null ? undefined : tasks.getTaskContainingTab(id)?.tabs.get(id)
+
+export function updateTab(id: string, change: Partial<TabRecord>): void {
+  tasks.getTaskContainingTab(id)?.tabs.update(id, change)
+}
+
+/**
+ * The window's only way to the pages of its tabs. The pages live outside of this one and lie above it: whatever is to
+ * be drawn over them asks for the placeholder first.
+ */
+export const webviews = {
+  /** The tab whose page this window shows. */
+  selectedId: null as string | null,
+  /** Narrows the page area to one pane while two pages stand side by side. */
+  boundsFilter: null as ((bounds: ViewBounds) => ViewBounds | undefined) | null,
+
+  hasViewForTab: (id: string): boolean => tabRecord(id)?.hasWebContents === true,
+
+  bindEvent<Name extends keyof ViewEvents>(
+    event: Name,
+    fn: (tabId: string, ...args: ViewEvents[Name]) => void,
+  ): void {
+    listeners.push({ event, fn: fn as Listener['fn'] })
+  },
+
+  unbindEvent<Name extends keyof ViewEvents>(
+    event: Name,
+    fn: (tabId: string, ...args: ViewEvents[Name]) => void,
+  ): void {
+    for (let index = listeners.length - 1; index >= 0; index--) {
+      const listener = listeners[index]
+      if (listener?.event === event && listener.fn === fn) listeners.splice(index, 1)
+    }
+  },
+
+  emitEvent<Name extends keyof ViewEvents>(event: Name, tabId: string, args: ViewEvents[Name]): void {
+    // The page may have gone while its event travelled.
+    if (!webviews.hasViewForTab(tabId)) return
+    for (const listener of [...listeners]) {
+      if (listener.event !== event) continue
+      try {
+        listener.fn(tabId, ...(args as never[]))
+      } catch (error) {
+        console.error(error)
+      }
+    }
+  },
+
+  /** Hears the scripts that run beside a tab's page. What they say comes from the web: check it. */
+  bindIPC(name: string, fn: IPCListener['fn']): void {
+    ipcListeners.push({ name, fn })
+  },
+
+  /** Keeps pixels free around the page area, for docked panels. */
+  adjustMargin(deltas: number[]): void {
+    deltas.forEach((delta, side) => {
+      margins[side]! += delta
+    })
+    webviews.resize()
+  },
+
+  getViewBounds(): ViewBounds {
+    const { innerWidth, innerHeight } = window
+    if (webviews.selectedId !== null && fullScreenTabs.has(webviews.selectedId)) {
+      return { x: 0, y: 0, width: innerWidth, height: innerHeight }
+    }
+    const hasDragStrip = !hasSeparateTitlebar && platformType !== 'mac' && !isMaximized && !isFullScreen
+    const above = TAB_STRIP_HEIGHT + TOOLBAR_HEIGHT + (hasDragStrip ? DRAG_STRIP_HEIGHT : 0)
+    const [top, right, bottom, left] = margins
+    const bounds = {
+      x: Math.round(left),
+      y: Math.round(top) + above,
+      width: innerWidth - Math.round(left + right),
+      height: innerHeight - Math.round(top + bottom) - above,
+    }
+    return webviews.boundsFilter?.(bounds) ?? bounds
+  },
+
+  /** Makes the page of a tab, or takes over one that another page opened. */
+  add(tabId: string, existingViewId?: string): void {
+    const tab = tabRecord(tabId)
+    if (!tab) return
+    if (tab.scrollPosition) restoreScroll(tabId, tab.scrollPosition)
+    ipc.send('createView', {
+      id: tabId,
+      existingViewId,
+      partition: tab.private ? tabId : 'persist:webcontent',
+      bounds: webviews.getViewBounds(),
+    })
+    if (tab.muted) webviews.call(tabId, 'setAudioMuted', true)
+    if (!existingViewId) {
+      if (tab.url) webviews.update(tabId, tab.url)
+      else if (tab.private) webviews.update(tabId, 'zuli://newtab')
+    }
+    updateTab(tabId, { hasWebContents: true })
+  },
+
+  setSelected(tabId: string, { focus = true } = {}): void {
+    if (webviews.selectedId !== null) webviews.emitEvent('view-hidden', webviews.selectedId, [])
+    webviews.selectedId = tabId
+    if (!webviews.hasViewForTab(tabId)) webviews.add(tabId)
+    if (placeholderReasons.length > 0) {
+      webviews.requestPlaceholder()
+      return
+    }
+    ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus })
+    webviews.emitEvent('view-shown', tabId, [])
+  },
+
+  update(tabId: string, url: string): void {
+    ipc.send('loadURLInView', { id: tabId, url: urlParser.parse(url) })
+  },
+
+  /** Ends the tab's page; the tab itself stays. */
+  destroy(tabId: string): void {
+    webviews.emitEvent('view-hidden', tabId, [])
+    if (webviews.hasViewForTab(tabId)) updateTab(tabId, { hasWebContents: false })
+    ipc.send('destroyView', tabId)
+    fullScreenTabs.delete(tabId)
+    if (webviews.selectedId === tabId) webviews.selectedId = null
+  },
+
+  /** Hides the page behind its last picture for as long as anybody holds a reason. */
+  requestPlaceholder(reason?: string): void {
+    if (reason && !placeholderReasons.includes(reason)) placeholderReasons.push(reason)
+    if (placeholderReasons.length === 0) return
+    const tab = tabRecord(webviews.selectedId)
+    if (tab?.previewImage) showPicture(tab.previewImage)
+    else if (tab?.url) webviews.captureCurrentTab({ forceCapture: true })
+    else placeholder.hidden = true
+    // The picture appears before the page goes.
+    setTimeout(() => {
+      if (placeholderReasons.length === 0) return
+      ipc.send('hideCurrentView')
+      if (webviews.selectedId !== null) webviews.emitEvent('view-hidden', webviews.selectedId, [])
+    })
+  },
+
+  hidePlaceholder(reason: string): void {
+    const index = placeholderReasons.indexOf(reason)
+    if (index !== -1) placeholderReasons.splice(index, 1)
+    if (placeholderReasons.length > 0) return
+    const id = webviews.selectedId
+    if (id !== null && webviews.hasViewForTab(id)) {
+      ipc.send('setView', { id, bounds: webviews.getViewBounds(), focus: true })
+      webviews.emitEvent('view-shown', id, [])
+    }
+    setTimeout(() => {
+      if (placeholderReasons.length === 0) placeholder.hidden = true
+    }, PICTURE_LINGERS)
+  },
+
+  /** Takes the small picture that stands for the page while it is covered. */
+  async captureCurrentTab({ forceCapture = false } = {}): Promise<void> {
+    const id = webviews.selectedId
+    const tab = tabRecord(id)
+    if (id === null || !tab || tab.private || (placeholderReasons.length > 0 && !forceCapture)) return
+    const previewImage = await ipc.invoke('getCapture', {
+      id,
+      width: Math.round(innerWidth / 10),
+      height: Math.round(innerHeight / 10),
+    })
+    if (!previewImage) return
+    updateTab(id, { previewImage })
+    if (id === webviews.selectedId && placeholderReasons.length > 0) showPicture(previewImage)
+  },
+
+  get placeholderRequests(): readonly string[] {
+    return placeholderReasons
+  },
+
+  /** Gives the keyboard to the interface. */
+  releaseFocus: (): void => ipc.send('focusMainWebContents'),
+
+  focus(): void {
+    if (webviews.selectedId !== null) ipc.send('focusView', webviews.selectedId)
+  },
+
+  resize(): void {
+    if (webviews.selectedId === null) return
+    ipc.send('setBounds', { id: webviews.selectedId, bounds: webviews.getViewBounds() })
+  },
+
+  /** Calls a member of a tab's page and waits for its answer; fails when the page is gone. */
+  callAsync<Name extends keyof PageMembers>(
+    tabId: string,
+    method: Name,
+    ...args: Parameters<PageMembers[Name]>
+  ): Promise<ReturnType<PageMembers[Name]>> {
+    return ipc.invoke('callViewMethod', { id: tabId, method, args }) as Promise<ReturnType<PageMembers[Name]>>
+  },
+
+  /** The same for calls whose failure makes no difference: the page may be gone. */
+  call<Name extends keyof PageMembers>(
+    tabId: string,
+    method: Name,
+    ...args: Parameters<PageMembers[Name]>
+  ): void {
+    webviews.callAsync(tabId, method, ...args).catch(() => {})
+  },
+
+  getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
+
+  /** An error page or reader view stands in place of an address: going back leaves both. */
+  async goBackIgnoringRedirects(tabId: string): Promise<void> {
+    const history = await webviews.getNavigationHistory(tabId)
+    if (!history) return
+    const { activeIndex, entries } = history
+    const url = entries[activeIndex]?.url ?? ''
+    const standsForPrevious =
+      urlParser.isInternalURL(url) &&
+      activeIndex > 1 &&
+      entries[activeIndex - 1]?.url === urlParser.getSourceURL(url)
+    if (standsForPrevious && (await webviews.callAsync(tabId, 'canGoToOffset', -2))) {
+      await webviews.callAsync(tabId, 'goToOffset', -2)
+    } else {
+      await webviews.callAsync(tabId, 'goBack')
+    }
+  },
+}
+
+function showPicture(picture: string): void {
+  placeholder.src = picture
+  placeholder.hidden = false
+}
+
+/** The content to scroll to may come after the load; once it worked, the user's own scrolling is left alone. */
+const SCROLL_TRIES = [0, 750, 1500]
+
+function restoreScroll(tabId: string, position: number): void {
+  const script = `scrollTo(0, ${position}); Math.round(scrollY) === ${position}`
+  let isDone = false
+  const onLoaded = (loadedId: string) => {
+    if (loadedId !== tabId) return
+    webviews.unbindEvent('did-finish-load', onLoaded)
+    for (const delay of SCROLL_TRIES) {
+      setTimeout(async () => {
+        if (!isDone)
+          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', script).catch(() => true)) === true
+      }, delay)
+    }
+  }
+  webviews.bindEvent('did-finish-load', onLoaded)
+}
+
+ipc.on('view-event', ({ tabId, event, args }) => webviews.emitEvent(event, tabId, args as never))
+
+ipc.on('view-ipc', ({ id, name, data, frameId, frameURL }) => {
+  if (!webviews.hasViewForTab(id)) return
+  for (const listener of ipcListeners) if (listener.name === name) listener.fn(id, data, frameId, frameURL)
+})
+
+const follow = (
+  message: 'maximize' | 'unmaximize' | 'enter-full-screen' | 'leave-full-screen',
+  set: () => void,
+) =>
+  ipc.on(message, () => {
+    set()
+    webviews.resize()
+  })
+follow('maximize', () => {
+  isMaximized = true
+})
+follow('unmaximize', () => {
+  isMaximized = false
+})
+follow('enter-full-screen', () => {
+  isFullScreen = true
+})
+follow('leave-full-screen', () => {
+  // The engine leaves the pages in their full screen.
+  for (const tabId of fullScreenTabs) webviews.call(tabId, 'executeJavaScript', 'document.exitFullscreen()')
+  isFullScreen = false
+})
+
+webviews.bindEvent('enter-html-full-screen', tabId => {
+  fullScreenTabs.add(tabId)
+  webviews.resize()
+})
+webviews.bindEvent('leave-html-full-screen', tabId => {
+  fullScreenTabs.delete(tabId)
+  webviews.resize()
+})
+
+ipc.on('windowFocus', () => {
+  if (placeholderReasons.length === 0 && !document.activeElement?.matches('input, textarea')) webviews.focus()
+})
+
+addEventListener(
+  'resize',
+  throttle(() => {
+    if (placeholderReasons.length === 0) webviews.resize()
+  }, 75),
+)
