@@ -184,6 +184,7 @@ export function handleViewMessages(): void {
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
   handle('getCapture', ({ id, width, height }) => getView(id)?.capture({ width, height }))
+  handle('loadAddress', (url, { page }) => page.load(url))
   handle('saveViewCapture', ({ id }) => saveCapture(id))
 
   relayPageMessages((name, data, { page, frameId, frameURL }) => {

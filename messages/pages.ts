@@ -1,4 +1,4 @@
-import { fromContent, fromWindow } from './define.ts'
+import { fromContent, fromInternal, fromWindow } from './define.ts'
 import type { PageEvents, RELAYED_EVENTS } from './pageEvents.ts'
 
 /** A place in the window's content, in whole pixels from its top left corner. */
@@ -126,7 +126,7 @@ export interface WheelRecord {
 export const contentMessages = {
   'wheel-event': fromContent<WheelRecord>(),
   'scroll-position-change': fromContent<number>(),
-  downloadFile: fromContent<string>(),
+  downloadFile: fromInternal<string>(),
 }
 
 export interface ViewEventMap extends Pick<PageEvents, (typeof RELAYED_EVENTS)[number]> {

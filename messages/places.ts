@@ -1,4 +1,5 @@
-import { fromWindow, type Json } from './define.ts'
+import { fromContent, fromWindow } from './define.ts'
+import type { ColorRecord } from './tabState.ts'
 
 /** A visited page, a bookmark, or both; there is one for each address. */
 export interface Place {
@@ -35,8 +36,7 @@ export interface PlaceFields {
   lastVisit?: number
   isBookmarked?: boolean
   tags?: readonly string[]
-  /** The page's colour as the window knows it. */
-  color?: Json
+  color?: ColorRecord | null
   extractedText?: string
 }
 
@@ -137,6 +137,8 @@ export type PlacesRequest<Action extends PlacesAction = PlacesAction> = {
 }[Action]
 
 export const placesMessages = {
+  /** The visible text of a page that has loaded, or has changed its address by itself. */
+  pageData: fromContent<{ extractedText: string }>(),
   placesRequest: fromWindow<
     PlacesRequest<keyof WindowPlacesActions>,
     PlacesAnswer<keyof WindowPlacesActions>

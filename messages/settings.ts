@@ -8,7 +8,7 @@ export interface SettingChange {
 
 export const settingsMessages = {
   settingChanged: fromWindow<SettingChange, void>(),
-  getSettingsData: fromInternal<void, Record<string, Json>>(),
+  getSettingsData: fromInternal(),
   setSetting: fromInternal<SettingChange, void>(),
 }
 

@@ -1,16 +1,16 @@
 import { readFile } from 'node:fs/promises'
 import { contentType, fileInside } from './files.ts'
 import type { PageRequest, RequestStep, Verdict } from './requests.ts'
+import { ENGINE_ORIGIN } from './shared/origin.ts'
 
 /**
  * The browser's own pages live under `zuli://app/` for everything above the layer. Chromium loads no scheme of
  * ours, so they come from a reserved https host, which resolves nowhere: they exist only through this step.
  */
-const ENGINE_ORIGIN = 'https://app.zuli.invalid'
 const APP = 'zuli://app'
 
 /** The interface's own files are not pages for a tab. */
-const SERVED = ['/pages/', '/reader/', '/ext/']
+const SERVED = ['/pages/', '/reader/', '/ext/', '/icons.css']
 
 export function toEngineAddress(url: string): string {
   return url === APP || url.startsWith(`${APP}/`) ? ENGINE_ORIGIN + url.slice(APP.length) : url

@@ -1,0 +1,100 @@
+/**
+ * The browser's named actions with their key combinations, for the windows, the main process and the Settings page.
+ *
+ * A combination names its parts in lower case, the key last: "shift+mod+t". "mod" is Command on macOS and Control
+ * elsewhere; "ctrl" is Control everywhere; "option" and "alt" are the same key; "super" is the Windows or Command key.
+ */
+
+export type Combinations = string | readonly string[]
+
+const table = {
+  quitZuli: 'mod+q',
+  addTab: 'mod+t',
+  addPrivateTab: 'shift+mod+p',
+  duplicateTab: 'shift+mod+d',
+  addTask: 'mod+n',
+  addWindow: 'shift+mod+n',
+  toggleTasks: 'shift+mod+e',
+  goBack: 'mod+left',
+  goForward: 'mod+right',
+  enterEditMode: ['mod+l', 'mod+k'],
+  runShortcut: 'mod+e',
+  completeSearchbar: 'mod+enter',
+  copyPageURL: 'shift+mod+c',
+  closeTab: 'mod+w',
+  restoreTab: 'shift+mod+t',
+  gotoFirstTab: 'shift+mod+9',
+  gotoLastTab: 'mod+9',
+  addToFavorites: 'mod+d',
+  showBookmarks: 'shift+mod+b',
+  toggleReaderView: 'shift+mod+r',
+  switchToNextTab: ['option+mod+right', 'ctrl+tab', 'shift+mod+pagedown', 'shift+mod+]'],
+  switchToPreviousTab: ['option+mod+left', 'shift+ctrl+tab', 'shift+mod+pageup', 'shift+mod+['],
+  moveTabLeft: 'option+mod+shift+left',
+  moveTabRight: 'option+mod+shift+right',
+  switchToNextTask: 'mod+]',
+  switchToPreviousTask: 'mod+[',
+  closeAllTabs: 'option+mod+shift+n',
+  closeWindow: 'shift+mod+w',
+  reload: ['mod+r', 'f5'],
+  reloadIgnoringCache: 'mod+f5',
+  showMenu: 'ctrl+m',
+  followLink: 'mod+enter',
+  fillPassword: 'mod+\\',
+  toggleTabAudio: 'shift+mod+m',
+  toggleSplitView: 'shift+mod+g',
+  showHistory: 'shift+mod+h',
+  takeScreenshot: 'shift+mod+s',
+  openToolsPanel: 'shift+mod+y',
+  toggleAgent: 'shift+mod+a',
+  toggleDevPanel: 'shift+mod+u',
+  toggleResponsive: 'shift+mod+l',
+  showPasswords: 'shift+mod+k',
+  openProfileMenu: 'shift+mod+o',
+  openExtensions: 'shift+mod+x',
+  showTabSearch: 'shift+mod+f',
+  viewPageSource: 'mod+u',
+  clearBrowsingData: 'shift+mod+delete',
+  openTaskManager: 'shift+esc',
+  showDownloads: 'mod+j',
+} as const satisfies Record<string, Combinations>
+
+export type Action = keyof typeof table
+export type KeyMap = Readonly<Record<Action, Combinations>>
+
+/** In the order of the Settings page. */
+export const defaultKeyMap: KeyMap = table
+
+/** Actions whose features are still to come: their keys are taken already, but the Settings page leaves them out. */
+export const actionsToCome: ReadonlySet<Action> = new Set([
+  'toggleReaderView',
+  'fillPassword',
+  'takeScreenshot',
+  'openToolsPanel',
+  'toggleAgent',
+  'toggleDevPanel',
+  'toggleResponsive',
+  'showPasswords',
+  'openProfileMenu',
+  'openExtensions',
+  'showTabSearch',
+  'viewPageSource',
+  'clearBrowsingData',
+  'openTaskManager',
+  'showDownloads',
+])
+
+const isCombinations = (value: unknown): value is Combinations =>
+  Array.isArray(value)
+    ? value.every(each => typeof each === 'string')
+    : typeof value === 'string' && value !== ''
+
+/** The map with the user's own combinations, as the `keyMap` setting stores them, in place of the defaults. */
+export function userKeyMap(overrides: unknown): KeyMap {
+  const own = new Map(Object.entries(overrides ?? {}))
+  const entries = Object.entries(defaultKeyMap).map(([action, combinations]) => {
+    const override = own.get(action)
+    return [action, isCombinations(override) ? override : combinations]
+  })
+  return Object.fromEntries(entries)
+}

@@ -1,0 +1,43 @@
+import { ABOUT_PARAMETERS, type AboutVersions } from '../../messages/about.ts'
+
+const labels: AboutVersions = {
+  app: 'Corvella',
+  chrome: 'Chromium',
+  node: 'Node.js',
+  v8: 'V8',
+  os: 'Operating system',
+}
+
+const query = new URLSearchParams(location.search)
+const rows = ABOUT_PARAMETERS.map(name => ({ label: labels[name], value: query.get(name) })).filter(
+  row => row.value,
+)
+
+function cell(tag: 'th' | 'td', text: string | null): HTMLElement {
+  const element = document.createElement(tag)
+  element.textContent = text
+  return element
+}
+
+async function copyDetails(): Promise<void> {
+  const text = rows.map(({ label, value }) => `${label}: ${value}`).join('\n')
+  const status = document.getElementById('copy-status')!
+  try {
+    await navigator.clipboard.writeText(text)
+    status.textContent = 'Copied'
+  } catch {
+    status.textContent = 'Could not copy'
+  }
+}
+
+for (const { label, value } of rows) {
+  const row = document.createElement('tr')
+  row.append(cell('th', label), cell('td', value))
+  document.getElementById('versions')!.append(row)
+}
+document.getElementById('copy-button')!.addEventListener('click', copyDetails)
+
+const darkColors = matchMedia('(prefers-color-scheme: dark)')
+const followColors = () => document.body.classList.toggle('dark-mode', darkColors.matches)
+darkColors.addEventListener('change', followColors)
+followColors()

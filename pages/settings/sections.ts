@@ -1,0 +1,19 @@
+import type { Section } from './section.ts'
+import { additionalFeatures } from './sections/additionalFeatures.ts'
+import { appearance } from './sections/appearance.ts'
+import { customCommands } from './sections/customCommands.ts'
+import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
+import { proxy } from './sections/proxy.ts'
+import { searchEngine } from './sections/searchEngine.ts'
+import { sleepingTabs } from './sections/sleepingTabs.ts'
+
+/** In the order of the page. A feature adds its section here, or its row to the section it belongs to. */
+export const sections: (() => Section)[] = [
+  appearance,
+  additionalFeatures,
+  searchEngine,
+  sleepingTabs,
+  proxy,
+  keyboardShortcuts,
+  customCommands,
+]

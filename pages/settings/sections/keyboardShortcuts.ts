@@ -1,0 +1,51 @@
+import {
+  type Action,
+  actionsToCome,
+  defaultKeyMap,
+  type KeyMap,
+  userKeyMap,
+} from '../../../ext/keyMap/keyMap.ts'
+import { l } from '../../../localization/index.ts'
+import { changeField, follow } from '../change.ts'
+import { note, row, textField } from '../controls.ts'
+import { formatCamelCase, formatKeyValue, type KeyboardPlatform, parseKeyInput } from '../keyText.ts'
+import { showRestartRequiredBanner } from '../restartBanner.ts'
+import type { Section } from '../section.ts'
+
+const platforms: Record<string, KeyboardPlatform> = { MacIntel: 'mac', Win32: 'windows' }
+const platform = platforms[navigator.platform] ?? 'linux'
+
+export function keyboardShortcuts(): Section {
+  const list = document.createElement('div')
+  list.className = 'key-map'
+  const actions = (Object.keys(defaultKeyMap) as Action[]).filter(action => !actionsToCome.has(action))
+  const fields = actions.map(createKeyMapField)
+  list.append(...fields.map(field => row(formatCamelCase(field.name), field)))
+  follow('keyMap', stored => showKeyMap(fields, userKeyMap(stored)))
+
+  return {
+    id: 'keyboard-shortcuts',
+    heading: l('settingsKeyboardShortcutsHeading'),
+    icon: 'carbon:keyboard',
+    rows: [note(l('settingsKeyboardShortcutsHelp')), list],
+  }
+}
+
+function createKeyMapField(action: Action): HTMLInputElement {
+  // An emptied field goes back to the default, which shows through.
+  const field = textField(formatKeyValue(defaultKeyMap[action], platform))
+  field.id = action
+  field.name = action
+  field.addEventListener('input', onKeyMapChange)
+  return field
+}
+
+function showKeyMap(fields: HTMLInputElement[], keyMap: KeyMap): void {
+  for (const field of fields) field.value = formatKeyValue(keyMap[field.name as Action], platform)
+}
+
+function onKeyMapChange(event: Event): void {
+  const { name, value } = event.target as HTMLInputElement
+  changeField('keyMap', name, parseKeyInput(value, platform))
+  showRestartRequiredBanner()
+}
