@@ -15,12 +15,14 @@ import {
   userDataPath,
 } from './program.ts'
 import { quit } from './quit.ts'
+import { serveSearches } from './searchServices.ts'
 import { settings } from './settings.ts'
 import { shareSettings } from './settingsSharing.ts'
 import { addressesFrom } from './startup/commandLine.ts'
 import { debuggingPort, extendSearchPath } from './startup/environment.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
+import { saveTextFiles } from './textFile.ts'
 import { handleViewMessages } from './viewManager.ts'
 import { handleWindowActions } from './windowActions.ts'
 import { shareTabState } from './windowStart.ts'
@@ -89,6 +91,8 @@ async function start(): Promise<void> {
   handleWindowActions()
   handleFocusModeMessages()
   handleViewMessages()
+  serveSearches()
+  saveTextFiles()
   shareTabState()
   onLastWindowClosed(quit)
 
@@ -99,6 +103,7 @@ async function start(): Promise<void> {
     contentScript: readFileSync(join(here, 'content.js'), 'utf8'),
     language,
     autoplay: Boolean(settings.get('enableAutoplay')),
+    hasTitleBar: settings.get('useSeparateTitlebar') === true,
     debuggingPort: debuggingPort({
       environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
       setting: settings.get('playwrightPort'),

@@ -54,7 +54,8 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
       throw new StartError('Corvella needs a display to show its window, and DISPLAY names none.')
     }
     this.#appServer ??= await serveApp(this.#options.appFolder)
-    const folders = prepareProfile(this.#options.userDataPath)
+    const { userDataPath, hasTitleBar = false } = this.#options
+    const folders = prepareProfile(userDataPath, hasTitleBar)
     for (let tries = 1; ; tries++) {
       const engine = startChromium(executable, folders, this.#appServer.port, this.#options)
       this.#process = engine
@@ -114,15 +115,15 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
         )
       }
     }
-    await Promise.all(
-      ['window-management', 'clipboard-read', 'clipboard-write', 'notifications'].map(name =>
-        browser.send('Browser.setPermission', {
-          permission: { name },
-          setting: 'granted',
-          origin: APP_ORIGIN,
-        }),
-      ),
-    )
+    const allow = (name: string, setting: 'granted' | 'denied' = 'granted') =>
+      browser.send('Browser.setPermission', { permission: { name }, setting, origin: APP_ORIGIN })
+    await Promise.all([
+      // Chromium draws no title bar for an app that may manage its windows.
+      allow('window-management', this.#options.hasTitleBar ? 'denied' : 'granted'),
+      allow('clipboard-read'),
+      allow('clipboard-write'),
+      allow('notifications'),
+    ])
   }
 
   #watch(engine: EngineProcess): void {

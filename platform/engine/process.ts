@@ -19,6 +19,8 @@ export interface EngineSwitches {
   /** The engine's own developer port, on this computer only. */
   debuggingPort?: number
   autoplay?: boolean
+  /** Windows have the system's title bar in place of the interface's own. */
+  hasTitleBar?: boolean
 }
 
 export interface EngineProcess {

@@ -5,8 +5,9 @@ import { delimiter, join } from 'node:path'
  *  and opening an outside program without asking the user. */
 const SILENCED = ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-database', 'xdg-open']
 
-/** No minimise, maximise and close signs of the toolkit over the interface's own. */
-const NO_CAPTION_SIGNS = '[Settings]\ngtk-decoration-layout=:\n'
+/** Without a title bar the toolkit would draw its minimise, maximise and close signs over the interface's own. */
+const captionSigns = (hasTitleBar: boolean) =>
+  `[Settings]\ngtk-decoration-layout=${hasTitleBar ? ':minimize,maximize,close' : ':'}\n`
 
 /** What a new profile starts with; afterwards Chromium keeps the file. */
 const FIRST_PREFERENCES = {
@@ -27,7 +28,7 @@ function writeOnce(file: string, text: string, mode?: number): void {
 }
 
 /** Makes the engine's folders below the profile's folder and the environment that Chromium runs in. */
-export function prepareProfile(userDataPath: string): EngineFolders {
+export function prepareProfile(userDataPath: string, hasTitleBar: boolean): EngineFolders {
   const data = join(userDataPath, 'engine')
   const preferences = join(data, 'Default')
   mkdirSync(preferences, { recursive: true })
@@ -40,7 +41,7 @@ export function prepareProfile(userDataPath: string): EngineFolders {
   for (const name of SILENCED) writeOnce(join(commands, name), '#!/bin/sh\nexit 0\n', 0o755)
   for (const toolkit of ['gtk-3.0', 'gtk-4.0']) {
     mkdirSync(join(desktop, toolkit), { recursive: true })
-    writeOnce(join(desktop, toolkit, 'settings.ini'), NO_CAPTION_SIGNS)
+    writeFileSync(join(desktop, toolkit, 'settings.ini'), captionSigns(hasTitleBar))
   }
   return {
     data,
