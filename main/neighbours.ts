@@ -18,6 +18,11 @@ export interface Neighbours {
   sleepHistory: {
     take(id: string, url: string): NavigationHistory | undefined
   }
+  /** The filter lists' word on an address that a page opens in a new window; false refuses it. */
+  filterPopups: (url: string) => boolean
+  sitePermissions: {
+    popupBlocked(page: PageView): boolean
+  }
   extensions: {
     tabCreated(view: PageView, window: NativeWindow): void
     tabSelected(view: PageView, window: NativeWindow): void

@@ -8,6 +8,8 @@ export interface DialogOptions<Answer> {
   /** In pixels; the window's width is the limit. */
   width?: number
   className?: string
+  /** Shows the panel inside this element and leaves the rest of the window to the user. */
+  host?: HTMLElement
   /** The answer after Escape and after every other way of leaving without one. */
   dismissed: Answer
   /** Fills the panel; `answer` closes it. The element with `autofocus` gets the focus, else the first control. */
@@ -33,6 +35,8 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
   dialog.addEventListener('keydown', event => {
     keepKey(event)
     if (event.key === 'Tab') keepFocus(dialog, event)
+    // The engine closes only modal dialogs by itself.
+    if (event.key === 'Escape' && options.host) dialog.close()
   })
 
   if (options.title) {
@@ -55,8 +59,13 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     }
     options.draw(dialog, answer)
     dialog.addEventListener('close', () => answer(options.dismissed))
-    topHost().append(dialog)
-    dialog.showModal()
+    if (options.host) {
+      options.host.append(dialog)
+      dialog.show()
+    } else {
+      topHost().append(dialog)
+      dialog.showModal()
+    }
   })
 }
 

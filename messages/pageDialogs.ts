@@ -1,0 +1,22 @@
+/** What a web page shows by alert, confirm and prompt, and the question before unsaved work is left. */
+export interface PageDialogRequest {
+  tabId: string
+  type: 'alert' | 'confirm' | 'prompt' | 'leave'
+  message: string
+  defaultText: string
+  /** The site that speaks, such as "example.com"; empty for the browser's own question. */
+  site: string
+  /** The page keeps asking: the user may silence it. */
+  canSilence: boolean
+}
+
+export interface PageDialogAnswer {
+  isAccepted: boolean
+  text?: string
+  isSilenced?: boolean
+}
+
+export interface PageDialogQuestions {
+  /** Drawn above the tab's page; the rest of the window goes on. */
+  showPageDialog: { data: PageDialogRequest; answer: PageDialogAnswer }
+}
