@@ -1,4 +1,4 @@
-import type { SharedChange, SharedEvent, TabState } from '../messages/tabState.ts'
+import type { SavedTask, SharedChange, SharedEvent, TabState } from '../messages/tabState.ts'
 
 /** A window as the relay sees it. Messages and questions must reach it in the order in which they are given. */
 export interface TabStateWindow {
@@ -12,8 +12,14 @@ export type TabStateRelay = ReturnType<typeof createTabStateRelay>
 /** A window that starts must not wait for one that hangs. */
 const ANSWER_LIMIT = 2000
 
-/** Puts the tab changes of all windows into one order and tells every window. */
-export function createTabStateRelay(openWindows: () => readonly TabStateWindow[]) {
+/**
+ * Puts the tab changes of all windows into one order and tells every window. `savedTasks` are those that the next
+ * start of the program would bring back.
+ */
+export function createTabStateRelay(
+  openWindows: () => readonly TabStateWindow[],
+  savedTasks: () => readonly SavedTask[] | undefined = () => undefined,
+) {
   let revision = 0
   const shownTasks = new Map<string, string>()
 
@@ -49,19 +55,20 @@ export function createTabStateRelay(openWindows: () => readonly TabStateWindow[]
     },
 
     /**
-     * The tasks for a window that starts, from one of the others; undefined when none of them answers. The opener is
-     * asked first: it may have just made the task that the new window is to show.
+     * The tasks for a window that starts, from the first of the others that answers. When they all hang, the saved
+     * ones must do: a window that knows no tasks would soon be the one whose tasks are saved.
      */
-    async getState(windowId: string | number, openerId?: string | number): Promise<TabState | undefined> {
+    async getState(windowId: string | number): Promise<TabState | undefined> {
       const others = openWindows().filter(window => String(window.id) !== String(windowId))
       if (others.length === 0) throw new Error("secondary window doesn't exist as source for tab state")
 
-      const isOpener = (window: TabStateWindow) => Number(String(window.id) === String(openerId))
-      for (const window of others.sort((one, other) => isOpener(other) - isOpener(one))) {
+      for (const window of others) {
         const state = await withinLimit(window.ask('read-tab-state', undefined))
         if (state) return state
       }
-      return undefined
+      const showing = new Map([...shownTasks].map(([id, taskId]) => [taskId, id]))
+      const tasks = savedTasks()?.map(task => ({ ...task, selectedInWindow: showing.get(task.id) ?? null }))
+      return tasks && { revision, tasks }
     },
   }
 }

@@ -3,7 +3,7 @@ import type { StartRecord } from '../messages/start.ts'
 import { handle } from '../platform/router.ts'
 import { focusMode } from './focusMode.ts'
 import { readKnownHosts } from './hostsFile.ts'
-import { appName, appVersion, isDevelopmentMode, language } from './program.ts'
+import { appName, appVersion, isDebuggingEnabled, isDevelopmentMode, language } from './program.ts'
 import { session } from './session.ts'
 import { settings } from './settings.ts'
 import { createTabStateRelay } from './tabStateRelay.ts'
@@ -14,12 +14,14 @@ const PLATFORMS: Partial<Record<NodeJS.Platform, StartRecord['platform']>> = {
   win32: 'windows',
 }
 
-export const tabStateRelay = createTabStateRelay(() =>
-  windows.entries().map(({ id, win }) => ({
-    id,
-    send: (name, change) => win.send(name, change),
-    ask: (name, data) => win.ask(name, data),
-  })),
+export const tabStateRelay = createTabStateRelay(
+  () =>
+    windows.entries().map(({ id, win }) => ({
+      id,
+      send: (name, change) => win.send(name, change),
+      ask: (name, data) => win.ask(name, data),
+    })),
+  () => session.latest?.tasks,
 )
 
 /** Windows whose page was there before: a page that loads again goes on where it was. */
@@ -56,6 +58,7 @@ export async function startRecordFor(
       'app-version': appVersion,
       'window-id': entry.id,
       ...(isDevelopmentMode && { 'development-mode': '' }),
+      ...(isDebuggingEnabled && { 'debug-browser': '' }),
       ...(start.kind !== 'shared' && { 'initial-window': '' }),
       ...(isLaunch && { 'launch-window': '' }),
       ...(shownTask !== undefined && { 'initial-task': shownTask }),
