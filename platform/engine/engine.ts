@@ -49,7 +49,14 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
 
   async start(): Promise<void> {
     const executable = findChromium()
-    if (!executable) throw new StartError('Corvella needs Chromium, and none was found on this computer.')
+    if (!executable) {
+      const chosen = process.env.CORVELLA_CHROMIUM
+      throw new StartError(
+        chosen
+          ? `CORVELLA_CHROMIUM names ${chosen}, which is no program that can be started.`
+          : 'Corvella needs Chromium, and none was found on this computer.',
+      )
+    }
     if (process.platform === 'linux' && !process.env.DISPLAY) {
       throw new StartError('Corvella needs a display to show its window, and DISPLAY names none.')
     }

@@ -1,0 +1,128 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build as bundle, stop } from 'esbuild'
+import { buildIcons } from './icons.mjs'
+import { giveUp, root } from './process.mjs'
+import { sources } from './sources.mjs'
+
+const dist = join(root, 'dist')
+/** Lists the sources of the last build and when each was written. */
+const record = join(dist, 'sources.txt')
+
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+
+/** What is bundled how: each entry is a source file and its name in `dist/`, without the ending. */
+const BUNDLES = [
+  {
+    options: {
+      platform: 'node',
+      format: 'esm',
+      target: 'node20',
+      packages: 'external',
+      sourcemap: 'linked',
+      define: { 'process.env.CORVELLA_VERSION': JSON.stringify(version) },
+    },
+    entries: [
+      [/^main\/main\.ts$/, 'main'],
+      [/^main\/(\w+)\/worker\.ts$/, '$1Worker'],
+      [/^platform\/engine\/executable\.ts$/, 'executable'],
+    ],
+  },
+  {
+    // The engine is handed these as text, so a map would have to travel with every page.
+    options: { format: 'iife' },
+    entries: [
+      [/^platform\/window\/index\.ts$/, 'platformWindow'],
+      [/^platform\/guest\/index\.ts$/, 'platformGuest'],
+      [/^platform\/guest\/find\.ts$/, 'platformFind'],
+      [/^content\/index\.ts$/, 'content'],
+    ],
+  },
+  {
+    options: { format: 'esm', sourcemap: 'linked' },
+    entries: [
+      [/^ui\/index\.(ts|css)$/, 'app/index'],
+      [/^(pages\/[^/]+|reader)\/index\.(ts|css)$/, 'app/$1/index'],
+    ],
+  },
+]
+
+const COPIES = [
+  [/^ui\/(.+\.(html|png|svg))$/, 'app/$1'],
+  [/^((pages|reader)\/.+\.(html|png|svg))$/, 'app/$1'],
+  [/^(ext\/corvella\/.+)$/, 'app/$1'],
+]
+
+/** The sources that an entry names, each with its place in `dist/`. */
+const matching = (paths, entries) =>
+  entries.flatMap(([pattern, place]) =>
+    paths.filter(path => pattern.test(path)).map(path => ({ in: path, out: path.replace(pattern, place) })),
+  )
+
+async function makeFiles(paths) {
+  const bundles = BUNDLES.map(({ options, entries }) =>
+    bundle({
+      ...options,
+      entryPoints: matching(paths, entries),
+      absWorkingDir: root,
+      outdir: dist,
+      bundle: true,
+      write: false,
+    }),
+  )
+  const [icons, ...results] = await Promise.all([buildIcons(), ...bundles])
+  const files = new Map([[join(dist, 'app/icons.css'), Buffer.from(icons)]])
+  for (const { outputFiles } of results) {
+    for (const { path, contents } of outputFiles) files.set(path, contents)
+  }
+  for (const copy of matching(paths, COPIES)) {
+    files.set(join(dist, copy.out), readFileSync(join(root, copy.in)))
+  }
+  return files
+}
+
+const read = file => (existsSync(file) ? readFileSync(file) : undefined)
+const statIfThere = file => statSync(file, { throwIfNoEntry: false })
+
+/** Leaves alone what has not changed, because a browser may be running from this folder. */
+function writeFiles(files) {
+  for (const [file, contents] of files) {
+    if (read(file)?.equals(contents)) continue
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, contents)
+  }
+  for (const name of readdirSync(dist, { recursive: true })) {
+    const file = join(dist, name)
+    if (!files.has(file) && statIfThere(file)?.isFile()) rmSync(file, { force: true })
+  }
+}
+
+/** Makes `dist/` from the sources, unless it is made from them already. */
+export async function build() {
+  const started = performance.now()
+  const paths = sources()
+  const state = paths.map(path => `${path} ${statIfThere(join(root, path))?.mtimeMs}\n`).join('')
+  if (read(record)?.toString() === state) return
+  try {
+    const files = await makeFiles(paths)
+    writeFiles(files.set(record, Buffer.from(state)))
+  } catch (error) {
+    giveUp(error.message)
+  } finally {
+    // Its helper process would otherwise live as long as the browser.
+    await stop()
+  }
+  console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s.`)
+}
+
+if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) await build()

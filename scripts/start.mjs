@@ -1,0 +1,18 @@
+import { fileURLToPath } from 'node:url'
+import { displayPrograms, useVirtualDisplay } from './display.mjs'
+import { prepare } from './prepare.mjs'
+
+const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY)
+
+await prepare(['chromium', ...(hasDisplay ? [] : displayPrograms)])
+if (!hasDisplay) {
+  await useVirtualDisplay()
+  const { DISPLAY, XAUTHORITY } = process.env
+  console.log(`No display found. Corvella runs on a virtual one: DISPLAY=${DISPLAY} XAUTHORITY=${XAUTHORITY}`)
+}
+
+const program = new URL('../dist/main.js', import.meta.url)
+// From here on this process is the browser, started from the folder in which the user typed the command.
+process.argv[1] = fileURLToPath(program)
+process.chdir(process.env.INIT_CWD ?? process.cwd())
+await import(program.href)
