@@ -2,7 +2,7 @@ import { copyFile, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { handle } from '../platform/router.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
-import { chooseToOpen } from './fileChooser.ts'
+import { showOpenDialog } from './dialogs.ts'
 import { userDataPath } from './program.ts'
 
 const PICTURES = [{ name: 'Image files', extensions: ['jpg', 'jpeg', 'png', 'gif', 'webp'] }]
@@ -30,9 +30,7 @@ async function read(): Promise<string | undefined> {
 }
 
 async function choose(window: NativeWindow): Promise<boolean> {
-  const [chosen] = await chooseToOpen({ filters: PICTURES }, request =>
-    window.ask('showFileChooser', request),
-  )
+  const [chosen] = await showOpenDialog({ filters: PICTURES, parent: window })
   if (!chosen) return false
   // A copy that fails half-way must not take the old picture with it.
   const copy = `${file()}.new`

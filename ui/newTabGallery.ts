@@ -89,8 +89,9 @@ export function createGallery(picker: HTMLButtonElement, { getTiles, getActions 
     setOpen(false)
     picker.focus()
   })
-  document.addEventListener('mousedown', event => {
-    const isInside = panel.contains(event.target as Node) || picker.contains(event.target as Node)
+  document.addEventListener('mousedown', ({ target }) => {
+    // The dialog in which a picture is chosen belongs to the gallery.
+    const isInside = (target as Element).closest('#ntp-bg-gallery, #ntp-image-picker, dialog')
     if (isOpen && !isInside) setOpen(false)
   })
 

@@ -1,6 +1,7 @@
 import { icon } from './elements/icon.ts'
 import { neighbours } from './neighbours.ts'
 import { createGallery, type GalleryTile } from './newTabGallery.ts'
+import { statistics } from './statistics.ts'
 import { ipc } from './util/ipc.ts'
 import { settings } from './util/settings/settings.ts'
 import { isDarkMode } from './util/theme.ts'
@@ -101,7 +102,7 @@ export const newTabPage = {
     picker.ariaLabel = picker.title
     picker.hidden = false
     deleteBackground.addEventListener('click', newTabPage.removePicture)
-    neighbours.statistics?.registerGetter('ntpHasBackground', () => hasBackground)
+    statistics.registerGetter('ntpHasBackground', () => hasBackground)
     newTabPage.reloadBackground()
   },
 }

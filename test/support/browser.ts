@@ -1,0 +1,236 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Json } from '../../messages/define.ts'
+import { openWebSocket } from './webSocket.ts'
+
+const LIMIT = 20_000
+
+/** The running program as its user meets it: keys and clicks go through the display. */
+export interface Browser {
+  /** Gives the value of an expression in the window's interface page. */
+  evaluate<Value>(expression: string): Promise<Value>
+  /** Waits until an expression in the interface page is true. */
+  until(expression: string): Promise<void>
+  type(text: string): void
+  /** Presses keys by their X names, such as "ctrl+a". */
+  press(...keys: string[]): void
+  /** Clicks the middle of the first element that a selector finds; buttons count from the left. */
+  click(selector: string, button?: 1 | 2 | 3): Promise<void>
+  /** Moves from one element to another with the button held. */
+  drag(from: string, to: string): Promise<void>
+  /** Drops a file of this computer on an element, as from a file manager. */
+  dropFile(path: string, selector: string): Promise<void>
+  /** Waits for the page of a tab, by the end of its address. */
+  findPage(addressEnd: string): Promise<TabPage>
+  /** How many windows the engine shows, ours and any stray ones. */
+  countWindows(): Promise<number>
+  close(): Promise<void>
+}
+
+/** A page as it is seen in its tab. */
+export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
+  /** Turns the wheel by notches over an element, up when negative, with a key held. */
+  wheel(selector: string, notches: number, key: string): Promise<void>
+}
+
+interface Point {
+  x: number
+  y: number
+}
+
+interface BrowserOptions {
+  /** The profile; a new one when absent. */
+  userDataPath?: string
+  settings?: Record<string, Json>
+  environment?: NodeJS.ProcessEnv
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as { port: number }
+  server.close()
+  return port
+}
+
+async function keepTrying<Value>(what: string, attempt: () => Promise<Value | undefined>): Promise<Value> {
+  for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
+    const value = await attempt().catch(() => undefined)
+    if (value) return value
+  }
+  assert.fail(`Never came true: ${what}`)
+}
+
+interface Target {
+  type: string
+  url: string
+  webSocketDebuggerUrl: string
+}
+
+async function listTargets(port: number): Promise<Target[]> {
+  const answer = await fetch(`http://127.0.0.1:${port}/json/list`)
+  return (await answer.json()) as Target[]
+}
+
+async function findTarget(port: number, isWanted: (target: Target) => boolean): Promise<string | undefined> {
+  return (await listTargets(port)).find(isWanted)?.webSocketDebuggerUrl
+}
+
+interface Page {
+  evaluate: Browser['evaluate']
+  /** Sends a command of the engine's own protocol. */
+  command(method: string, params: object): Promise<unknown>
+  close(): void
+}
+
+interface Evaluation {
+  result: { value: unknown }
+  exceptionDetails?: { exception?: { description?: string } }
+}
+
+async function connectTo(address: string): Promise<Page> {
+  const waiting = new Map<number, (result: unknown) => void>()
+  let lastId = 0
+  const line = await openWebSocket(address, text => {
+    const { id, result } = JSON.parse(text) as { id: number; result: unknown }
+    waiting.get(id)?.(result)
+    waiting.delete(id)
+  })
+  function command(method: string, params: object): Promise<unknown> {
+    const id = ++lastId
+    line.send(JSON.stringify({ id, method, params }))
+    return new Promise(resolve => waiting.set(id, resolve))
+  }
+  return {
+    close: line.close,
+    command,
+    async evaluate<Value>(expression: string) {
+      const params = { expression, awaitPromise: true, returnByValue: true }
+      const { result, exceptionDetails } = (await command('Runtime.evaluate', params)) as Evaluation
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description)
+      return result.value as Value
+    },
+  }
+}
+
+const xdotool = (...args: (string | number)[]) => execFileSync('xdotool', args.map(String))
+
+const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
+  keepTrying(expression, () => evaluate<unknown>(expression)).then(() => {})
+
+/** The page in a tab, whose place on the screen only the interface knows. */
+function tabPage({ evaluate }: Page, inWindow: Browser['evaluate']): TabPage {
+  const until = untilTrue(evaluate)
+
+  async function moveTo(selector: string): Promise<void> {
+    const element = `document.querySelector(${JSON.stringify(selector)})`
+    await until(`${element}?.checkVisibility()`)
+    const [x, y] = await evaluate<[number, number]>(`(() => {
+      const { left, top, width, height } = ${element}.getBoundingClientRect()
+      return [left + width / 2, top + height / 2].map(length => length * devicePixelRatio)
+    })()`)
+    const place = await inWindow<Point>(`(() => {
+      const pages = [...document.querySelectorAll('controlledframe')]
+      const { left, top } = pages.find(page => page.style.visibility !== 'hidden').getBoundingClientRect()
+      return { x: screenX + left, y: screenY + top }
+    })()`)
+    xdotool('mousemove', Math.round(place.x + x), Math.round(place.y + y))
+  }
+
+  return {
+    evaluate,
+    until,
+    async click(selector, button = 1) {
+      await moveTo(selector)
+      xdotool('click', button)
+    },
+    async wheel(selector, notches, key) {
+      await moveTo(selector)
+      const turn = ['click', '--repeat', Math.abs(notches), notches < 0 ? 4 : 5]
+      xdotool('keydown', key, ...turn, 'keyup', key)
+    },
+  }
+}
+
+/** Starts the built program with one window and waits until it takes keys. */
+export async function startBrowser(options: BrowserOptions = {}): Promise<Browser> {
+  const userDataPath = options.userDataPath ?? mkdtempSync(join(tmpdir(), 'corvella-browser-'))
+  mkdirSync(userDataPath, { recursive: true })
+  if (options.settings) writeFileSync(join(userDataPath, 'settings.json'), JSON.stringify(options.settings))
+
+  const port = await freePort()
+  const program = spawn(process.execPath, ['dist/main.js'], {
+    env: {
+      ...process.env,
+      ...options.environment,
+      CORVELLA_USER_DATA: userDataPath,
+      CORVELLA_PLAYWRIGHT_PORT: String(port),
+    },
+    stdio: ['ignore', 'inherit', 'inherit'],
+  })
+  const ended = once(program, 'exit')
+  const page = await connectTo(
+    await keepTrying('a window', () => findTarget(port, ({ type }) => type === 'app')),
+  )
+  const { evaluate } = page
+  const until = untilTrue(evaluate)
+  await until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+
+  /** On the page and on the screen. */
+  async function middleOf(selector: string): Promise<{ page: Point; screen: Point }> {
+    const element = `document.querySelector(${JSON.stringify(selector)})`
+    await until(`${element}?.checkVisibility()`)
+    return evaluate(`(() => {
+      const { left, top, width, height } = ${element}.getBoundingClientRect()
+      const [x, y] = [left + width / 2, top + height / 2].map(Math.round)
+      return { page: { x, y }, screen: { x: screenX + x, y: screenY + y } }
+    })()`)
+  }
+
+  return {
+    evaluate,
+    until,
+    type: text => xdotool('type', '--delay', 20, '--', text),
+    press: (...keys) => xdotool('key', '--delay', 20, ...keys),
+    async click(selector, button = 1) {
+      const { screen } = await middleOf(selector)
+      xdotool('mousemove', screen.x, screen.y, 'click', button)
+    },
+    async drag(from, to) {
+      const [{ screen: start }, { screen: end }] = [await middleOf(from), await middleOf(to)]
+      const steps = Array.from({ length: 20 }, (_, step) => (step + 1) / 20)
+      const moves = steps.flatMap(part => [
+        ...['mousemove', Math.round(start.x + (end.x - start.x) * part)],
+        ...[Math.round(start.y + (end.y - start.y) * part), 'sleep', 0.02],
+      ])
+      xdotool('mousemove', start.x, start.y, 'mousedown', 1, ...moves, 'sleep', 0.3, 'mouseup', 1)
+    },
+    async dropFile(path, selector) {
+      const { page: point } = await middleOf(selector)
+      const data = { items: [], files: [path], dragOperationsMask: 1 }
+      for (const type of ['dragEnter', 'dragOver', 'drop']) {
+        await page.command('Input.dispatchDragEvent', { type, ...point, data })
+      }
+    },
+    async findPage(addressEnd) {
+      const isWanted = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
+      const address = await keepTrying(`a page ${addressEnd}`, () => findTarget(port, isWanted))
+      return tabPage(await connectTo(address), evaluate)
+    },
+    async countWindows() {
+      return (await listTargets(port)).filter(({ type }) => type === 'app' || type === 'page').length
+    },
+    async close() {
+      page.close()
+      program.kill()
+      await ended
+      if (!options.userDataPath) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}

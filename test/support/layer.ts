@@ -1,0 +1,119 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { type Platform, startPlatform } from '../../platform/index.ts'
+import type { PageEvents } from '../../platform/pages/events.ts'
+import type { PageOptions, PageView } from '../../platform/pages/pageView.ts'
+import type { Rectangle } from '../../platform/window/wire.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { startRecord } from './startRecord.ts'
+
+const LIMIT = 30_000
+const PAGE: Rectangle = { x: 0, y: 50, width: 700, height: 450 }
+
+/** The engine layer alone, with one window and a web site; the window's interface is an empty page. */
+export interface Layer extends Platform {
+  window: NativeWindow
+  /** One server under two names, which the engine takes for two sites. */
+  site: string
+  otherSite: string
+  /** What the site was asked for, such as "GET /page". */
+  served: string[]
+  openWindow(): Promise<NativeWindow>
+  /** Loads an address in a new page of the window; settles when it is there. */
+  open(url: string, options?: Partial<PageOptions>): Promise<PageView>
+  press(...keys: string[]): void
+  /** Clicks a point of the page that the window shows. */
+  click(x: number, y: number): void
+  close(): Promise<void>
+}
+
+interface LayerOptions {
+  /** Answers a request with HTML. */
+  page(request: IncomingMessage): string
+  /** Files of the browser's own, by path. */
+  files?: Record<string, string>
+  contentScript?: string
+}
+
+const ICON =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="256" height="256"><rect width="256" height="256"/></svg>'
+
+/** Waits for a page's event and gives its arguments. */
+export async function next<Name extends keyof PageEvents>(
+  page: PageView,
+  name: Name,
+): Promise<PageEvents[Name]> {
+  return (await once(page, name, { signal: AbortSignal.timeout(LIMIT) })) as PageEvents[Name]
+}
+
+export async function startLayer({ page, files = {}, contentScript }: LayerOptions): Promise<Layer> {
+  const folder = mkdtempSync(join(tmpdir(), 'corvella-layer-'))
+  const appFolder = join(folder, 'app')
+  const all = { 'index.html': '<!doctype html><body></body>', 'icon.svg': ICON, ...files }
+  for (const [path, text] of Object.entries(all)) {
+    mkdirSync(dirname(join(appFolder, path)), { recursive: true })
+    writeFileSync(join(appFolder, path), text)
+  }
+
+  const served: string[] = []
+  const server = createServer((request, response) => {
+    served.push(`${request.method} ${request.url}`)
+    response.setHeader('Content-Type', 'text/html; charset=utf-8')
+    response.setHeader('Cache-Control', 'no-store')
+    response.end(`<!doctype html>${page(request)}`)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+
+  const platform = await startPlatform({
+    userDataPath: join(folder, 'profile'),
+    appFolder,
+    scriptFolder: 'dist',
+    contentScript,
+  })
+
+  async function openWindow(): Promise<NativeWindow> {
+    const window = platform.windows.create({
+      bounds: { x: 40, y: 40, width: 720, height: 540 },
+      startRecord: () => startRecord(),
+    })
+    await once(window, 'loaded', { signal: AbortSignal.timeout(LIMIT) })
+    return window
+  }
+
+  const window = await openWindow()
+  const xdotool = (...args: (string | number)[]) => execFileSync('xdotool', args.map(String))
+
+  return {
+    ...platform,
+    window,
+    served,
+    openWindow,
+    site: `http://127.0.0.1:${port}`,
+    otherSite: `http://localhost:${port}`,
+    async open(url, options) {
+      const view = platform.pages.create({ partition: 'persist:test', window, bounds: PAGE, ...options })
+      view.attach(window)
+      view.load(url)
+      await next(view, 'did-finish-load')
+      return view
+    },
+    press: (...keys) => xdotool('key', '--delay', 20, ...keys),
+    click(x, y) {
+      const { bounds, contentSize } = window
+      const border = (bounds.width - contentSize.width) / 2
+      xdotool('mousemove', bounds.x + border + PAGE.x + x, bounds.y + border + PAGE.y + y, 'click', 1)
+    },
+    async close() {
+      await platform.engine.quit()
+      server.closeAllConnections()
+      server.close()
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}

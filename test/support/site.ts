@@ -1,0 +1,29 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export interface Site {
+  /** "http://127.0.0.1:PORT" */
+  address: string
+  close(): void
+}
+
+/** Serves pages by their names. "OTHER" in a page is the address of the same pages on another site. */
+export async function openSite(pages: Readonly<Record<string, string>>): Promise<Site> {
+  const server = createServer((request, response) => {
+    const name = request.url?.slice(1) ?? ''
+    const isDrawing = name.endsWith('.svg')
+    response.setHeader('Content-Type', isDrawing ? 'image/svg+xml' : 'text/html')
+    const head = isDrawing ? '' : `<!doctype html><title>${name}</title>`
+    response.end(head + (pages[name] ?? '').replaceAll('OTHER', `http://localhost:${port}`))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  return {
+    address: `http://127.0.0.1:${port}`,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}

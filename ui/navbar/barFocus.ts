@@ -1,0 +1,16 @@
+import { webviews } from '../webviews.ts'
+
+/** A click on the bars' buttons leaves the keyboard with the page; who walks to them with keys stays there. */
+export const barFocus = {
+  initialize(): void {
+    for (const id of ['navbar', 'toolbar']) {
+      const bar = document.getElementById(id) as HTMLElement
+      bar.addEventListener('click', event => {
+        const { activeElement } = document
+        const isOnButton = activeElement?.matches('button, .tab-item') && bar.contains(activeElement)
+        // Enter and Space click without a count.
+        if (isOnButton && event.detail > 0) webviews.focus()
+      })
+    }
+  },
+}

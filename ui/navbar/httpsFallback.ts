@@ -1,0 +1,33 @@
+import { ipc } from '../util/ipc.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews.ts'
+
+/** How a site fails that speaks no HTTPS. */
+const UNREACHABLE = {
+  CONNECTION_CLOSED: -100,
+  CONNECTION_RESET: -101,
+  CONNECTION_REFUSED: -102,
+  SSL_PROTOCOL_ERROR: -107,
+  SSL_VERSION_OR_CIPHER_MISMATCH: -113,
+  CONNECTION_TIMED_OUT: -118,
+  EMPTY_RESPONSE: -324,
+}
+const FALLBACK_CODES: ReadonlySet<number> = new Set(Object.values(UNREACHABLE))
+
+const isCertificateError = (code: number) => code <= -200 && code >= -299
+
+/** Loads a site over HTTP after all when HTTPS was only a guess of ours and the site does not speak it. */
+export const httpsFallback = {
+  initialize(): void {
+    webviews.bindEvent('did-fail-load', (tabId, code, _description, failedURL, isMainFrame) => {
+      const url = urlParser.normalize(failedURL)
+      if (!isMainFrame || !urlParser.autoUpgraded.has(url)) return
+      if (!isCertificateError(code) && !FALLBACK_CODES.has(code)) return
+
+      urlParser.autoUpgraded.delete(url)
+      urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
+      // Not by way of the typed text's rules, which would choose HTTPS again.
+      ipc.send('loadURLInView', { id: tabId, url: url.replace(/^https:/, 'http:') })
+    })
+  },
+}

@@ -1,0 +1,18 @@
+import { applicationMenu } from '../applicationMenu.ts'
+import { openMenu } from '../elements/menu.ts'
+import { keybindings } from '../util/keybindings.ts'
+
+const button = document.getElementById('menu-button') as HTMLButtonElement
+
+/** Opens the browser's whole menu. */
+export const menuButton = {
+  showSecondaryMenu(): void {
+    openMenu(applicationMenu.getSections(), button)
+  },
+
+  initialize(): void {
+    button.hidden = false
+    button.addEventListener('click', menuButton.showSecondaryMenu)
+    keybindings.defineShortcut('showMenu', menuButton.showSecondaryMenu)
+  },
+}

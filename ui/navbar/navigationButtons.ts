@@ -1,0 +1,59 @@
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { webviews } from '../webviews.ts'
+
+const group = document.getElementById('toolbar-navigation-buttons') as HTMLElement
+const back = document.getElementById('back-button') as HTMLButtonElement
+const forward = document.getElementById('forward-button') as HTMLButtonElement
+const tabList = document.getElementById('tabs-inner') as HTMLElement
+
+/** The answer for a tab that was left meanwhile must not reach the buttons. */
+async function ask(tabId: string, question: 'canGoBack' | 'canGoForward'): Promise<boolean | undefined> {
+  const answer = await webviews.callAsync(tabId, question).catch(() => undefined)
+  return tabId === tabs.getSelected() ? answer : undefined
+}
+
+async function updateBack(tabId: string): Promise<void> {
+  const canGoBack = await ask(tabId, 'canGoBack')
+  if (canGoBack !== undefined) back.disabled = !canGoBack
+}
+
+async function updateForward(tabId: string): Promise<void> {
+  const canGoForward = await ask(tabId, 'canGoForward')
+  if (canGoForward === undefined) return
+  forward.disabled = !canGoForward
+  group.classList.toggle('can-go-forward', canGoForward)
+}
+
+export const navigationButtons = {
+  update(): void {
+    const selected = tabs.getSelected()
+    if (selected === null || !tabs.get(selected)?.url) {
+      back.disabled = true
+      forward.disabled = true
+      return
+    }
+    updateBack(selected)
+    updateForward(selected)
+  },
+
+  initialize(): void {
+    group.hidden = false
+    back.addEventListener('click', () => {
+      const selected = tabs.getSelected()
+      if (selected !== null) webviews.goBackIgnoringRedirects(selected).catch(() => {})
+    })
+    forward.addEventListener('click', () => {
+      const selected = tabs.getSelected()
+      if (selected !== null) webviews.call(selected, 'goForward')
+    })
+    // A list that fits needs no scrolling, and its scroll bar would flash as the pointer passes.
+    group.addEventListener('mouseenter', () => {
+      tabList.classList.toggle('disable-scroll', tabList.scrollWidth <= tabList.clientWidth)
+    })
+    group.addEventListener('mouseleave', () => tabList.classList.remove('disable-scroll'))
+
+    tasks.on('tab-selected', navigationButtons.update)
+    webviews.bindEvent('did-navigate', navigationButtons.update)
+    webviews.bindEvent('did-navigate-in-page', navigationButtons.update)
+  },
+}

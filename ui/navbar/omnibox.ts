@@ -1,0 +1,131 @@
+import type { IconName } from '../elements/icon.ts'
+import { neighbours } from '../neighbours.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { throttle } from '../util/timing.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews.ts'
+import { tabEditor } from './tabEditor.ts'
+
+interface Shown {
+  icon: IconName
+  tooltip?: string
+  host: string
+  path: string
+  /** The page comes from a web site, about which the icon can tell more. */
+  isSite?: boolean
+}
+
+const EMPTY: Shown = { icon: 'carbon:search', host: '', path: 'Search the web or type a URL' }
+const SITES: Partial<Record<string, Pick<Shown, 'icon' | 'tooltip'>>> = {
+  'https:': { icon: 'carbon:locked', tooltip: 'Connection is secure' },
+  'http:': { icon: 'carbon:warning-alt', tooltip: 'Not secure' },
+}
+
+const pill = document.getElementById('omnibox') as HTMLElement
+const icon = document.getElementById('omnibox-icon') as HTMLElement
+const host = document.getElementById('omnibox-host') as HTMLElement
+const path = document.getElementById('omnibox-path') as HTMLElement
+
+function describe(address: string): Shown {
+  const url = URL.parse(address)
+  const site = url && SITES[url.protocol]
+  if (!site) return { icon: 'carbon:information', host: address, path: '' }
+  const rest = url.pathname + url.search + url.hash
+  return { ...site, isSite: true, host: url.host.replace(/^www\./, ''), path: rest === '/' ? '' : rest }
+}
+
+function onPress(event: MouseEvent): void {
+  if (event.button !== 0 || tabEditor.isShown) return
+  event.preventDefault()
+  omnibox.edit()
+}
+
+function reload(): void {
+  const selected = tabs.getSelected()
+  if (selected !== null && tabs.get(selected)?.url) webviews.call(selected, 'reload')
+}
+
+/** The address pill of the toolbar, and the two fields of the new tab page that stand for it. */
+export const omnibox = {
+  update(): void {
+    const selected = tabs.getSelected()
+    if (selected === null) return
+    const source = urlParser.getSourceURL(tabs.get(selected)?.url ?? '')
+    const address = source === 'zuli://newtab' ? '' : source
+    const shown = address ? describe(address) : EMPTY
+
+    pill.classList.toggle('is-empty', !address)
+    icon.className = `i ${shown.icon}`
+    icon.title = shown.tooltip ?? ''
+    if (shown.isSite) icon.dataset.site = '1'
+    else delete icon.dataset.site
+    host.textContent = shown.host
+    path.textContent = shown.path
+  },
+
+  /** Tells the style sheet where the result list belongs. */
+  positionSearchbar(): void {
+    const { left, width, bottom } = pill.getBoundingClientRect()
+    for (const [name, value] of Object.entries({ left, width, bottom })) {
+      document.body.style.setProperty(`--omnibox-${name}`, `${Math.round(value)}px`)
+    }
+  },
+
+  edit(): void {
+    const selected = tabs.getSelected()
+    if (tabEditor.isShown || selected === null) return
+    omnibox.positionSearchbar()
+    tabEditor.show(selected)
+  },
+
+  initialize(): void {
+    pill.hidden = false
+    pill.addEventListener('mousedown', onPress)
+    tasks.on('tab-selected', omnibox.update)
+    tasks.on('tab-updated', (...[tabId, key]) => {
+      if (key === 'url' && tabId === tabs.getSelected()) omnibox.update()
+    })
+
+    const reloadButton = document.getElementById('reload-button') as HTMLButtonElement
+    reloadButton.hidden = false
+    reloadButton.addEventListener('click', reload)
+
+    bindSearchButton()
+    if (neighbours.agentPanel) bindAgentPrompt(neighbours.agentPanel.ask)
+
+    new MutationObserver(() => {
+      if (document.body.classList.contains('is-edit-mode')) omnibox.positionSearchbar()
+    }).observe(document.body, { attributeFilter: ['class'] })
+    addEventListener('resize', throttle(omnibox.positionSearchbar, 100))
+    omnibox.positionSearchbar()
+  },
+}
+
+function bindSearchButton(): void {
+  const button = document.getElementById('ntp-search') as HTMLButtonElement
+  button.hidden = false
+  button.addEventListener('mousedown', event => event.preventDefault())
+  button.addEventListener('click', event => {
+    // A click on the page area closes the editor.
+    event.stopPropagation()
+    omnibox.edit()
+  })
+}
+
+function bindAgentPrompt(ask: (text: string) => void): void {
+  const form = document.getElementById('ntp-agent') as HTMLFormElement
+  const input = document.getElementById('ntp-agent-input') as HTMLInputElement
+  form.hidden = false
+  form.addEventListener('click', event => {
+    event.stopPropagation()
+    tabEditor.hide()
+    if (event.target !== input) input.focus()
+  })
+  input.addEventListener('focus', tabEditor.hide)
+  form.addEventListener('submit', event => {
+    event.preventDefault()
+    const text = input.value.trim()
+    input.value = ''
+    ask(text)
+  })
+}

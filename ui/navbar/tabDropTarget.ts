@@ -1,0 +1,44 @@
+import { DROPPED_FILE } from '../../messages/droppedFile.ts'
+import { browserUI } from '../browserUI.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { ipc } from '../util/ipc.ts'
+import { settings } from '../util/settings/settings.ts'
+import { tabRecord, webviews } from '../webviews.ts'
+import { tabEditor } from './tabEditor.ts'
+
+const names = globalThis as unknown as Record<string, unknown>
+
+async function addressOfFile(file: File): Promise<string> {
+  names[DROPPED_FILE] = file
+  try {
+    return await ipc.invoke('getDroppedFileURL')
+  } finally {
+    delete names[DROPPED_FILE]
+  }
+}
+
+function open(address: string): void {
+  const selected = tabs.getSelected()
+  if (selected !== null && (tabEditor.isShown || tabs.isEmpty())) {
+    webviews.update(selected, address)
+    tabEditor.hide()
+    return
+  }
+  const tabId = tabs.add({ url: address, private: tabRecord(selected)?.private })
+  const openInBackground = settings.get('openTabsInForeground') !== true
+  browserUI.addTab(tabId, { enterEditMode: false, openInBackground })
+}
+
+/** Files and links that the user drops on the tab strip open as tabs. */
+export const tabDropTarget = {
+  initialize(): void {
+    const strip = document.getElementById('tabs') as HTMLElement
+    strip.addEventListener('dragover', event => event.preventDefault())
+    strip.addEventListener('drop', async event => {
+      event.preventDefault()
+      const file = event.dataTransfer?.files[0]
+      const address = file ? await addressOfFile(file) : event.dataTransfer?.getData('text/plain')
+      if (address) open(address)
+    })
+  },
+}

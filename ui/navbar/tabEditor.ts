@@ -1,0 +1,138 @@
+import { l } from '../../localization/index.ts'
+import { modalMode } from '../modalMode.ts'
+import { neighbours } from '../neighbours.ts'
+import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews.ts'
+
+const container = document.getElementById('tab-editor') as HTMLElement
+const input = document.getElementById('tab-editor-input') as HTMLInputElement
+
+/** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
+const FOCUS_SETTLES = 30
+
+let star: HTMLElement | undefined
+let contentBlockingToggle: HTMLElement | undefined
+let isShown = false
+
+/** The address as the user knows it: that of the page itself, when a viewer shows it. */
+function addressOf(tabId: string): string {
+  const address = urlParser.getSourceURL(tabs.get(tabId)?.url ?? '')
+  return address === 'zuli://newtab' ? '' : address
+}
+
+/** The address pill while its text is edited. The result list opens under it. */
+export const tabEditor = {
+  container,
+  input,
+
+  get star(): HTMLElement | undefined {
+    return star
+  },
+
+  get contentBlockingToggle(): HTMLElement | undefined {
+    return contentBlockingToggle
+  },
+
+  get isShown(): boolean {
+    return isShown
+  },
+
+  /** Opens on a tab of the shown task, with its address or with another text to start from. */
+  show(tabId: string, editingValue = '', showsResults = true): void {
+    if (modalMode.enabled()) return
+    container.hidden = false
+    isShown = true
+    if (star) neighbours.bookmarkStar?.update(tabId, star)
+    if (contentBlockingToggle) neighbours.contentBlockingToggle?.update(tabId, contentBlockingToggle)
+    document.body.classList.add('is-edit-mode')
+
+    input.value = editingValue || addressOf(tabId)
+    input.focus()
+    if (!editingValue) input.select()
+    input.scrollLeft = 0
+
+    searchbar.show(input)
+    if (showsResults) searchbar.showResults(editingValue)
+  },
+
+  /** Gives the keyboard to the page, unless something else has taken it already. */
+  hide(): void {
+    if (!isShown) return
+    const hasFocus = [container, searchbar.el].some(element => element.contains(document.activeElement))
+    container.hidden = true
+    isShown = false
+    input.blur()
+    searchbar.hide()
+    document.body.classList.remove('is-edit-mode')
+    if (hasFocus) webviews.focus()
+  },
+
+  initialize(): void {
+    input.placeholder = l('searchbarPlaceholder')
+    star = neighbours.bookmarkStar?.create()
+    contentBlockingToggle = neighbours.contentBlockingToggle?.create()
+    for (const button of [star, contentBlockingToggle]) if (button) container.append(button)
+    keyboardNavigationHelper.addToGroup('searchbar', container)
+
+    input.addEventListener('input', event => {
+      const { isComposing, inputType } = event as InputEvent
+      if (!isComposing) searchbar.showResults(input.value, { isDeletion: inputType.includes('delete') })
+    })
+    input.addEventListener('compositionend', () => searchbar.showResults(input.value))
+    input.addEventListener('keypress', event => {
+      if (event.key === 'Enter') openTyped(event)
+      else typeThroughCompletion(event)
+    })
+    document.getElementById('webviews')?.addEventListener('click', tabEditor.hide)
+    webviews.bindEvent('input-event', tabEditor.hide)
+    keepFocus()
+  },
+}
+
+/**
+ * A page that was given the keyboard before the editor opened can take it afterwards, while the user types. A press in
+ * the page looks different: there the window only loses the focus.
+ */
+function keepFocus(): void {
+  let isAway = false
+  addEventListener('blur', () => {
+    isAway = true
+  })
+  addEventListener('focus', () => {
+    isAway = false
+  })
+  addEventListener('focusin', () => {
+    if (isAway) setTimeout(() => isShown && input.focus(), FOCUS_SETTLES)
+  })
+}
+
+/** What stands in the field is a completion, and not only begins like one. */
+function shownCompletion(): string | undefined {
+  const { autocompleteText } = input.dataset
+  return autocompleteText?.toLowerCase() === input.value.toLowerCase() ? autocompleteText : undefined
+}
+
+function openTyped(event: KeyboardEvent): void {
+  event.preventDefault()
+  // With the key held the text is completed to an address, which is a shortcut of its own.
+  if (event.ctrlKey || event.metaKey) return
+  const completion = shownCompletion()
+  const address = completion && (input.dataset.autocompleteRef || completion)
+  searchbar.openURL(address || input.value, event)
+}
+
+/**
+ * A typed character that the completion offers anyway takes one off the selected rest: the completion stays as it is,
+ * however fast the user types.
+ */
+function typeThroughCompletion(event: KeyboardEvent): void {
+  const { selectionStart, selectionEnd, value } = input
+  if (selectionStart === null || selectionEnd !== value.length || shownCompletion() === undefined) return
+  if (event.key !== value[selectionStart]) return
+  event.preventDefault()
+  input.setSelectionRange(selectionStart + 1, value.length)
+  searchbar.showResults(value.slice(0, selectionStart + 1))
+}

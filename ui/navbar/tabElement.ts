@@ -1,0 +1,115 @@
+import { l } from '../../localization/index.ts'
+import type { TabRecord } from '../../messages/tabState.ts'
+import { icon } from '../elements/icon.ts'
+import { neighbours } from '../neighbours.ts'
+import { BROWSER_ICON, setPicture } from '../util/pictures.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { progressBar } from './progressBar.ts'
+import { tabAudio } from './tabAudio.ts'
+
+const MAX_TITLE_LENGTH = 500
+
+function make(className: string, tag = 'div'): HTMLElement {
+  const element = document.createElement(tag)
+  element.className = className
+  return element
+}
+
+function makeCloseButton(): HTMLButtonElement {
+  const button = make('tab-icon tab-close-button', 'button') as HTMLButtonElement
+  button.type = 'button'
+  button.tabIndex = -1
+  button.title = 'Close tab'
+  button.append(icon('carbon:close'))
+  return button
+}
+
+function makeNotSecureIcon(): HTMLElement {
+  const element = icon('carbon:unlocked')
+  element.classList.add('tab-icon', 'icon-tab-not-secure')
+  element.title = l('connectionNotSecure')
+  return element
+}
+
+function makeSiteIcon(): HTMLImageElement {
+  const image = make('tab-favicon', 'img') as HTMLImageElement
+  image.alt = ''
+  image.draggable = false
+  image.addEventListener('error', () => setPicture(image, BROWSER_ICON))
+  return image
+}
+
+/** A tab of the strip, still without its title and icons. */
+export function makeTabElement(tab: TabRecord): HTMLElement {
+  const element = make('tab-item')
+  element.role = 'tab'
+  element.tabIndex = -1
+  element.dataset.tab = tab.id
+
+  const iconArea = make('tab-icon-area')
+  if (tab.private) {
+    const privateIcon = icon('carbon:view-off')
+    privateIcon.classList.add('tab-icon', 'icon-tab-is-private')
+    iconArea.append(privateIcon)
+  }
+  iconArea.append(makeCloseButton())
+
+  const titleContainer = make('title-container')
+  titleContainer.append(make('title', 'span'), make('url-element', 'span'))
+
+  const readerButton = neighbours.readerView?.getButton(tab.id)
+  if (readerButton) element.append(readerButton)
+  element.append(tabAudio.getButton(tab.id), progressBar.create(), iconArea, makeSiteIcon(), titleContainer)
+  return element
+}
+
+const isNewTab = ({ url }: TabRecord) => url === '' || url === urlParser.parse('zuli://newtab')
+
+function titleOf(tab: TabRecord): string {
+  const title = isNewTab(tab) ? '' : tab.title || (tab.loaded ? tab.url : '')
+  return (title || l('newTabLabel')).slice(0, MAX_TITLE_LENGTH)
+}
+
+function domainOf(url: string): string {
+  const domain = urlParser.getDomain(url)
+  return domain.startsWith('www.') && domain.split('.').length > 2 ? domain.slice(4) : domain
+}
+
+function tooltipOf(tab: TabRecord): string {
+  const notes = [tab.private && ` (${l('privateTab')})`, tab.pinned && ' (pinned)']
+  return titleOf(tab) + notes.filter(Boolean).join('')
+}
+
+function updateNotSecureIcon(element: HTMLElement, isSecure: boolean | undefined): void {
+  const shown = element.querySelector('.icon-tab-not-secure')
+  if (isSecure === true) shown?.remove()
+  if (isSecure === false && !shown) element.querySelector('.tab-icon-area')?.append(makeNotSecureIcon())
+}
+
+function updatePermissionButtons(element: HTMLElement, tabId: string): void {
+  for (const button of element.querySelectorAll('.permission-request-icon')) button.remove()
+  element.prepend(...(neighbours.permissionRequests?.getButtons(tabId) ?? []))
+}
+
+function updateSiteIcon(image: HTMLImageElement, tab: TabRecord): void {
+  const address = isNewTab(tab) ? undefined : tab.favicon?.url
+  // A page that is still loading has no icon yet: until it has one, the last page's stays, as its title does.
+  const isWaiting = !address && tab.loaded === false && !isNewTab(tab) && image.src !== ''
+  if (!isWaiting) setPicture(image, address ?? BROWSER_ICON)
+}
+
+/** Makes a tab's element show what its record says. */
+export function updateTabElement(element: HTMLElement, tab: TabRecord): void {
+  element.title = tooltipOf(tab)
+  element.classList.toggle('corv-pinned', tab.pinned === true)
+  element.querySelector('.title')!.textContent = titleOf(tab)
+
+  const domain = domainOf(tab.url)
+  element.querySelector('.url-element')!.textContent = domain
+  element.classList.toggle('has-url', domain !== '' && !urlParser.isInternalURL(tab.url))
+
+  updateSiteIcon(element.querySelector<HTMLImageElement>('.tab-favicon')!, tab)
+  tabAudio.updateButton(tab.id, element.querySelector<HTMLElement>('.tab-audio-button')!)
+  updatePermissionButtons(element, tab.id)
+  updateNotSecureIcon(element, tab.secure)
+}
