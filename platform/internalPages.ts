@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { contentType, fileInside } from './files.ts'
+import { fromLocalAddress, isLocalAddress, serveLocalFile, toLocalAddress } from './localFiles.ts'
 import type { PageRequest, RequestStep, Verdict } from './requests.ts'
 import { ENGINE_ORIGIN } from './shared/origin.ts'
 
@@ -13,16 +14,24 @@ const APP = 'zuli://app'
 const SERVED = ['/pages/', '/reader/', '/ext/', '/icons.css']
 
 export function toEngineAddress(url: string): string {
-  return url === APP || url.startsWith(`${APP}/`) ? ENGINE_ORIGIN + url.slice(APP.length) : url
+  const isInternal = url === APP || url.startsWith(`${APP}/`)
+  return isInternal ? ENGINE_ORIGIN + url.slice(APP.length) : toLocalAddress(url)
 }
 
 export function fromEngineAddress(url: string): string {
-  return isInternalAddress(url) ? APP + url.slice(ENGINE_ORIGIN.length) : url
+  if (isInternalAddress(url)) return APP + url.slice(ENGINE_ORIGIN.length)
+  return isLocalAddress(url) ? fromLocalAddress(url) : url
 }
 
 /** Whether an address of the engine shows one of our pages; compares the whole origin. */
 export const isInternalAddress = (url: string): boolean =>
   url === ENGINE_ORIGIN || url.startsWith(`${ENGINE_ORIGIN}/`)
+
+/** Whose pages no web page may load: the browser's own, and the files of this computer. */
+type Reserved = 'internal' | 'local'
+
+const reservedFor = (url: string): Reserved | undefined =>
+  isInternalAddress(url) ? 'internal' : isLocalAddress(url) ? 'local' : undefined
 
 export interface InternalPages {
   step: RequestStep
@@ -30,6 +39,8 @@ export interface InternalPages {
   allow(frameId: string, engineAddress: string): void
   /** A frame shows another document now. */
   committed(frameId: string, engineAddress: string): void
+  /** A document holds another one in a frame. */
+  frameAdded(frameId: string, parentId: string): void
   frameEnded(frameId: string): void
 }
 
@@ -52,16 +63,17 @@ const bad = (): Verdict => ({
 
 export function createInternalPages(appFolder: string): InternalPages {
   const allowed = new Map<string, string>()
-  const shown = new Set<string>()
+  const shown = new Map<string, Reserved>()
+  const parents = new Map<string, string>()
 
-  function mayLoad({ type, frameId, url }: PageRequest): boolean {
+  function mayLoad({ type, frameId, url }: PageRequest, reserved: Reserved): boolean {
     if (type === 'Document' && allowed.get(frameId) === withoutFragment(url)) {
       allowed.delete(frameId)
       // The document's files can be asked for before the frame reports its new page.
-      shown.add(frameId)
+      shown.set(frameId, reserved)
       return true
     }
-    return shown.has(frameId)
+    return shown.get(frameId) === reserved || shown.get(parents.get(frameId) ?? '') === reserved
   }
 
   async function serve(url: string): Promise<Verdict> {
@@ -83,20 +95,25 @@ export function createInternalPages(appFolder: string): InternalPages {
 
   return {
     step(request) {
-      if (!isInternalAddress(request.url)) return undefined
-      if (mayLoad(request)) return serve(request.url)
-      return { action: request.type === 'Document' ? 'stay' : 'block' }
+      const { url, type } = request
+      const reserved = reservedFor(url)
+      if (!reserved) return undefined
+      if (!mayLoad(request, reserved)) return { action: type === 'Document' ? 'stay' : 'block' }
+      return reserved === 'internal' ? serve(url) : serveLocalFile(url)
     },
     allow(frameId, engineAddress) {
-      if (isInternalAddress(engineAddress)) allowed.set(frameId, withoutFragment(engineAddress))
+      if (reservedFor(engineAddress)) allowed.set(frameId, withoutFragment(engineAddress))
     },
     committed(frameId, engineAddress) {
-      if (isInternalAddress(engineAddress)) shown.add(frameId)
+      const reserved = reservedFor(engineAddress)
+      if (reserved) shown.set(frameId, reserved)
       else shown.delete(frameId)
     },
+    frameAdded: (frameId, parentId) => parents.set(frameId, parentId),
     frameEnded(frameId) {
       allowed.delete(frameId)
       shown.delete(frameId)
+      parents.delete(frameId)
     },
   }
 }

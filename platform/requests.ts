@@ -12,6 +12,8 @@ export interface PageRequest {
 
 export type Verdict =
   | { action: 'block' }
+  /** There is no such file. */
+  | { action: 'missing' }
   /** For a page's own document: nothing loads, and the tab stays on the page that it shows. */
   | { action: 'stay' }
   | { action: 'redirect'; url: string }
@@ -23,7 +25,7 @@ export type Verdict =
 export type RequestStep = (request: PageRequest) => Verdict | undefined | Promise<Verdict | undefined>
 
 /** The steps in the order in which they see a request. */
-const ORDER = ['internalPages', 'filter', 'trackingParameters', 'userAgent'] as const
+const ORDER = ['leaving', 'internalPages', 'newWindows', 'filter', 'trackingParameters', 'userAgent'] as const
 export type StepName = (typeof ORDER)[number]
 
 export interface SignInQuestion {
@@ -92,6 +94,9 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
         break
       case 'block':
         browser.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        break
+      case 'missing':
+        browser.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
         break
       case 'stay':
         browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })

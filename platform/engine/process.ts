@@ -38,6 +38,8 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     `--user-data-dir=${folders.data}`,
     '--class=Corvella',
     '--no-startup-window',
+    // The proxy follows a setting of ours, and not the system's.
+    '--no-proxy-server',
     '--no-first-run',
     '--no-default-browser-check',
     `--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,${WINDOWING}`,

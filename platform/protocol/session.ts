@@ -26,6 +26,7 @@ export class ProtocolError extends Error {
 
 /** Long enough for a busy computer; a page that is not drawn would never answer some calls at all. */
 const DEFAULT_LIMIT = 30_000
+const CRASHED = 'the page crashed'
 
 /**
  * One attached page (or frame, worker, the browser itself). No call waits for ever: it ends with its answer, its
@@ -38,11 +39,18 @@ export class Session {
   readonly #listeners = new Map<string, Set<(params: never) => void>>()
   readonly #endListeners = new Set<(reason: string) => void>()
   #ended: string | undefined
+  #hasCrashed = false
 
   constructor(transport: Transport, id?: string) {
     this.#transport = transport
     this.id = id
-    this.on('Inspector.targetCrashed', () => this.#failAll('the page crashed'))
+    this.on('Inspector.targetCrashed', () => {
+      this.#hasCrashed = true
+      this.#failAll(CRASHED)
+    })
+    this.on('Inspector.targetReloadedAfterCrash', () => {
+      this.#hasCrashed = false
+    })
   }
 
   get isOpen(): boolean {
@@ -56,6 +64,10 @@ export class Session {
     limit = DEFAULT_LIMIT,
   ): Promise<Commands[Method]['returnType']> {
     if (this.#ended !== undefined) return Promise.reject(new ProtocolError(method, this.#ended))
+    // There is nobody to run a script until the next page has loaded.
+    if (this.#hasCrashed && method.startsWith('Runtime.')) {
+      return Promise.reject(new ProtocolError(method, CRASHED))
+    }
     return new Promise((resolve, reject) => {
       const id = this.#transport.nextCall()
       const timer =
@@ -70,6 +82,28 @@ export class Session {
   /** Sends a call whose answer and failure make no difference. */
   tell<Method extends keyof Commands>(method: Method, params?: Commands[Method]['paramsType'][0]): void {
     this.send(method, params).catch(() => {})
+  }
+
+  /** Waits for the next such event, no longer than for the answer to a call. */
+  next<Event extends keyof Events>(event: Event, limit = DEFAULT_LIMIT): Promise<Events[Event][0]> {
+    if (this.#ended !== undefined) return Promise.reject(new ProtocolError(event, this.#ended))
+    return new Promise((resolve, reject) => {
+      const id = this.#transport.nextCall()
+      const stop = this.on(event, params => this.settle(id, params))
+      const timer = setTimeout(() => this.settle(id, undefined, `did not come within ${limit} ms`), limit)
+      this.#waiting.set(id, {
+        method: event,
+        timer,
+        resolve: params => {
+          stop()
+          resolve(params as Events[Event][0])
+        },
+        reject: error => {
+          stop()
+          reject(error)
+        },
+      })
+    })
   }
 
   on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): () => void {

@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
+import type { Protocol } from 'devtools-protocol'
 import { APP_ORIGIN } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
 import { NativeWindow, type WindowOptions } from './nativeWindow.ts'
 
 export interface WindowHost {
@@ -17,6 +19,7 @@ export interface WindowHost {
 export async function hostWindows(engine: Engine, pageScriptFile: string): Promise<WindowHost> {
   const pageScript = readFileSync(pageScriptFile, 'utf8')
   const windows = new Map<number, NativeWindow>()
+  const opening = new Set<NativeWindow>()
   let lastId = 0
 
   function ownerOf(url: string): NativeWindow | undefined {
@@ -24,27 +27,49 @@ export async function hostWindows(engine: Engine, pageScriptFile: string): Promi
     return id ? windows.get(Number(id)) : undefined
   }
 
-  async function watchPages(): Promise<void> {
-    const { browser } = engine
-    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-      if (!waitingForDebugger) return
-      const session = engine.session(sessionId)
-      const owner = ownerOf(targetInfo.url)
-      if (owner) owner.adopt(session, targetInfo.targetId)
-      else session.tell('Runtime.runIfWaitingForDebugger')
-    })
-    await browser.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
+  /**
+   * New pages stop before their first script while this is on. It also stops for good whatever window a tab's page
+   * opens meanwhile, so it is on only for as long as it takes to make one of ours.
+   */
+  const holdNewPages = (isOn: boolean) =>
+    engine.browser.send('Target.setAutoAttach', {
+      autoAttach: isOn,
+      waitForDebuggerOnStart: isOn,
       flatten: true,
-      filter: [{ type: 'page' }, { type: 'app' }],
+      ...(isOn && { filter: [{ type: 'page' }, { type: 'app' }] }),
+    })
+
+  function watchPages(): void {
+    const { browser } = engine
+    opening.clear()
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (waitingForDebugger) onHeld(engine.session(sessionId), targetInfo).catch(() => {})
     })
   }
 
-  await watchPages()
-  engine.on('restarted', async () => {
-    await watchPages()
-    for (const window of windows.values()) window.open()
+  async function onHeld(held: Session, { targetId, url }: Protocol.Target.TargetInfo): Promise<void> {
+    const owner = ownerOf(url)
+    if (owner) {
+      // The session that holds the page ends with the holding.
+      const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
+      owner.adopt(engine.session(sessionId), targetId)
+      opening.delete(owner)
+    }
+    held.tell('Runtime.runIfWaitingForDebugger')
+    if (opening.size === 0) await holdNewPages(false)
+  }
+
+  async function open(window: NativeWindow): Promise<void> {
+    opening.add(window)
+    // An engine that dies meanwhile is started again, and opens its windows then.
+    await holdNewPages(true).catch(() => {})
+    await window.open()
+  }
+
+  watchPages()
+  engine.on('restarted', () => {
+    watchPages()
+    for (const window of windows.values()) open(window)
   })
 
   return {
@@ -52,7 +77,8 @@ export async function hostWindows(engine: Engine, pageScriptFile: string): Promi
       const window = new NativeWindow(engine, pageScript, ++lastId, options)
       windows.set(window.id, window)
       window.once('closed', () => windows.delete(window.id))
-      window.open()
+      // What the page starts from may depend on the window that the caller is about to get.
+      queueMicrotask(() => open(window))
       return window
     },
     all: () => [...windows.values()],

@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
@@ -8,6 +8,7 @@ import type { Engine } from '../engine/engine.ts'
 import { ENGINE_ENDED } from '../engine/process.ts'
 import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
+import type { GuestEvent } from '../window/guestWire.ts'
 import { BINDING, type FromPage, type Rectangle, type Size, START, type WindowState } from '../window/wire.ts'
 import { Channel } from './channel.ts'
 
@@ -30,11 +31,14 @@ export interface WindowEvents {
   resize: []
   closed: []
   theme: [isDark: boolean]
-  guest: [event: Extract<FromPage, { type: 'guest' }>]
+  control: [isHeld: boolean]
+  guest: [id: string, event: GuestEvent]
 }
 
 /** The keyboard focus is nobody's for a moment when it goes from the interface to a page of the same window. */
 const FOCUS_SETTLES = 40
+/** Window managers take their time, and some never change a window's state. */
+const STATE_LIMIT = 1000
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 
@@ -59,6 +63,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #workArea: Rectangle | undefined
   #state: WindowState
   #isLoaded = false
+  #isReloading = false
   #isClosing = false
   #isClosed = false
   #interfaceHasFocus = false
@@ -134,6 +139,19 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     })
   }
 
+  /** Settles when the page can hear; fails when the window closes before. */
+  async whenHeard(): Promise<void> {
+    if (!this.#early) return
+    await new Promise<void>((resolve, reject) => {
+      const onClosed = () => reject(new Error('The window was closed'))
+      this.once('closed', onClosed)
+      this.#whenHeard(() => {
+        this.off('closed', onClosed)
+        resolve()
+      })
+    })
+  }
+
   async setTitle(title: string): Promise<void> {
     await this.evaluate(`document.title = ${JSON.stringify(INVISIBLE_NAME + title)}`)
   }
@@ -145,12 +163,20 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** Gives the keyboard to the interface page, away from the tab's page that has it. */
   async focusInterface(): Promise<void> {
-    await this.evaluate('document.activeElement?.blur(); window.focus()')
+    await this.evaluate(`{
+      const { activeElement } = document
+      if (activeElement?.localName === 'controlledframe') activeElement.blur()
+      window.focus()
+    }`)
   }
 
   async setState(state: WindowState): Promise<void> {
-    // The engine goes from one special state to another only by way of the normal one.
-    if (state !== 'normal' && this.#state !== 'normal') await this.#setBounds({ windowState: 'normal' })
+    // From one special state to another a window goes only by way of the normal one, and it has to get there.
+    if (state !== 'normal' && this.#state !== 'normal') {
+      const isNormal = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(() => {})
+      await this.#setBounds({ windowState: 'normal' })
+      await isNormal
+    }
     await this.#setBounds({ windowState: state })
   }
 
@@ -178,6 +204,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#record = await this.#options.startRecord()
     await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript })
     await this.#addScripts(session)
+    this.#isReloading = true
     await session.send('Page.reload')
   }
 
@@ -232,6 +259,10 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.on('Page.loadEventFired', () => this.#onLoaded())
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
+      if (this.#isReloading) {
+        session.tell('Page.handleJavaScriptDialog', { accept: true })
+        return
+      }
       // Chromium shows a question of its own until it is answered; the decision is ours, and takes its time.
       session.tell('Page.handleJavaScriptDialog', { accept: false })
       this.close()
@@ -241,7 +272,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     })
     session.onEnd(reason => {
       this.#page = undefined
-      if (reason !== ENGINE_ENDED) this.#onClosed()
+      // A new engine opens the window again: messages wait for it.
+      if (reason === ENGINE_ENDED) this.#early ??= []
+      else this.#onClosed()
     })
     session.tell('Page.enable')
     session.tell('Runtime.enable')
@@ -289,8 +322,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       case 'theme':
         this.emit('theme', message.isDark)
         break
+      case 'control':
+        this.emit('control', message.isHeld)
+        break
       case 'guest':
-        this.emit('guest', message)
+        this.emit('guest', message.id, message.event)
         break
     }
   }
@@ -329,6 +365,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   #onLoaded(): void {
     this.#isLoaded = true
+    this.#isReloading = false
     // Without a gesture in the page Chromium closes it unasked.
     this.session.tell('Runtime.evaluate', { expression: '1', userGesture: true })
     this.emit('loaded')

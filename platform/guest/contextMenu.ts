@@ -1,0 +1,111 @@
+import type { ContextMenuFacts } from '../pages/events.ts'
+import { type EditedWord, type TextField, wordAt } from './editedWord.ts'
+import { receive, send } from './line.ts'
+
+const NOT_TEXT = new Set([
+  'button',
+  'checkbox',
+  'color',
+  'file',
+  'image',
+  'radio',
+  'range',
+  'reset',
+  'submit',
+])
+const MEDIA: Record<string, ContextMenuFacts['mediaType']> = {
+  img: 'image',
+  image: 'image',
+  video: 'video',
+  audio: 'audio',
+  canvas: 'canvas',
+}
+
+const isField = (element: Element): element is TextField =>
+  element instanceof HTMLTextAreaElement ||
+  (element instanceof HTMLInputElement && !NOT_TEXT.has(element.type))
+
+function selectedText(element: Element): string {
+  // A password is nobody's text.
+  if (element instanceof HTMLInputElement && element.type === 'password') return ''
+  if (isField(element)) {
+    // Fields for numbers and addresses have no selection to read.
+    const { selectionStart, selectionEnd, value } = element
+    return selectionStart === null ? '' : value.slice(selectionStart, selectionEnd ?? undefined)
+  }
+  return String(getSelection())
+}
+
+function controlType(element: Element): string {
+  if (element instanceof HTMLInputElement) return `input-${element.type}`
+  if (element instanceof HTMLTextAreaElement) return 'text-area'
+  if (element instanceof HTMLSelectElement) return element.multiple ? 'select-multiple' : 'select-one'
+  return 'none'
+}
+
+function mediaFacts(element: Element): Pick<ContextMenuFacts, 'mediaType' | 'srcURL' | 'altText'> {
+  const mediaType = MEDIA[element.localName] ?? 'none'
+  if (mediaType === 'none') return { mediaType, srcURL: '', altText: '' }
+  const { currentSrc, src, alt } = element as HTMLImageElement
+  return { mediaType, srcURL: String(currentSrc || src || ''), altText: String(alt ?? '') }
+}
+
+/** Describes what lies under a right-click that the page leaves to the browser. */
+export function watchContextMenu(): void {
+  let word: EditedWord | undefined
+  let field: HTMLElement | undefined
+
+  function describe(event: MouseEvent, element: Element): void {
+    const link = element.closest<HTMLAnchorElement>('a[href], area[href]')
+    const canEdit = isField(element)
+      ? !element.readOnly && !element.disabled
+      : element instanceof HTMLElement && element.isContentEditable
+    const selection = selectedText(element)
+    const { clientX, clientY } = event
+    field = element instanceof HTMLElement ? element : undefined
+    word = canEdit ? wordAt(element, clientX, clientY) : undefined
+    send({
+      type: 'menu',
+      screenX: event.screenX,
+      screenY: event.screenY,
+      facts: {
+        x: clientX,
+        y: clientY,
+        linkURL: link ? String(link.href) : '',
+        linkText: link?.textContent?.trim() ?? '',
+        ...mediaFacts(element),
+        selectionText: selection,
+        editedWord: word?.text ?? '',
+        editFlags: {
+          canCut: canEdit && selection !== '',
+          canCopy: selection !== '',
+          canPaste: canEdit,
+          canSelectAll: true,
+        },
+        formControlType: controlType(element),
+      },
+    })
+  }
+
+  addEventListener(
+    'contextmenu',
+    event => {
+      if (!event.isTrusted) return
+      const [target] = event.composedPath()
+      const element = target instanceof Element ? target : (target as Node).parentElement
+      if (!element) return
+      // The page's own listeners come first: it may show a menu of its own.
+      setTimeout(() => {
+        if (!event.defaultPrevented) describe(event, element)
+      })
+    },
+    true,
+  )
+
+  receive('replaceWord', ({ word: text }) => {
+    field?.focus()
+    word?.select()
+    // The old way of editing is the only one that the page notices and the user can undo.
+    document.execCommand('insertText', false, text)
+  })
+}

@@ -1,0 +1,82 @@
+import { ENGINE_ORIGIN } from '../shared/origin.ts'
+import { watchContextMenu } from './contextMenu.ts'
+import { watchHead } from './head.ts'
+import { keepWheelFromEngine, watchKeys } from './keys.ts'
+import { keepListeners } from './lastingListeners.ts'
+import { receive, send } from './line.ts'
+import { watchMemory } from './memory.ts'
+import { type FrameStart, START } from './wire.ts'
+
+/**
+ * Runs in every frame of every tab's page before the page's own scripts, in a world that they cannot see. The
+ * program's content script follows in the same world and finds `corvellaPage`.
+ */
+
+const names = globalThis as unknown as Record<string, unknown>
+const { boundKeys } = names[START] as FrameStart
+delete names[START]
+
+const isTopFrame = window === window.top
+
+keepListeners()
+watchKeys(boundKeys)
+keepWheelFromEngine()
+watchContextMenu()
+if (isTopFrame) {
+  watchHead()
+  watchMemory()
+}
+
+for (const type of ['focus', 'blur'] as const) {
+  addEventListener(type, event => {
+    if (event.target === window) send({ type: 'focus', hasFocus: type === 'focus' })
+  })
+}
+receive('connected', () => {
+  if (document.hasFocus()) send({ type: 'focus', hasFocus: true })
+})
+
+addEventListener(
+  'pointerdown',
+  event => {
+    if (event.isTrusted) send({ type: 'press', isTouch: event.pointerType === 'touch' })
+  },
+  { capture: true, passive: true },
+)
+
+/** Chromium would start the other program unasked. */
+const LOADS_HERE =
+  /^(https?|about|blob|data|javascript|view-source|chrome|chrome-error|chrome-extension|file):/i
+window.navigation?.addEventListener('navigate', event => {
+  const { url } = event.destination
+  if (LOADS_HERE.test(url) || !event.cancelable) return
+  event.preventDefault()
+  send({ type: 'otherApplication', url })
+})
+
+const listeners = new Map<string, Set<(data: unknown) => void>>()
+receive('message', ({ name, data }) => {
+  for (const listener of listeners.get(name) ?? []) listener(data)
+})
+
+const answers = new Map<string, () => unknown>()
+receive('question', ({ name }) => answers.get(name)?.())
+
+Object.defineProperty(globalThis, 'corvellaPage', {
+  value: Object.freeze({
+    isTopFrame,
+    isInternal: location.origin === ENGINE_ORIGIN,
+    send(name: string, data?: unknown) {
+      send({ type: 'message', name, data })
+    },
+    on(name: string, listener: (data: unknown) => void) {
+      const own = listeners.get(name) ?? new Set()
+      listeners.set(name, own)
+      own.add(listener)
+      return () => own.delete(listener)
+    },
+    answer(name: string, answer: () => unknown) {
+      answers.set(name, answer)
+    },
+  }),
+})

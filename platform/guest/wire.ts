@@ -1,0 +1,60 @@
+import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
+
+/** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
+
+export type FromFrame =
+  /** A message of the program's content script. */
+  | { type: 'message'; name: string; data?: unknown }
+  | { type: 'key'; input: KeyInput }
+  | { type: 'focus'; hasFocus: boolean }
+  | { type: 'press'; isTouch: boolean }
+  | { type: 'title'; title: string }
+  | { type: 'icons'; icons: string[] }
+  | { type: 'themeColor'; color: string | null }
+  | { type: 'menu'; facts: Omit<ContextMenuFacts, 'frameURL'>; screenX: number; screenY: number }
+  /** A link that belongs to another program. */
+  | { type: 'otherApplication'; url: string }
+
+export type ToFrame =
+  /** The frame's line is there; what it had to say before follows now. */
+  | { type: 'connected' }
+  | { type: 'message'; name: string; data?: unknown }
+  /** For the program's content script, which answers at once. */
+  | { type: 'question'; name: string }
+  | { type: 'boundKeys'; keys: readonly BoundKey[] }
+  /** The Control key went down or up while another page had the keyboard. */
+  | { type: 'control'; isHeld: boolean }
+  /** Puts a word in place of the one that was right-clicked. */
+  | { type: 'replaceWord'; word: string }
+  /** Answers what the page holds that a new load would lose. */
+  | { type: 'remember' }
+  | { type: 'recall'; memory: PageMemory }
+
+/** The state of a page in its top frame. */
+export interface PageMemory {
+  origin: string
+  scroll: [x: number, y: number]
+  /** What each form field holds, by its place among the page's fields. */
+  fields: Record<number, string | boolean>
+  storage: Record<string, string>
+}
+
+/** A key press that belongs to the browser. */
+export interface BoundKey {
+  /** In lower case, as the key gives it without Shift: "t", "9", "f5", "arrowleft". */
+  key: string
+  control?: boolean
+  shift?: boolean
+  alt?: boolean
+  meta?: boolean
+}
+
+export interface FrameStart {
+  boundKeys: readonly BoundKey[]
+}
+
+/** The isolated world that the scripts live in, and the names in it. */
+export const WORLD = 'corvella'
+export const BINDING = 'corvellaToMain'
+export const RECEIVER = 'corvellaReceive'
+export const START = 'corvellaStart'

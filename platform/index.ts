@@ -1,0 +1,63 @@
+import { join } from 'node:path'
+import { Engine, type EngineOptions } from './engine/engine.ts'
+import { createInternalPages, type InternalPages } from './internalPages.ts'
+import { hostPages, type PageHost } from './pages/host.ts'
+import { createRequestPipeline, type RequestPipeline } from './requests.ts'
+import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
+import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
+import { createNativeTheme, type NativeTheme } from './services/nativeTheme.ts'
+import { hostWindows, type WindowHost } from './windows/host.ts'
+import type { NativeWindow } from './windows/nativeWindow.ts'
+
+export { StartError } from './engine/process.ts'
+
+export interface Platform {
+  engine: Engine
+  windows: WindowHost
+  requests: RequestPipeline
+  internalPages: InternalPages
+  pages: PageHost
+  theme: NativeTheme
+  helper: EngineHelper
+}
+
+export interface PlatformOptions extends EngineOptions {
+  /** The folder with the layer's own page scripts. */
+  scriptFolder: string
+  /** The program's script for every frame of every page. */
+  contentScript?: string
+  /** Lets the user choose files for a page, in the window that shows it. */
+  chooseFiles?(window: NativeWindow, ...args: Parameters<ChooseFiles>): ReturnType<ChooseFiles>
+}
+
+/** The running engine and all that hangs on it. A program has one; it is there from `startPlatform` on. */
+export let platform: Platform
+
+export async function startPlatform(options: PlatformOptions): Promise<Platform> {
+  const engine = new Engine(options)
+  await engine.start()
+  const [windows, requests] = await Promise.all([
+    hostWindows(engine, join(options.scriptFolder, 'platformWindow.js')),
+    createRequestPipeline(engine),
+  ])
+  const internalPages = createInternalPages(options.appFolder)
+  requests.use('internalPages', internalPages.step)
+  const { scriptFolder, contentScript = '', chooseFiles, userDataPath } = options
+  const theme = createNativeTheme(engine, windows)
+  const pages = await hostPages({
+    engine,
+    windows,
+    requests,
+    internalPages,
+    scriptFolder,
+    contentScript,
+    onSession(session, window) {
+      theme.applyTo(session)
+      if (!chooseFiles) return
+      answerFileInputs(session, wanted => chooseFiles(window, wanted)).catch(() => {})
+    },
+  })
+  const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))
+  platform = { engine, windows, requests, internalPages, pages, theme, helper }
+  return platform
+}

@@ -1,0 +1,24 @@
+import type { Engine } from '../engine/engine.ts'
+import type { InternalPages } from '../internalPages.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import type { LivePage, LivePages } from './livePage.ts'
+import type { PageOptions, PageView } from './pageView.ts'
+import type { Questions } from './questions.ts'
+import type { GuestTargets } from './targets.ts'
+
+/** What all pages share. */
+export interface PageContext {
+  engine: Engine
+  targets: GuestTargets
+  livePages: LivePages
+  internalPages: InternalPages
+  questions: Questions
+  findScript: string
+  create(options: PageOptions, make?: () => Promise<LivePage>): PageView
+  /** Pages with unsaved work that are about to be left, by the id of their top frame. */
+  leaving: Map<string, PageView>
+  /** Top frames of new windows whose first document is to stay empty. */
+  emptyAtFirst: Set<string>
+  /** A window shows pages from now on. */
+  welcome(window: NativeWindow): void
+}

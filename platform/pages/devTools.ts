@@ -1,0 +1,71 @@
+import type { Engine } from '../engine/engine.ts'
+import { evaluate } from '../protocol/evaluate.ts'
+import type { Guest } from './guest.ts'
+
+/** The developer tools need a moment to learn of the page's elements. */
+const TRIES = 40
+const PAUSE = 250
+
+/** Asks the tools' own modules, as they have no call for it. */
+const reveal = (node: number) => `(async () => {
+  const load = name => import('devtools://devtools/bundled/core/' + name)
+  const [SDK, Common] = await Promise.all([load('sdk/sdk.js'), load('common/common.js')])
+  for (let tries = 0; tries < ${TRIES}; tries++) {
+    const page = SDK.TargetManager.TargetManager.instance().primaryPageTarget()
+    const dom = page?.model(SDK.DOMModel.DOMModel)
+    const nodes = await dom?.requestDocument() && await dom.pushNodesByBackendIdsToFrontend(new Set([${node}]))
+    if (nodes?.get(${node})) return Common.Revealer.reveal(nodes.get(${node}))
+    await new Promise(resolve => setTimeout(resolve, ${PAUSE}))
+  }
+})()`
+
+type Inspected = Pick<Guest, 'session' | 'targetId'>
+
+/** The engine's developer tools for one page, in a window of their own. */
+export class DevTools {
+  readonly #engine: Engine
+  readonly #guest: Inspected
+  #targetId: string | undefined
+
+  constructor(engine: Engine, guest: Inspected) {
+    this.#engine = engine
+    this.#guest = guest
+  }
+
+  get isOpen(): boolean {
+    return this.#targetId !== undefined
+  }
+
+  async toggle(): Promise<void> {
+    if (this.#targetId) await this.#engine.browser.send('Target.closeTarget', { targetId: this.#targetId })
+    else await this.#open()
+  }
+
+  /** Opens the tools at the element that lies at a point of the page. */
+  async inspect(x: number, y: number): Promise<void> {
+    const { session } = this.#guest
+    await session.send('DOM.enable')
+    const point = { x: Math.round(x), y: Math.round(y) }
+    const { backendNodeId } = await session.send('DOM.getNodeForLocation', point)
+    session.tell('DOM.disable')
+    const targetId = this.#targetId ?? (await this.#open())
+    const { browser } = this.#engine
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    try {
+      await evaluate(this.#engine.session(sessionId), { expression: reveal(backendNodeId) })
+    } finally {
+      browser.tell('Target.detachFromTarget', { sessionId })
+    }
+  }
+
+  async #open(): Promise<string> {
+    const { browser } = this.#engine
+    const { targetId } = await browser.send('Target.openDevTools', { targetId: this.#guest.targetId })
+    this.#targetId = targetId
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    this.#engine.session(sessionId).onEnd(() => {
+      this.#targetId = undefined
+    })
+    return targetId
+  }
+}

@@ -1,0 +1,83 @@
+import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
+import type { GuestQuestion } from '../window/guestWire.ts'
+import type { PageContext } from './context.ts'
+import { callWindow } from './guest.ts'
+import type { LivePage } from './livePage.ts'
+import { adoptWindow } from './newWindows.ts'
+import type { PageView } from './pageView.ts'
+import type { DialogAnswer, NewWindowRequest, PageDialog } from './questions.ts'
+
+type Asked<Kind extends GuestQuestion['kind']> = Extract<GuestQuestion, { kind: Kind }>
+
+/** What every browser grants to a click without asking. */
+const GRANTED_UNASKED = new Set(['fullscreen', 'clipboardSanitizedWrite'])
+
+const DISPOSITIONS: Record<string, NewWindowRequest['disposition']> = {
+  new_background_tab: 'background-tab',
+  new_window: 'new-window',
+}
+
+function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : url
+}
+
+/** Brings a question of the guest's element to the program and the answer back. */
+export async function answerElement(
+  context: PageContext,
+  page: PageView,
+  live: LivePage,
+  id: number,
+  question: GuestQuestion,
+): Promise<void> {
+  const { questions } = context
+  const { window } = live.guest
+  switch (question.kind) {
+    case 'dialog': {
+      const answer = await askDialog(question)
+      await callWindow(window, 'answerDialog', id, answer?.isAccepted ?? false, answer?.text)
+      break
+    }
+    case 'permission':
+      await callWindow(window, 'answerPermission', id, await askPermission(question))
+      break
+    case 'newWindow':
+      if (!(await askNewWindow(question))) await callWindow(window, 'refuseWindow', id)
+      break
+  }
+
+  function askDialog({
+    dialog,
+    message,
+    defaultText,
+    url,
+  }: Asked<'dialog'>): Promise<DialogAnswer | undefined> {
+    const type = dialog as PageDialog['type']
+    return questions.ask('dialog', undefined, page, { type, message, defaultText, url })
+  }
+
+  function askPermission({ permission, url }: Asked<'permission'>): Promise<boolean> {
+    if (permission === 'download') return questions.ask('download', false, page, url)
+    const refusal = GRANTED_UNASKED.has(permission)
+    return questions.ask('permission', refusal, page, { permission, origin: originOf(url) })
+  }
+
+  async function askNewWindow({ url, disposition, width, height }: Asked<'newWindow'>): Promise<boolean> {
+    // Taken at once: only their order tells which window of the engine belongs to which question.
+    const target = context.targets.takeOpenedBy(live.guest.targetId)
+    // A page could not go to such an address by itself.
+    if (/^data:/i.test(url) || (isInternalAddress(url) && !live.frames.main?.isInternal)) return false
+    const hasFeatures = disposition === 'new_popup'
+    let adopted: PageView | undefined
+    await questions.ask('newWindow', undefined, page, {
+      url: fromEngineAddress(url),
+      disposition: DISPOSITIONS[disposition] ?? 'foreground-tab',
+      hasFeatures,
+      size: hasFeatures && width && height ? { width, height } : undefined,
+      adopt() {
+        adopted ??= adoptWindow(context, page, live, { id, url, target })
+        return adopted
+      },
+    })
+    return adopted !== undefined
+  }
+}

@@ -1,0 +1,239 @@
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { Engine } from '../engine/engine.ts'
+import { BINDING, type FromFrame, RECEIVER, type ToFrame, WORLD } from '../guest/wire.ts'
+import { fromEngineAddress, type InternalPages, isInternalAddress } from '../internalPages.ts'
+import { evaluate } from '../protocol/evaluate.ts'
+import type { Session } from '../protocol/session.ts'
+
+/** One document in a frame. A frame that loads another page gets another one, with a number of its own. */
+export interface FrameDocument {
+  readonly number: number
+  readonly frameId: string
+  readonly isMainFrame: boolean
+  readonly session: Session
+  readonly isInternal: boolean
+  url: string
+  /** The layer's script world in this document. */
+  contextId?: number
+}
+
+export interface FrameEvents {
+  /** `isError` for the page that the engine shows in place of one that it could not load. */
+  committed: [document: FrameDocument, isError: boolean, status: Promise<number>]
+  /** Another address of the same document. */
+  moved: [document: FrameDocument]
+  message: [message: FromFrame, document: FrameDocument]
+  ended: [frameId: string]
+}
+
+let lastNumber = 0
+
+const isErrorPage = ({ unreachableUrl }: Protocol.Page.Frame) => unreachableUrl !== undefined
+
+/** The other end is a process that runs strangers' code: what it sends may be anything. */
+function parse(payload: string): FromFrame | undefined {
+  try {
+    const message: unknown = JSON.parse(payload)
+    return typeof message === 'object' && message && 'type' in message ? (message as FromFrame) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const callReceiver = (message: ToFrame) => `${RECEIVER}(${JSON.stringify(message)})`
+
+function addressOf({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): string {
+  return unreachableUrl ?? url + (urlFragment ?? '')
+}
+
+/**
+ * The frames of one guest, in all the processes that they are spread over, with the layer's scripts in each.
+ *
+ * The engine's script domain stays off: it would report every console line of every page, and some sites take it
+ * for a robot. So a document's script world is asked for, and the line to it is laid, as the document comes in.
+ */
+export class Frames extends EventEmitter<FrameEvents> {
+  readonly #engine: Engine
+  readonly #mainFrameId: string
+  readonly #source: () => string
+  readonly #internalPages: InternalPages
+  /** Told of the page's session and of those of its frames from other sites. */
+  readonly #onSession: (session: Session) => void
+  readonly #current = new Map<string, FrameDocument>()
+  readonly #installed = new Map<Session, Promise<string>>()
+
+  constructor(
+    engine: Engine,
+    mainFrameId: string,
+    internalPages: InternalPages,
+    source: () => string,
+    onSession: (session: Session) => void = () => {},
+  ) {
+    super()
+    this.#engine = engine
+    this.#mainFrameId = mainFrameId
+    this.#source = source
+    this.#internalPages = internalPages
+    this.#onSession = onSession
+  }
+
+  get main(): FrameDocument | undefined {
+    return this.#current.get(this.#mainFrameId)
+  }
+
+  all(): FrameDocument[] {
+    return [...this.#current.values()]
+  }
+
+  numberOf(frameId: string): number {
+    return this.#current.get(frameId)?.number ?? 0
+  }
+
+  /** The document that events or messages gave this number, if its frame still shows it. */
+  byNumber(number: number): FrameDocument | undefined {
+    return this.all().find(document => document.number === number)
+  }
+
+  /** Puts the scripts into a session's frames, also those that are there already. Settles when all is in place. */
+  async watch(session: Session): Promise<void> {
+    session.on('Page.frameNavigated', ({ frame }) => this.#onNavigated(session, frame))
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#onMoved(frameId, url))
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // A frame that goes on in another process is reported there.
+      if (reason === 'remove') this.#remove(frameId)
+    })
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      this.#internalPages.frameAdded(frameId, parentFrameId)
+    })
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.#receive(session, executionContextId, payload)
+    })
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const child = this.#engine.session(sessionId)
+      this.watch(child).catch(() => {})
+      child.tell('Runtime.runIfWaitingForDebugger')
+    })
+    session.onEnd(() => {
+      this.#installed.delete(session)
+      for (const document of this.all()) if (document.session === session) this.#remove(document.frameId)
+    })
+    this.#onSession(session)
+    const installed = this.#install(session, true)
+    this.#installed.set(session, installed)
+    await Promise.all([
+      session.send('Page.enable'),
+      installed,
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ])
+  }
+
+  /** Takes up the documents that were there before the session; nobody is told of them. */
+  async takeUp(session: Session): Promise<void> {
+    const { frameTree } = await session.send('Page.getFrameTree')
+    const visit = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): void => {
+      if (!this.#current.has(frame.id)) this.#connect(this.#add(session, frame)).catch(() => {})
+      childFrames.forEach(visit)
+    }
+    visit(frameTree)
+  }
+
+  /** Takes the scripts anew for all documents to come, and tells those that are there what has changed. */
+  renewScripts(change: ToFrame): void {
+    for (const [session, installed] of this.#installed) {
+      installed
+        .then(identifier => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
+        .catch(() => {})
+      this.#installed.set(session, this.#install(session, false))
+    }
+    for (const document of this.all()) this.send(document, change)
+  }
+
+  send(document: FrameDocument, message: ToFrame): void {
+    this.ask(document, message).catch(() => {})
+  }
+
+  /** Gives the answer of the script's receiver. */
+  ask(document: FrameDocument, message: ToFrame, limit?: number): Promise<unknown> {
+    return this.evaluate(document, callReceiver(message), limit)
+  }
+
+  /** Runs a script in the layer's world of a document. */
+  async evaluate(
+    { session, contextId }: FrameDocument,
+    expression: string,
+    limit?: number,
+  ): Promise<unknown> {
+    if (contextId === undefined) throw new Error('The page is not there yet')
+    return evaluate(session, { expression, contextId }, limit)
+  }
+
+  /** Documents that are there already get the scripts only once. */
+  async #install(session: Session, isFirst: boolean): Promise<string> {
+    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: WORLD,
+      source: this.#source(),
+      runImmediately: isFirst,
+    })
+    return identifier
+  }
+
+  #onNavigated(session: Session, frame: Protocol.Page.Frame): void {
+    const document = this.#add(session, frame)
+    this.emit('committed', document, isErrorPage(frame), this.#connect(document))
+  }
+
+  #add(session: Session, frame: Protocol.Page.Frame): FrameDocument {
+    const isError = isErrorPage(frame)
+    const document: FrameDocument = {
+      number: ++lastNumber,
+      frameId: frame.id,
+      isMainFrame: frame.id === this.#mainFrameId,
+      session,
+      isInternal: !isError && isInternalAddress(frame.url) && isInternalAddress(frame.securityOrigin),
+      url: fromEngineAddress(addressOf(frame)),
+    }
+    this.#current.set(frame.id, document)
+    this.#internalPages.committed(frame.id, isError ? '' : frame.url)
+    return document
+  }
+
+  #onMoved(frameId: string, url: string): void {
+    const document = this.#current.get(frameId)
+    if (!document) return
+    document.url = fromEngineAddress(url)
+    this.emit('moved', document)
+  }
+
+  /** Lays the message line into a document; gives the status that the document was answered with. */
+  async #connect(document: FrameDocument): Promise<number> {
+    const { session, frameId } = document
+    const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
+      frameId,
+      worldName: WORLD,
+    })
+    if (this.#current.get(frameId) !== document) return 0
+    document.contextId = contextId
+    session.tell('Runtime.addBinding', { name: BINDING, executionContextId: contextId })
+    const connected = callReceiver({ type: 'connected' })
+    const readStatus = "performance.getEntriesByType('navigation')[0]?.responseStatus"
+    return Number(await this.evaluate(document, `${connected}; ${readStatus}`)) || 0
+  }
+
+  #receive(session: Session, contextId: number, payload: string): void {
+    const document = this.all().find(each => each.session === session && each.contextId === contextId)
+    const message = parse(payload)
+    if (document && message) this.emit('message', message, document)
+  }
+
+  #remove(frameId: string): void {
+    if (!this.#current.delete(frameId)) return
+    this.#internalPages.frameEnded(frameId)
+    this.emit('ended', frameId)
+  }
+}

@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
+import { type ElementCommands, GUESTS, type GuestCommands, type GuestEvent } from '../window/guestWire.ts'
+import type { Rectangle } from '../window/wire.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import type { GuestTargets } from './targets.ts'
+
+/** Takes a fifth of a second, and far longer on a busy computer. */
+const MAKE_LIMIT = 20_000
+
+type Commands = { [Name in keyof GuestCommands]: (...args: Parameters<GuestCommands[Name]>) => unknown }
+
+/** Calls the window's half, which owns the elements. */
+export async function callWindow<Name extends keyof GuestCommands>(
+  window: NativeWindow,
+  name: Name,
+  ...args: Parameters<Commands[Name]>
+): Promise<Awaited<ReturnType<GuestCommands[Name]>>> {
+  const result = await window.evaluate(`${GUESTS}.${name}(...${JSON.stringify(args)})`)
+  return result as Awaited<ReturnType<GuestCommands[Name]>>
+}
+
+type AfterId<Args> = Args extends [id: string, ...rest: infer Rest] ? Rest : never
+
+export type GuestCall = <Name extends keyof ElementCommands>(
+  name: Name,
+  ...args: AfterId<Parameters<ElementCommands[Name]>>
+) => Promise<void>
+
+/** A live page of the engine: its element in a window and the protocol session of its top frame. */
+export interface Guest {
+  readonly window: NativeWindow
+  readonly partition: string
+  readonly session: Session
+  /** Also the id of its top frame; the same as long as the guest lives. */
+  readonly targetId: string
+  /** Takes what happens to the element. */
+  onEvent: (event: GuestEvent) => void
+  /** Has no effect once the guest is gone. */
+  command: GuestCall
+}
+
+export interface GuestMaker {
+  /** Makes a hidden guest on an empty page. */
+  make(window: NativeWindow, partition: string, bounds: Rectangle): Promise<Guest>
+  /** Takes over the window that a page asked for; `targetId` is the engine's name for it. */
+  adopt(opener: Guest, question: number, targetId: string, bounds: Rectangle): Promise<Guest>
+}
+
+export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
+  const guests = new Map<string, Guest>()
+  const watched = new WeakSet<NativeWindow>()
+
+  function watch(window: NativeWindow): void {
+    if (watched.has(window)) return
+    watched.add(window)
+    window.on('guest', (id, event) => guests.get(id)?.onEvent(event))
+  }
+
+  async function attach(
+    id: string,
+    window: NativeWindow,
+    partition: string,
+    targetId: string,
+  ): Promise<Guest> {
+    const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const session = engine.session(sessionId)
+    const guest: Guest = {
+      window,
+      partition,
+      session,
+      targetId,
+      onEvent: () => {},
+      async command(name, ...args) {
+        if (!session.isOpen) return
+        const all = [id, ...args] as unknown as Parameters<Commands[typeof name]>
+        await callWindow(window, name, ...all).catch(() => {})
+      },
+    }
+    guests.set(id, guest)
+    session.onEnd(() => guests.delete(id))
+    return guest
+  }
+
+  return {
+    async make(window, partition, bounds) {
+      await window.whenHeard()
+      watch(window)
+      const id = randomUUID()
+      try {
+        const [targetId] = await Promise.all([
+          targets.at(`about:blank#${id}`, MAKE_LIMIT),
+          callWindow(window, 'create', id, partition, bounds),
+        ])
+        return await attach(id, window, partition, targetId)
+      } catch (error) {
+        callWindow(window, 'remove', id).catch(() => {})
+        throw error
+      }
+    },
+
+    async adopt({ window, partition }, question, targetId, bounds) {
+      const id = randomUUID()
+      const guest = await attach(id, window, partition, targetId)
+      await callWindow(window, 'adopt', id, partition, bounds, question)
+      return guest
+    },
+  }
+}

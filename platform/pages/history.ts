@@ -1,0 +1,71 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import { fromEngineAddress, type InternalPages, toEngineAddress } from '../internalPages.ts'
+import { VIEW_SOURCE } from './addresses.ts'
+import type { Guest } from './guest.ts'
+
+export interface HistoryEntry {
+  url: string
+  title: string
+}
+
+export interface NavigationHistory {
+  activeIndex: number
+  entries: HistoryEntry[]
+}
+
+/** The engine answers when the server has; a slow one is not a fault of the page. */
+const LOAD_LIMIT = 600_000
+const ACTIVE_TRIES = 40
+const ACTIVE_PAUSE = 50
+
+/** The engine keeps a source view under the address of its page. */
+function entryAddress({ url, userTypedURL }: Protocol.Page.NavigationEntry): string {
+  const address = fromEngineAddress(url)
+  return userTypedURL.startsWith(VIEW_SOURCE) ? VIEW_SOURCE + address : address
+}
+
+/** Between two pages there is a moment in which the engine has none to ask. */
+async function whenActive<Result>(ask: () => Promise<Result>): Promise<Result> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (tries === ACTIVE_TRIES || !String(error).includes('active page')) throw error
+      await sleep(ACTIVE_PAUSE)
+    }
+  }
+}
+
+const readEntries = ({ session }: Guest) => whenActive(() => session.send('Page.getNavigationHistory'))
+
+export async function readHistory(guest: Guest): Promise<NavigationHistory> {
+  const { currentIndex, entries } = await readEntries(guest)
+  return {
+    activeIndex: currentIndex,
+    entries: entries.map(entry => ({ url: entryAddress(entry), title: fromEngineAddress(entry.title) })),
+  }
+}
+
+/**
+ * Loads an address as it stands. What becomes of the load is told by the page's events; only a load that the engine
+ * did not even begin has none: the answer is false then.
+ */
+export async function navigate(guest: Guest, internalPages: InternalPages, url: string): Promise<boolean> {
+  const address = toEngineAddress(url)
+  internalPages.allow(guest.targetId, address)
+  const { loaderId, errorText } = await whenActive(() =>
+    guest.session.send('Page.navigate', { url: address }, LOAD_LIMIT),
+  )
+  return loaderId !== undefined || errorText === undefined
+}
+
+/** Goes to another entry; nothing happens when there is none. */
+export async function goToEntry(guest: Guest, internalPages: InternalPages, offset: number): Promise<void> {
+  const { session, targetId } = guest
+  const { currentIndex, entries } = await readEntries(guest)
+  const entry = entries[currentIndex + offset]
+  if (!entry || offset === 0) return
+  internalPages.allow(targetId, entry.url)
+  await whenActive(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
+}

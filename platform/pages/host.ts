@@ -1,0 +1,105 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Engine } from '../engine/engine.ts'
+import type { BoundKey } from '../guest/wire.ts'
+import type { InternalPages } from '../internalPages.ts'
+import type { Session } from '../protocol/session.ts'
+import type { RequestPipeline } from '../requests.ts'
+import type { WindowHost } from '../windows/host.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import type { PageContext } from './context.ts'
+import { keepLivePages } from './livePage.ts'
+import { emptyFirstDocuments } from './newWindows.ts'
+import { type PageOptions, PageView } from './pageView.ts'
+import { type PageQuestions, Questions } from './questions.ts'
+import { listGuests } from './targets.ts'
+
+export type { BoundKey } from '../guest/wire.ts'
+
+export interface PageHost {
+  create(options: PageOptions): PageView
+  all(): PageView[]
+  /** The pages that a window shows. */
+  shownIn(window: NativeWindow): PageView[]
+  /** Answers a question of pages. */
+  answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void
+  /** The pages see these presses, but do nothing with them that they would do by themselves. */
+  setBoundKeys(keys: readonly BoundKey[]): void
+}
+
+export interface PageHostOptions {
+  engine: Engine
+  windows: WindowHost
+  requests: RequestPipeline
+  internalPages: InternalPages
+  /** The folder with the layer's own page scripts. */
+  scriptFolder: string
+  /** The program's script for every frame of every page. */
+  contentScript: string
+  /** Told of every protocol session of a page, for services that reach into pages. */
+  onSession?(session: Session, window: NativeWindow): void
+}
+
+/** Makes the pages of tabs. Make the host after the request pipeline, which holds only in documents that follow. */
+export async function hostPages(options: PageHostOptions): Promise<PageHost> {
+  const { engine, windows, requests, internalPages, scriptFolder, contentScript } = options
+  const { onSession = () => {} } = options
+  const readScript = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
+  const targets = await listGuests(engine)
+  const frameScript = `${readScript('platformGuest.js')}\n${contentScript}`
+  const livePages = keepLivePages(engine, targets, internalPages, frameScript, onSession)
+  const questions = new Questions()
+  const pages = new Set<PageView>()
+  const watched = new WeakSet<NativeWindow>()
+
+  const shownIn = (window: NativeWindow) => [...pages].filter(page => page.window === window)
+
+  const context: PageContext = {
+    engine,
+    targets,
+    livePages,
+    internalPages,
+    questions,
+    findScript: readScript('platformFind.js'),
+    leaving: new Map(),
+    emptyAtFirst: new Set(),
+
+    create(pageOptions, make) {
+      context.welcome(pageOptions.window)
+      const page = new PageView(context, pageOptions, make)
+      pages.add(page)
+      page.once('destroyed', () => pages.delete(page))
+      // The next new tab is likely to be of the same kind.
+      page.once('did-stop-loading', () => livePages.prepare(pageOptions.window, page.partition, page.bounds))
+      return page
+    },
+
+    welcome(window) {
+      if (watched.has(window)) return
+      watched.add(window)
+      window.on('control', isHeld => {
+        for (const page of shownIn(window)) page.setControlHeld(isHeld)
+      })
+      window.onClose(async () => {
+        // With the last window the pages end; else another one may show them.
+        if (windows.all().length > 1) await Promise.all([...pages].map(page => page.keepMemory(window)))
+      })
+    },
+  }
+
+  requests.use('newWindows', emptyFirstDocuments(context.emptyAtFirst))
+  requests.use('leaving', async ({ type, frameId }) => {
+    const page = type === 'Document' ? context.leaving.get(frameId) : undefined
+    if (!page) return undefined
+    context.leaving.delete(frameId)
+    return (await questions.ask('leave', true, page)) ? undefined : { action: 'stay' }
+  })
+
+  return {
+    create: pageOptions => context.create(pageOptions),
+    all: () => [...pages],
+    shownIn,
+    answer: (name, handler) => questions.answer(name, handler),
+    setBoundKeys: livePages.setBoundKeys,
+  }
+}

@@ -1,0 +1,111 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Engine } from '../engine/engine.ts'
+import { type BoundKey, type FrameStart, START } from '../guest/wire.ts'
+import type { InternalPages } from '../internalPages.ts'
+import type { Session } from '../protocol/session.ts'
+import type { Rectangle } from '../window/wire.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { Frames } from './frames.ts'
+import { type Guest, makeGuests } from './guest.ts'
+import type { GuestTargets } from './targets.ts'
+
+/** A guest with the layer's scripts in its frames. */
+export interface LivePage {
+  guest: Guest
+  frames: Frames
+  /** It came with a page, the one that another page opened. */
+  isAdopted: boolean
+}
+
+export interface LivePages {
+  open(window: NativeWindow, partition: string, bounds: Rectangle): Promise<LivePage>
+  adopt(opener: LivePage, question: number, targetId: string, bounds: Rectangle): Promise<LivePage>
+  /** Ends the page. The last one of a private partition takes all of the partition's data with it. */
+  end(page: LivePage): Promise<void>
+  /** Makes a page ahead of its use, as most of the time to a new tab's first page goes into that. */
+  prepare(window: NativeWindow, partition: string, bounds: Rectangle): void
+  setBoundKeys(keys: readonly BoundKey[]): void
+}
+
+export const isPrivate = (partition: string): boolean => !partition.startsWith('persist:')
+
+const CLEAR_LIMIT = 3000
+
+export function keepLivePages(
+  engine: Engine,
+  targets: GuestTargets,
+  internalPages: InternalPages,
+  frameScript: string,
+  onSession: (session: Session, window: NativeWindow) => void,
+): LivePages {
+  const maker = makeGuests(engine, targets)
+  const live = new Map<Guest, Frames>()
+  const prepared = new Map<NativeWindow, { partition: string; page: Promise<LivePage | undefined> }>()
+  let boundKeys: readonly BoundKey[] = []
+
+  const source = () => {
+    const start: FrameStart = { boundKeys }
+    return `globalThis.${START}=${JSON.stringify(start)};${frameScript}`
+  }
+
+  async function settle(guest: Guest, isAdopted = false): Promise<LivePage> {
+    const frames = new Frames(engine, guest.targetId, internalPages, source, session =>
+      onSession(session, guest.window),
+    )
+    const page = { guest, frames, isAdopted }
+    live.set(guest, frames)
+    guest.session.onEnd(() => live.delete(guest))
+    await frames.watch(guest.session)
+    if (isAdopted) await frames.takeUp(guest.session)
+    return page
+  }
+
+  const make = async (window: NativeWindow, partition: string, bounds: Rectangle) =>
+    settle(await maker.make(window, partition, bounds))
+
+  async function takePrepared(window: NativeWindow, partition: string): Promise<LivePage | undefined> {
+    const spare = prepared.get(window)
+    if (spare?.partition !== partition) return undefined
+    prepared.delete(window)
+    const page = await spare.page
+    return page?.guest.session.isOpen ? page : undefined
+  }
+
+  return {
+    async open(window, partition, bounds) {
+      const page = await takePrepared(window, partition)
+      if (!page) return make(window, partition, bounds)
+      await page.guest.command('setBounds', bounds)
+      return page
+    },
+
+    adopt: async (opener, question, targetId, bounds) =>
+      settle(await maker.adopt(opener.guest, question, targetId, bounds), true),
+
+    async end({ guest }) {
+      if (!live.delete(guest)) return
+      const isLast = ![...live.keys()].some(({ partition }) => partition === guest.partition)
+      if (isPrivate(guest.partition) && isLast) {
+        await guest.command('hide')
+        const clearing = Promise.allSettled([
+          guest.command('clear'),
+          // Caches and workers of pages are not among the element's kinds of data.
+          guest.session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, CLEAR_LIMIT),
+        ])
+        await Promise.race([clearing, sleep(CLEAR_LIMIT, undefined, { ref: false })])
+      }
+      await guest.command('remove')
+    },
+
+    prepare(window, partition, bounds) {
+      if (isPrivate(partition) || prepared.has(window) || window.isClosed) return
+      const page = make(window, partition, bounds).catch(() => undefined)
+      prepared.set(window, { partition, page })
+    },
+
+    setBoundKeys(keys) {
+      boundKeys = keys
+      for (const frames of live.values()) frames.renewScripts({ type: 'boundKeys', keys })
+    },
+  }
+}

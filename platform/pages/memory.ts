@@ -1,0 +1,28 @@
+import { type PageMemory, WORLD } from '../guest/wire.ts'
+import type { LivePage } from './livePage.ts'
+
+const LIMIT = 500
+
+/** What the page holds and a new load would lose; nothing when it does not answer soon. */
+export async function remember({ frames }: LivePage): Promise<PageMemory | undefined> {
+  const { main } = frames
+  if (!main) return undefined
+  return (await frames.ask(main, { type: 'remember' }, LIMIT).catch(() => undefined)) as
+    | PageMemory
+    | undefined
+}
+
+/** Gives the next page that loads what the same page held before. Call it right before the load. */
+export function recallAtLoad({ guest: { session }, frames }: LivePage, memory: PageMemory): void {
+  const { origin, storage } = memory
+  // The page's first script may want it.
+  const source = `if (window === top && location.origin === ${JSON.stringify(origin)})
+    for (const [name, value] of Object.entries(${JSON.stringify(storage)})) sessionStorage.setItem(name, value)`
+  const added = session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source })
+  const stop = session.on('Page.loadEventFired', () => {
+    stop()
+    added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(() => {})
+    if (frames.main) frames.send(frames.main, { type: 'recall', memory })
+  })
+  added.catch(() => {})
+}

@@ -1,0 +1,122 @@
+import type { FromFrame } from '../guest/wire.ts'
+import { fromEngineAddress } from '../internalPages.ts'
+import { dispatch } from '../router.ts'
+import type { ContextMenuFacts } from './events.ts'
+import type { FrameDocument } from './frames.ts'
+import type { LivePage } from './livePage.ts'
+import type { Navigation } from './navigation.ts'
+import type { PageView } from './pageView.ts'
+import type { Questions } from './questions.ts'
+
+export interface ClickedPlace {
+  document: FrameDocument
+  facts: ContextMenuFacts
+}
+
+/** Makes the page's events of what the script in its frames reports. */
+export class FrameMessages {
+  readonly #page: PageView
+  readonly #live: LivePage
+  readonly #navigation: Navigation
+  readonly #questions: Questions
+  readonly #focused = new Set<string>()
+  /** What the last right-click was on. */
+  menu: ClickedPlace | undefined
+
+  constructor(page: PageView, live: LivePage, navigation: Navigation, questions: Questions) {
+    this.#page = page
+    this.#live = live
+    this.#navigation = navigation
+    this.#questions = questions
+    live.frames.on('message', (message, document) => this.#receive(message, document))
+    live.frames.on('ended', frameId => this.#setFocus(frameId, false))
+  }
+
+  get hasFocus(): boolean {
+    return this.#focused.size > 0
+  }
+
+  /** A dead page has the keyboard no more, but does not say so. */
+  loseFocus(): void {
+    for (const frameId of this.#focused) this.#setFocus(frameId, false)
+  }
+
+  #receive(message: FromFrame, document: FrameDocument): void {
+    const { tell } = this.#navigation
+    switch (message.type) {
+      case 'message':
+        this.#dispatch(String(message.name), message.data, document)
+        break
+      case 'key':
+        tell('before-input-event', message.input)
+        break
+      case 'focus':
+        this.#setFocus(document.frameId, message.hasFocus)
+        break
+      case 'press':
+        tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown' })
+        break
+      case 'title':
+        tell(
+          'page-title-updated',
+          message.title || document.url.replace(/^https?:\/\//, ''),
+          message.title !== '',
+        )
+        break
+      case 'icons':
+        tell('page-favicon-updated', message.icons.map(fromEngineAddress))
+        break
+      case 'themeColor':
+        tell('did-change-theme-color', message.color)
+        break
+      case 'menu':
+        this.menu = { document, facts: this.#placeMenu(message, document) }
+        tell('context-menu', this.menu.facts)
+        break
+      case 'otherApplication':
+        this.#questions.ask('otherApplication', undefined, this.#page, message.url)
+        break
+    }
+  }
+
+  async #dispatch(name: string, data: unknown, document: FrameDocument): Promise<void> {
+    if (this.#navigation.isQuiet) return
+    const sender = {
+      page: this.#page,
+      window: this.#page.window,
+      frameId: document.number,
+      frameURL: document.url,
+    }
+    try {
+      await dispatch(document.isInternal ? 'internal' : 'content', name, data, sender)
+    } catch (error) {
+      console.warn(`"${name}" from ${document.url} failed:`, error instanceof Error ? error.message : error)
+    }
+  }
+
+  #setFocus(frameId: string, hasFocus: boolean): void {
+    const had = this.hasFocus
+    if (hasFocus) this.#focused.add(frameId)
+    else this.#focused.delete(frameId)
+    if (had === this.hasFocus) return
+    this.#live.guest.window.setGuestFocus(this.#page, this.hasFocus)
+    if (this.hasFocus) this.#navigation.tell('focus')
+  }
+
+  /** Frames within the page know a place only on the screen. */
+  #placeMenu(
+    menu: Extract<FromFrame, { type: 'menu' }>,
+    { isMainFrame, url }: FrameDocument,
+  ): ContextMenuFacts {
+    const facts = { ...menu.facts, frameURL: url }
+    if (isMainFrame) return facts
+    const { bounds: page, zoomFactor } = this.#page
+    const { bounds: window, contentSize } = this.#live.guest.window
+    const border = (window.width - contentSize.width) / 2
+    return {
+      ...facts,
+      x: Math.round((menu.screenX - window.x - border - page.x) / zoomFactor),
+      y: Math.round((menu.screenY - window.y - border - page.y) / zoomFactor),
+    }
+  }
+}

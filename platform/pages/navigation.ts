@@ -1,0 +1,141 @@
+import { STATUS_CODES } from 'node:http'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fromEngineAddress } from '../internalPages.ts'
+import type { GuestEvent } from '../window/guestWire.ts'
+import type { PageEvents } from './events.ts'
+import type { FrameDocument } from './frames.ts'
+import { type NavigationHistory, readHistory } from './history.ts'
+import type { LivePage } from './livePage.ts'
+import { inOrder } from './order.ts'
+
+export type Raise = <Name extends keyof PageEvents>(name: Name, ...args: PageEvents[Name]) => void
+
+/** A page that hangs from its first line on is shown without its status. */
+const STATUS_LIMIT = 2000
+/** Stands in for the status of a page that no server answered. */
+const NO_STATUS = -1
+/** Frames are numbered across all processes, so the process in an event says nothing. */
+const PROCESS = 0
+/** With a mark of its own behind it. */
+const EMPTY_PAGE = 'about:blank#'
+const HISTORY_DELAY = 300
+
+/** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
+export class Navigation {
+  readonly #live: LivePage
+  readonly #raise: Raise
+  readonly #onHistory: (history: NavigationHistory) => void
+  readonly #inOrder = inOrder()
+  #hasBegun: boolean
+  /** The visits that fill a history are nobody's business. */
+  isRestoring = false
+  #isLoading = false
+  #hasFailed = false
+  /** The empty page that a guest starts on is nothing to go back to. */
+  #hasBlankEntry = true
+  #historyTimer: NodeJS.Timeout | undefined
+
+  constructor(live: LivePage, raise: Raise, onHistory: (history: NavigationHistory) => void) {
+    this.#live = live
+    this.#raise = raise
+    this.#onHistory = onHistory
+    this.#hasBegun = live.isAdopted
+    this.#watch()
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading
+  }
+
+  get isQuiet(): boolean {
+    return this.isRestoring || !this.#hasBegun
+  }
+
+  /** Takes what the element alone knows of a load. */
+  onElementEvent(event: GuestEvent): void {
+    if (event.type === 'redirected') {
+      this.tell('will-redirect', fromEngineAddress(event.url), false, event.isMainFrame, PROCESS, 0)
+    }
+    if (event.type === 'failed') {
+      const { code, reason, url, isMainFrame } = event
+      this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame, PROCESS, 0)
+    }
+  }
+
+  /** Raises an event after all that happened before. */
+  tell: Raise = (name, ...args) => {
+    if (!this.isQuiet) this.#inOrder(() => this.#raise(name, ...args))
+  }
+
+  #watch(): void {
+    const { guest, frames } = this.#live
+    const { session, targetId } = guest
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      // Told once more, and with the new address, when it has happened.
+      if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
+      const isMainFrame = frameId === targetId
+      if (isMainFrame && !this.isRestoring && !url.startsWith(EMPTY_PAGE)) this.#hasBegun = true
+      const number = frames.numberOf(frameId)
+      this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame, PROCESS, number)
+    })
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === targetId) this.#setLoading(true)
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === targetId) this.#setLoading(false)
+    })
+    session.on('Page.domContentEventFired', () => this.tell('dom-ready'))
+    session.on('Page.loadEventFired', () => {
+      if (!this.#hasFailed) this.tell('did-finish-load')
+    })
+    session.onEnd(() => clearTimeout(this.#historyTimer))
+    frames.on('committed', (...args) => this.#onCommitted(...args))
+    frames.on('moved', document => this.#onMoved(document))
+  }
+
+  #setLoading(isLoading: boolean): void {
+    if (isLoading === this.#isLoading) return
+    this.#isLoading = isLoading
+    this.tell(isLoading ? 'did-start-loading' : 'did-stop-loading')
+  }
+
+  #onCommitted(
+    { isMainFrame, frameId, url }: FrameDocument,
+    isError: boolean,
+    status: Promise<number>,
+  ): void {
+    status.catch(() => {})
+    if (!isMainFrame) return
+    const { guest } = this.#live
+    const { session } = guest
+    this.#hasFailed = isError
+    // The engine's own error page must not flash up before the browser's.
+    if (isError) session.tell('Page.setDocumentContent', { frameId, html: '' })
+    if (this.isQuiet) {
+      // Whoever fills the history takes that entry out.
+      this.#hasBlankEntry = false
+      return
+    }
+    this.#inOrder(async () => {
+      const timeOut = sleep(STATUS_LIMIT, undefined, { ref: false })
+      const code = await Promise.race([status.catch(() => 0), timeOut])
+      if (this.#hasBlankEntry) session.tell('Page.resetNavigationHistory')
+      this.#hasBlankEntry = false
+      const history = await Promise.race([readHistory(guest).catch(() => undefined), timeOut])
+      if (history) this.#onHistory(history)
+      if (isError) return
+      const address = history?.entries[history.activeIndex]?.url ?? url
+      this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
+    })
+  }
+
+  #onMoved({ isMainFrame, number, url }: FrameDocument): void {
+    this.tell('did-start-navigation', url, true, isMainFrame, PROCESS, number)
+    this.tell('did-navigate-in-page', url, isMainFrame, PROCESS, number)
+    if (!isMainFrame) return
+    clearTimeout(this.#historyTimer)
+    this.#historyTimer = setTimeout(() => {
+      readHistory(this.#live.guest).then(this.#onHistory, () => {})
+    }, HISTORY_DELAY)
+  }
+}

@@ -1,0 +1,408 @@
+import { EventEmitter } from 'node:events'
+import type { EditCommand } from '../../messages/pages.ts'
+import type { FindEnd } from '../guest/find.ts'
+import { evaluate } from '../protocol/evaluate.ts'
+import type { Rectangle, Size } from '../window/wire.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { isForOtherProgram, isScript, VIEW_SOURCE } from './addresses.ts'
+import { capture } from './capture.ts'
+import type { PageContext } from './context.ts'
+import { download } from './download.ts'
+import { copyImage, edit } from './editing.ts'
+import type { PageEvents } from './events.ts'
+import type { Guest, GuestCall } from './guest.ts'
+import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
+import { isPrivate, type LivePage } from './livePage.ts'
+import type { Raise } from './navigation.ts'
+import { reloadIgnoringCache } from './reload.ts'
+import { Residence, type Resident } from './residence.ts'
+import { restoreHistory } from './restoreHistory.ts'
+import { savePage } from './savePage.ts'
+
+export type { HistoryEntry, NavigationHistory } from './history.ts'
+
+/** One frame of a tab's page, as the sender of a message. */
+export interface FrameSender {
+  page: PageView
+  /** The window that shows the page, if one does. */
+  window: NativeWindow | undefined
+  /** As in the page's events and `sendToFrame`. */
+  frameId: number
+  frameURL: string
+}
+
+export interface PageOptions {
+  /** "persist:name" keeps its cookies and storage on disk; any other name is private, and cleared after its last page. */
+  partition: string
+  /** Where the page lives until another window shows it. */
+  window: NativeWindow
+  bounds?: Rectangle
+  /** Whether scripts of web pages run; the browser's own pages always do. */
+  runsScripts?: boolean
+}
+
+const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
+/** The page may wait for the user before its script ends. */
+const SCRIPT_LIMIT = 600_000
+
+let lastId = 0
+
+/**
+ * A tab's page. It exists at once; what is asked of it early is done, in order, as soon as the engine has it. It
+ * outlives its window and the engine: the next `attach` brings it back with its history.
+ */
+export class PageView extends EventEmitter<PageEvents> {
+  /** Never given twice. */
+  readonly id = ++lastId
+  readonly partition: string
+  readonly #context: PageContext
+  readonly #residence: Residence
+  #shownIn: NativeWindow | undefined
+  #bounds: Rectangle
+  #background = ''
+  #isMuted = false
+  #runsScripts: boolean
+  /** A load must not overtake the change. */
+  #scriptsSet: Promise<void> | undefined
+  #zoom = 1
+  #title = ''
+  #loadsAsked = 0
+  #isDestroyed = false
+
+  /** `make` gives the page of the engine that it starts with; without it a new one is made. */
+  constructor(
+    context: PageContext,
+    { partition, window, bounds = FIRST_BOUNDS, runsScripts = true }: PageOptions,
+    make?: () => Promise<LivePage>,
+  ) {
+    super()
+    this.#context = context
+    this.partition = partition
+    this.#bounds = bounds
+    this.#runsScripts = runsScripts
+    this.on('page-title-updated', title => {
+      this.#title = title
+    })
+    const resident = {
+      page: this,
+      bounds: () => this.#bounds,
+      raise: this.emit.bind(this) as Raise,
+      dress: guest => this.#dress(guest),
+      onLost: () => {
+        this.#shownIn = undefined
+      },
+    } satisfies Resident
+    this.#residence = new Residence(context, resident, window)
+    this.#residence.open(make)
+  }
+
+  get isPrivate(): boolean {
+    return isPrivate(this.partition)
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed
+  }
+
+  /** The window that shows the page now. */
+  get window(): NativeWindow | undefined {
+    return this.#shownIn
+  }
+
+  get bounds(): Rectangle {
+    return this.#bounds
+  }
+
+  /** Shows the page above the window's other pages. Nothing changes when it is there already. */
+  attach(window: NativeWindow): void {
+    if (this.#isDestroyed || this.#shownIn === window) return
+    this.#shownIn = window
+    this.#context.welcome(window)
+    if (!this.#residence.isIn(window)) this.#residence.moveTo(window)
+    this.#command('show')
+  }
+
+  /** Hides the page, which lives on. */
+  detach(): void {
+    if (!this.#shownIn) return
+    this.#shownIn = undefined
+    this.#command('hide')
+  }
+
+  /** In pixels of the window's content; kept while the page is hidden. */
+  setBounds(bounds: Rectangle): void {
+    this.#bounds = bounds
+    this.#command('setBounds', bounds)
+  }
+
+  /** Seen until the page has painted, and behind pages without a colour of their own. */
+  setBackground(color: string): void {
+    this.#background = color
+    this.#command('setBackground', color)
+  }
+
+  /** Ends the page without asking it. Later calls fail softly. */
+  close(): void {
+    if (this.#isDestroyed) return
+    this.#isDestroyed = true
+    this.#shownIn = undefined
+    this.#residence.end()
+    this.emit('destroyed')
+    this.removeAllListeners()
+  }
+
+  /** The address shown; empty before the first load. */
+  get url(): string {
+    const { history, running } = this.#residence
+    const kept = history.entries[history.activeIndex]?.url ?? ''
+    const shown = running?.frames.main?.url
+    return shown === undefined || kept === VIEW_SOURCE + shown ? kept : shown
+  }
+
+  get title(): string {
+    return this.#title
+  }
+
+  isLoading(): boolean {
+    return this.#loadsAsked > 0 || (this.#residence.running?.navigation.isLoading ?? false)
+  }
+
+  /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
+  async load(url: string): Promise<void> {
+    if (isScript(url)) {
+      console.warn('A page was not sent to a "javascript:" address')
+      return
+    }
+    if (this.#isDestroyed) return
+    if (!this.#residence.isOpen) {
+      this.#residence.keepAddress(url)
+      return
+    }
+    this.#loadsAsked++
+    try {
+      const { guest } = await this.#residence.page
+      await this.#scriptsSet
+      const hasBegun = await navigate(guest, this.#context.internalPages, url)
+      if (!hasBegun) this.#onRefused(url)
+    } catch {
+      // An address that is none is refused before any load begins.
+      if (!URL.canParse(url)) this.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true, 0, 0)
+    } finally {
+      this.#loadsAsked--
+    }
+  }
+
+  async reload(): Promise<void> {
+    await this.#command('reload')
+  }
+
+  async reloadIgnoringCache(): Promise<void> {
+    await reloadIgnoringCache(this.#context.engine, (await this.#residence.page).guest)
+  }
+
+  async stop(): Promise<void> {
+    await this.#command('stop')
+  }
+
+  async getNavigationHistory(): Promise<NavigationHistory> {
+    const { history, running } = this.#residence
+    return running ? readHistory(running.guest) : history
+  }
+
+  /** Puts a saved history into a page that has none yet and loads its active entry. */
+  async restoreHistory(history: NavigationHistory): Promise<void> {
+    const { guest, navigation } = await this.#residence.page
+    const endRestoring = () => {
+      navigation.isRestoring = false
+    }
+    navigation.isRestoring = true
+    await restoreHistory(guest, this.#context.internalPages, history, endRestoring).finally(endRestoring)
+  }
+
+  async canGoToOffset(offset: number): Promise<boolean> {
+    const { activeIndex, entries } = await this.getNavigationHistory()
+    return entries[activeIndex + offset] !== undefined
+  }
+
+  canGoBack(): Promise<boolean> {
+    return this.canGoToOffset(-1)
+  }
+
+  canGoForward(): Promise<boolean> {
+    return this.canGoToOffset(1)
+  }
+
+  /** Nothing happens when there is no such entry. */
+  async goToOffset(offset: number): Promise<void> {
+    const { guest } = await this.#residence.page
+    await goToEntry(guest, this.#context.internalPages, offset)
+  }
+
+  goBack(): Promise<void> {
+    return this.goToOffset(-1)
+  }
+
+  goForward(): Promise<void> {
+    return this.goToOffset(1)
+  }
+
+  /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */
+  async focus(): Promise<void> {
+    const isLate = !this.#residence.running
+    await this.#residence.page.catch(() => {})
+    if (this.#shownIn) await this.#command('focus', isLate)
+  }
+
+  isFocused(): boolean {
+    return this.#residence.running?.messages.hasFocus ?? false
+  }
+
+  /** Runs in the page's own world, in its top frame; fails with what the script throws. */
+  async executeJavaScript(code: string, hasUserGesture = false): Promise<unknown> {
+    const { guest } = await this.#residence.page
+    return evaluate(guest.session, { expression: code, userGesture: hasUserGesture }, SCRIPT_LIMIT)
+  }
+
+  /** Sees the same document, hidden from the page's scripts and from those of other worlds. */
+  async executeJavaScriptInIsolatedWorld(world: number, code: string): Promise<unknown> {
+    const { session, targetId } = (await this.#residence.page).guest
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', {
+      frameId: targetId,
+      worldName: `corvella-${world}`,
+    })
+    return evaluate(session, { expression: code, contextId: executionContextId }, SCRIPT_LIMIT)
+  }
+
+  /** To the content script of the top frame. */
+  async send(name: string, data?: unknown): Promise<void> {
+    const { frames } = await this.#residence.page
+    if (frames.main) frames.send(frames.main, { type: 'message', name, data })
+  }
+
+  /** Dropped when the frame is gone or shows another document. */
+  async sendToFrame(frameId: number, name: string, data?: unknown): Promise<void> {
+    const { frames } = await this.#residence.page
+    const document = frames.byNumber(frameId)
+    if (document) frames.send(document, { type: 'message', name, data })
+  }
+
+  /** Puts a question to the content scripts of all frames; fails when one of them can't answer. */
+  async askFrames(name: string): Promise<unknown[]> {
+    const { frames } = await this.#residence.page
+    return Promise.all(frames.all().map(document => frames.ask(document, { type: 'question', name })))
+  }
+
+  /** The same text with a direction goes on to the next match. Raises "found-in-page". */
+  async findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): Promise<void> {
+    const { find, navigation } = await this.#residence.page
+    navigation.tell('found-in-page', await find.find(text, options && (options.forward ?? true)))
+  }
+
+  async stopFindInPage(action: FindEnd): Promise<void> {
+    await (await this.#residence.page).find.end(action)
+  }
+
+  /** In the field or selection that has the page's focus. */
+  async edit(command: EditCommand): Promise<void> {
+    await edit((await this.#residence.page).guest, command)
+  }
+
+  /** Copies the picture that was right-clicked there. */
+  async copyImageAt(x: number, y: number): Promise<void> {
+    const { guest, messages } = await this.#residence.page
+    const { menu } = messages
+    if (!menu || menu.facts.x !== x || menu.facts.y !== y || menu.facts.mediaType !== 'image') return
+    await copyImage(guest, menu.document, menu.facts.srcURL)
+  }
+
+  /** Puts a word in place of the one that was right-clicked. */
+  async replaceMisspelling(word: string): Promise<void> {
+    const { frames, messages } = await this.#residence.page
+    if (messages.menu) await frames.ask(messages.menu.document, { type: 'replaceWord', word })
+  }
+
+  async downloadURL(url: string): Promise<void> {
+    await download((await this.#residence.page).guest, url)
+  }
+
+  /** Writes the page with its resources as one HTML file. */
+  async savePage(path: string): Promise<void> {
+    await savePage((await this.#residence.page).guest, path)
+  }
+
+  /** A picture of the visible part as a PNG data address; nothing when the page is not drawn. */
+  async capture(size?: Size): Promise<string | undefined> {
+    return this.#shownIn ? capture((await this.#residence.page).guest, size) : undefined
+  }
+
+  async toggleDevTools(): Promise<void> {
+    await (await this.#residence.page).devTools.toggle()
+  }
+
+  isDevToolsOpened(): boolean {
+    return this.#residence.running?.devTools.isOpen ?? false
+  }
+
+  async inspectElement(x: number, y: number): Promise<void> {
+    await (await this.#residence.page).devTools.inspect(x, y)
+  }
+
+  setAudioMuted(isMuted: boolean): void {
+    this.#isMuted = isMuted
+    this.#command('setMuted', isMuted)
+  }
+
+  /** Takes effect with the next load. */
+  setRunsScripts(runsScripts: boolean): void {
+    if (runsScripts === this.#runsScripts) return
+    this.#runsScripts = runsScripts
+    this.#scriptsSet = this.#command('setRunsScripts', runsScripts)
+  }
+
+  /** 1 is 100 %. */
+  get zoomFactor(): number {
+    return this.#zoom
+  }
+
+  set zoomFactor(factor: number) {
+    this.#zoom = factor
+    this.#command('setZoom', factor)
+  }
+
+  getZoomFactor(): number {
+    return this.#zoom
+  }
+
+  /** Accepted for the sake of callers: pinching would zoom the whole window and is off. */
+  setVisualZoomLevelLimits(_minimum: number, _maximum: number): void {}
+
+  /** Keeps what a new load would lose, for a window that is about to close. */
+  async keepMemory(window: NativeWindow): Promise<void> {
+    if (this.#residence.isIn(window)) await this.#residence.keepMemory()
+  }
+
+  /** The Control key went down or up while the interface had the keyboard. */
+  setControlHeld(isHeld: boolean): void {
+    const frames = this.#residence.running?.frames
+    for (const document of frames?.all() ?? []) frames?.send(document, { type: 'control', isHeld })
+  }
+
+  /** The engine loads nothing from this scheme, and says no more about it. */
+  #onRefused(url: string): void {
+    if (isForOtherProgram(url)) this.#context.questions.ask('otherApplication', undefined, this, url)
+    else this.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true, 0, 0)
+  }
+
+  #dress(guest: Guest): void {
+    guest.command('setBounds', this.#bounds)
+    if (this.#background) guest.command('setBackground', this.#background)
+    if (this.#isMuted) guest.command('setMuted', true)
+    if (!this.#runsScripts) this.#scriptsSet = guest.command('setRunsScripts', false)
+    if (this.#zoom !== 1) guest.command('setZoom', this.#zoom)
+  }
+
+  #command: GuestCall = async (name, ...args) => {
+    const page = await this.#residence.page.catch(() => undefined)
+    await page?.guest.command(name, ...args)
+  }
+}

@@ -1,0 +1,87 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PageView } from './pageView.ts'
+
+/**
+ * What a page asks and the program answers. Each question has one handler; without one, when it fails, or when it
+ * takes too long, the page gets the refusal.
+ */
+export interface PageQuestions {
+  /** alert, confirm, prompt. The page stands still meanwhile. */
+  dialog(page: PageView, dialog: PageDialog): Answer<DialogAnswer | undefined>
+  /** The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. */
+  leave(page: PageView): Answer<boolean>
+  permission(page: PageView, request: PermissionRequest): Answer<boolean>
+  download(page: PageView, url: string): Answer<boolean>
+  /** Call `adopt` to allow the window; every other end refuses it. */
+  newWindow(page: PageView, request: NewWindowRequest): Answer<void>
+  /** A link to another program, such as `mailto:`. The page stays where it is. */
+  otherApplication(page: PageView, url: string): Answer<void>
+}
+
+type Answer<Value> = Value | Promise<Value>
+
+export interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt'
+  message: string
+  defaultText: string
+  /** The frame that asks. */
+  url: string
+}
+
+export interface DialogAnswer {
+  isAccepted: boolean
+  text?: string
+}
+
+export interface PermissionRequest {
+  /** Such as "media", "geolocation", "fullscreen", "clipboardReadWrite". */
+  permission: string
+  /** Such as "https://example.com". */
+  origin: string
+}
+
+export interface NewWindowRequest {
+  url: string
+  disposition: 'foreground-tab' | 'background-tab' | 'new-window'
+  /** The page asked for a window of its own with a size or other features: a pop-up, not a link. */
+  hasFeatures: boolean
+  size: { width: number; height: number } | undefined
+  /** Makes the page's new window a page of ours, which keeps its opener. It is there at once and loads meanwhile. */
+  adopt(): PageView
+}
+
+/** A question may wait for the user, but no page stands still for ever. */
+const LIMIT = 600_000
+
+export class Questions {
+  readonly #handlers: Partial<PageQuestions> = {}
+
+  answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void {
+    this.#handlers[name] = handler
+  }
+
+  has(name: keyof PageQuestions): boolean {
+    return name in this.#handlers
+  }
+
+  async ask<Name extends keyof PageQuestions>(
+    name: Name,
+    refusal: Awaited<ReturnType<PageQuestions[Name]>>,
+    ...args: Parameters<PageQuestions[Name]>
+  ): Promise<Awaited<ReturnType<PageQuestions[Name]>>> {
+    const handler = this.#handlers[name] as ((...args: unknown[]) => typeof refusal) | undefined
+    if (!handler) return refusal
+    const limit = new AbortController()
+    try {
+      return await Promise.race([
+        handler(...args),
+        sleep(LIMIT, refusal, { ref: false, signal: limit.signal }),
+      ])
+    } catch (error) {
+      console.error(`A page's question (${name}) could not be answered:`, error)
+      return refusal
+    } finally {
+      limit.abort()
+    }
+  }
+}

@@ -1,0 +1,22 @@
+import type { Engine } from '../engine/engine.ts'
+import type { Guest } from './guest.ts'
+
+/** Loads the page anew with all its files from the server. */
+export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise<void> {
+  const { browser } = engine
+  // A session of its own, as another one may be listening to the network.
+  const { sessionId } = await browser.send('Target.attachToTarget', {
+    targetId: guest.targetId,
+    flatten: true,
+  })
+  const session = engine.session(sessionId)
+  try {
+    await session.send('Network.enable')
+    await session.send('Network.setCacheDisabled', { cacheDisabled: true })
+    const isLoaded = guest.session.next('Page.loadEventFired').catch(() => {})
+    await guest.command('reload')
+    await isLoaded
+  } finally {
+    browser.tell('Target.detachFromTarget', { sessionId })
+  }
+}

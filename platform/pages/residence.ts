@@ -1,0 +1,148 @@
+import type { PageMemory } from '../guest/wire.ts'
+import type { Rectangle } from '../window/wire.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import type { PageContext } from './context.ts'
+import type { Guest } from './guest.ts'
+import { type NavigationHistory, navigate, readHistory } from './history.ts'
+import type { LivePage } from './livePage.ts'
+import { recallAtLoad, remember } from './memory.ts'
+import type { Raise } from './navigation.ts'
+import type { PageView } from './pageView.ts'
+import { restoreHistory } from './restoreHistory.ts'
+import { type RunningPage, runPage } from './runningPage.ts'
+
+export interface Resident {
+  page: PageView
+  bounds(): Rectangle
+  raise: Raise
+  /** Gives a new guest what the page has set. */
+  dress(guest: Guest): void
+  /** The guest is gone with its window or with the engine. */
+  onLost(): void
+}
+
+/**
+ * Where a page lives: in the engine, as an element of one window. An element cannot move, so a page that another
+ * window shows gets a new one there, with its history and what the user had typed.
+ */
+export class Residence {
+  readonly #context: PageContext
+  readonly #resident: Resident
+  #window: NativeWindow
+  #opening: Promise<RunningPage> | undefined
+  /** The engine's page, if it is there already. */
+  running: RunningPage | undefined
+  /** As of the last navigation. */
+  history: NavigationHistory = { activeIndex: -1, entries: [] }
+  #memory: PageMemory | undefined
+
+  constructor(context: PageContext, resident: Resident, window: NativeWindow) {
+    this.#context = context
+    this.#resident = resident
+    this.#window = window
+  }
+
+  /** The engine's page, as soon as it is there. */
+  get page(): Promise<RunningPage> {
+    return this.#opening ?? Promise.reject(new Error('The page is in no window'))
+  }
+
+  get isOpen(): boolean {
+    return this.#opening !== undefined
+  }
+
+  isIn(window: NativeWindow): boolean {
+    return this.isOpen && this.#window === window
+  }
+
+  open(make = () => this.#make()): void {
+    const opening = make().then(live => this.#start(live))
+    this.#opening = opening
+    opening.catch(error => {
+      if (this.#opening !== opening) return
+      console.warn('A page could not be made:', error)
+      this.#lose()
+    })
+  }
+
+  moveTo(window: NativeWindow): void {
+    const before = this.#opening
+    this.#window = window
+    this.running = undefined
+    this.open(async () => {
+      const old = await before?.catch(() => undefined)
+      if (!old) return this.#make()
+      const history = readHistory(old.guest).catch(() => this.history)
+      this.#memory = await remember(old)
+      this.history = await history
+      const live = await this.#make()
+      this.#context.livePages.end(old)
+      return live
+    })
+  }
+
+  /** Keeps what a new load would lose. */
+  async keepMemory(): Promise<void> {
+    if (this.running) this.#memory = await remember(this.running)
+  }
+
+  /** The address is loaded when the page is next shown. */
+  keepAddress(url: string): void {
+    const { activeIndex, entries } = this.history
+    this.history = {
+      activeIndex: activeIndex + 1,
+      entries: [...entries.slice(0, activeIndex + 1), { url, title: '' }],
+    }
+    this.#memory = undefined
+  }
+
+  end(): void {
+    const opening = this.#opening
+    this.#opening = undefined
+    this.running = undefined
+    opening?.then(page => this.#context.livePages.end(page)).catch(() => {})
+  }
+
+  #make(): Promise<LivePage> {
+    return this.#context.livePages.open(this.#window, this.#resident.page.partition, this.#resident.bounds())
+  }
+
+  async #start(live: LivePage): Promise<RunningPage> {
+    const { page, raise, dress } = this.#resident
+    const running = runPage(this.#context, page, live, raise, history => {
+      this.history = history
+    })
+    live.guest.session.onEnd(() => {
+      if (this.running === running) this.#lose()
+    })
+    dress(live.guest)
+    if (this.history.entries.length > 0) await this.#bringBack(running)
+    this.running = running
+    return running
+  }
+
+  async #bringBack(running: RunningPage): Promise<void> {
+    const { internalPages } = this.#context
+    const { guest, navigation } = running
+    const memory = this.#memory
+    this.#memory = undefined
+    const beforeLoad = () => {
+      navigation.isRestoring = false
+      if (memory) recallAtLoad(running, memory)
+    }
+    navigation.isRestoring = true
+    try {
+      await restoreHistory(guest, internalPages, this.history, beforeLoad)
+    } catch {
+      const active = this.history.entries[this.history.activeIndex]
+      beforeLoad()
+      if (active) navigate(guest, internalPages, active.url).catch(() => {})
+    }
+  }
+
+  #lose(): void {
+    this.#opening = undefined
+    this.running = undefined
+    this.#resident.onLost()
+  }
+}

@@ -1,0 +1,85 @@
+import { type InternalPages, toEngineAddress } from '../internalPages.ts'
+import type { Guest } from './guest.ts'
+import { goToEntry, type HistoryEntry, type NavigationHistory, navigate } from './history.ts'
+
+/** An old entry costs up to a third of a second to put back. */
+const MAX_RESTORED = 10
+const RESTORE_LIMIT = 10_000
+
+const CAN_STAND_IN = /^(view-source:)?https?:/
+
+const escapeText = (text: string) => text.replace(/[&<>]/g, character => `&#${character.charCodeAt(0)};`)
+
+const standIn = (title: string) =>
+  Buffer.from(`<!doctype html><link rel="icon" href="data:,"><title>${escapeText(title)}</title>`).toString(
+    'base64',
+  )
+
+/** The entries around the active one that can be put back, and the place of the active one among them. */
+function restorable({ activeIndex, entries }: NavigationHistory): NavigationHistory {
+  const kept = entries
+    .map((entry, index) => ({ ...entry, index }))
+    .filter(({ url, index }) => index === activeIndex || CAN_STAND_IN.test(toEngineAddress(url)))
+  const active = kept.findIndex(({ index }) => index === activeIndex)
+  if (active < 0) throw new Error('The history has no active entry')
+  const start = Math.max(0, Math.min(active - Math.floor(MAX_RESTORED / 2), kept.length - MAX_RESTORED))
+  return { activeIndex: active - start, entries: kept.slice(start, start + MAX_RESTORED) }
+}
+
+/**
+ * Fills the history of a new guest. Each entry is visited once with an empty page of ours that has its title; no
+ * server hears of it. After `beforeLoad` the active entry loads for real.
+ */
+export async function restoreHistory(
+  guest: Guest,
+  internalPages: InternalPages,
+  history: NavigationHistory,
+  beforeLoad: () => void,
+): Promise<void> {
+  const { session } = guest
+  const { activeIndex, entries } = restorable(history)
+  const isLast = activeIndex === entries.length - 1
+  let title = ''
+  const stopAnswering = session.on('Fetch.requestPaused', ({ requestId }) => {
+    session.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: [
+        { name: 'content-type', value: 'text/html; charset=utf-8' },
+        { name: 'cache-control', value: 'no-store' },
+      ],
+      body: standIn(title),
+    })
+  })
+
+  async function visit(entry: HistoryEntry): Promise<void> {
+    title = entry.title
+    const isParsed = session.next('Page.domContentEventFired', RESTORE_LIMIT)
+    isParsed.catch(() => {})
+    const { errorText } = await session.send(
+      'Page.navigate',
+      { url: toEngineAddress(entry.url) },
+      RESTORE_LIMIT,
+    )
+    if (errorText) throw new Error(`${entry.url} could not be put back: ${errorText}`)
+    await isParsed
+  }
+
+  try {
+    await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+    // The last entry needs no stand-in when it is the one to load.
+    for (const [index, entry] of entries.slice(0, isLast ? -1 : undefined).entries()) {
+      await visit(entry)
+      // Only the empty page that every guest starts on goes.
+      if (index === 0) await session.send('Page.resetNavigationHistory')
+    }
+  } finally {
+    stopAnswering()
+    await session.send('Fetch.disable').catch(() => {})
+  }
+  beforeLoad()
+  const loading = isLast
+    ? navigate(guest, internalPages, entries[activeIndex]!.url)
+    : goToEntry(guest, internalPages, activeIndex - entries.length + 1)
+  loading.catch(() => {})
+}

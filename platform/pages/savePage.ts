@@ -1,0 +1,11 @@
+import { writeFile } from 'node:fs/promises'
+import type { Guest } from './guest.ts'
+import { toSinglePage } from './snapshot.ts'
+
+const LIMIT = 60_000
+
+/** Writes the page as it stands now, with its resources, as one HTML file. */
+export async function savePage({ session }: Guest, path: string): Promise<void> {
+  const { data } = await session.send('Page.captureSnapshot', { format: 'mhtml' }, LIMIT)
+  await writeFile(path, toSinglePage(data))
+}

@@ -1,0 +1,63 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Engine } from '../engine/engine.ts'
+
+type Crash = { status: string; errorCode: number }
+
+/** The engine's list of guests, from which an element's guest and a page's new window are told apart. */
+export interface GuestTargets {
+  /** The guest that shows this address, as soon as there is one. */
+  at(url: string, limit: number): Promise<string>
+  /** Windows that a page opened and that wait for a place, the oldest first. */
+  takeOpenedBy(openerId: string): Protocol.Target.TargetInfo | undefined
+  onCrash(targetId: string, listener: (crash: Crash) => void): () => void
+}
+
+export async function listGuests(engine: Engine): Promise<GuestTargets> {
+  const waiting = new Map<string, (targetId: string) => void>()
+  const crashListeners = new Map<string, (crash: Crash) => void>()
+  const opened: Protocol.Target.TargetInfo[] = []
+
+  async function start(): Promise<void> {
+    const { browser } = engine
+    opened.length = 0
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'other' && targetInfo.openerId) opened.push(targetInfo)
+    })
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
+      if (targetInfo.type === 'webview') waiting.get(targetInfo.url)?.(targetInfo.targetId)
+    })
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      const index = opened.findIndex(target => target.targetId === targetId)
+      if (index >= 0) opened.splice(index, 1)
+    })
+    browser.on('Target.targetCrashed', ({ targetId, ...crash }) => crashListeners.get(targetId)?.(crash))
+    // A guest is an "other" until its element has taken it.
+    const filter = [{ type: 'webview' }, { type: 'other' }]
+    await browser.send('Target.setDiscoverTargets', { discover: true, filter })
+  }
+
+  await start()
+  engine.on('restarted', start)
+
+  return {
+    at(url, limit) {
+      return new Promise((resolve, reject) => {
+        const timer = setTimeout(() => settle(() => reject(new Error('The page could not be made'))), limit)
+        const settle = (then: () => void) => {
+          clearTimeout(timer)
+          waiting.delete(url)
+          then()
+        }
+        waiting.set(url, targetId => settle(() => resolve(targetId)))
+      })
+    },
+    takeOpenedBy(openerId) {
+      const index = opened.findIndex(target => target.openerId === openerId)
+      return index < 0 ? undefined : opened.splice(index, 1)[0]
+    },
+    onCrash(targetId, listener) {
+      crashListeners.set(targetId, listener)
+      return () => crashListeners.delete(targetId)
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import type { Engine } from '../engine/engine.ts'
+import { runInExtension } from './ownExtension.ts'
+import { type EngineProxy, type ProxySettings, toEngineProxy } from './proxyRules.ts'
+
+export interface EngineTask {
+  pid: number
+  /** Such as "browser", "renderer", "gpu", "utility". */
+  type: string
+  /** Private memory in bytes; unknown in some builds of the engine. */
+  memory?: number
+  /** What the process works for. A tab's page is "Webview: " and its title. */
+  titles: string[]
+}
+
+/** What only an extension may ask of the engine. */
+export interface EngineHelper {
+  /** For all pages at once, and again after a restart of the engine. */
+  setProxy(settings: ProxySettings): void
+  /** Wait for it before pages load: the running engine sends them past the proxy until then. */
+  proxyInForce(): Promise<void>
+  processes(): Promise<EngineTask[]>
+}
+
+const SCRIPT = `
+  const setProxy = value => chrome.proxy.settings.set({ value, scope: 'regular' })
+  const processes = async () =>
+    Object.values(await chrome.processes.getProcessInfo([], true)).map(({ osProcessId, type, privateMemory, tasks }) => (
+      { pid: osProcessId, type, memory: privateMemory, titles: tasks.map(task => task.title) }
+    ))`
+
+export function createEngineHelper(engine: Engine, folder: string): EngineHelper {
+  const helper = runInExtension(engine, {
+    name: 'helper',
+    folder,
+    manifest: { permissions: ['proxy', 'processes'], background: { service_worker: 'worker.js' } },
+    files: { 'worker.js': '' },
+    host: { type: 'service_worker', file: 'worker.js' },
+    script: SCRIPT,
+  })
+  let proxy: EngineProxy | undefined
+  let applied = Promise.resolve()
+
+  function applyProxy(): void {
+    if (!proxy) return
+    const setting = helper.call('setProxy', proxy)
+    applied = setting.then(
+      () => {},
+      error => console.warn('The proxy could not be set:', error),
+    )
+  }
+
+  engine.on('restarted', applyProxy)
+
+  return {
+    setProxy(settings) {
+      const wanted = toEngineProxy(settings)
+      // The engine starts without a proxy: most users never need the helper for it.
+      if (!proxy && wanted.mode === 'direct') return
+      proxy = wanted
+      applyProxy()
+    },
+
+    proxyInForce: () => applied,
+
+    async processes() {
+      try {
+        return (await helper.call('processes')) as EngineTask[]
+      } catch {
+        const { processInfo } = await engine.browser.send('SystemInfo.getProcessInfo')
+        return processInfo.map(({ id, type }) => ({ pid: id, type, titles: [] }))
+      }
+    },
+  }
+}

@@ -1,0 +1,101 @@
+import { APP_ORIGIN } from '../engine/app.ts'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
+import type { WindowHost } from '../windows/host.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+
+export type ThemeSource = 'dark' | 'light' | 'system'
+
+/** Whether the interface and the pages are shown in dark colours. */
+export interface NativeTheme {
+  source: ThemeSource
+  /** Unknown only while the system decides and no window has told its choice yet. */
+  readonly shouldUseDarkColors: boolean | undefined
+  onChange(listener: () => void): () => void
+  /** Lets a tab's page follow, too. Every window's interface does so by itself. */
+  applyTo(page: Session): void
+}
+
+/** Made before the first window, since windows join when they open. */
+export function createNativeTheme(engine: Engine, windows: WindowHost): NativeTheme {
+  const pages = new Set<Session>()
+  const watched = new WeakSet<NativeWindow>()
+  const listeners = new Set<() => void>()
+  let source: ThemeSource = 'system'
+  let systemIsDark: boolean | undefined
+  let lastTold: boolean | undefined
+
+  const shouldUseDarkColors = () => (source === 'system' ? systemIsDark : source === 'dark')
+
+  function tellChange(): void {
+    const isDark = shouldUseDarkColors()
+    if (isDark === lastTold) return
+    lastTold = isDark
+    for (const listener of listeners) listener()
+  }
+
+  function show(page: Session): void {
+    const features = source === 'system' ? [] : [{ name: 'prefers-color-scheme', value: source }]
+    page.tell('Emulation.setEmulatedMedia', { features })
+  }
+
+  function applyTo(page: Session): void {
+    pages.add(page)
+    page.onEnd(() => pages.delete(page))
+    if (source !== 'system') show(page)
+  }
+
+  async function readSystem(window: NativeWindow): Promise<void> {
+    const isDark = await window.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`).catch(() => {})
+    if (typeof isDark !== 'boolean') return
+    systemIsDark = isDark
+    tellChange()
+  }
+
+  /**
+   * A window also reports the colours that it was told to use. So it is asked again, and only while the system
+   * decides: the question comes after our colours were taken back, and its answer is the system's own choice.
+   */
+  function onReport(window: NativeWindow, isDark: boolean): void {
+    if (source === 'system') readSystem(window)
+    // A new document that our colours have not reached.
+    else if (isDark !== (source === 'dark')) show(window.session)
+  }
+
+  function watchWindows(): void {
+    engine.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (!targetInfo.url.startsWith(`${APP_ORIGIN}/`)) return
+      applyTo(engine.session(sessionId))
+      for (const window of windows.all()) {
+        if (watched.has(window)) continue
+        watched.add(window)
+        window.on('theme', isDark => onReport(window, isDark))
+      }
+    })
+  }
+
+  watchWindows()
+  engine.on('restarted', watchWindows)
+
+  return {
+    get source() {
+      return source
+    },
+    set source(wanted) {
+      if (wanted === source) return
+      source = wanted
+      for (const page of pages) show(page)
+      const [window] = windows.all()
+      if (window && source === 'system') readSystem(window)
+      tellChange()
+    },
+    get shouldUseDarkColors() {
+      return shouldUseDarkColors()
+    },
+    onChange(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    applyTo,
+  }
+}

@@ -1,0 +1,105 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Json } from '../../messages/define.ts'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
+
+export interface OwnExtension {
+  /** Where its files are written. */
+  folder: string
+  /** Decides its origin, and with it where its storage is found again. */
+  name: string
+  manifest: Record<string, Json>
+  files: Record<string, string>
+  /** The one of its files that the script runs in. */
+  host: { type: 'service_worker' | 'background_page'; file: string }
+  /** Defines the functions to be called, as globals. */
+  script: string
+}
+
+export interface RunningScript {
+  /** Calls a function that the script defines, and fails with what it throws. */
+  call(name: string, ...args: Json[]): Promise<unknown>
+}
+
+const LOOK_EVERY = 10
+/** A busy computer takes its time. */
+const STARTS_WITHIN = 30_000
+
+async function run(session: Session, expression: string): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+  })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result.value
+}
+
+async function attach(engine: Engine, targetId: string): Promise<Session> {
+  const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
+  return engine.session(sessionId)
+}
+
+/** It can be the one that has just crashed, or one that has neither its own document nor its rights yet. */
+const isReady = (session: Session, url: string): Promise<boolean> =>
+  run(session, 'globalThis.chrome?.runtime && location.href').then(
+    found => found === url,
+    () => false,
+  )
+
+async function findSession(engine: Engine, type: string, url: string): Promise<Session> {
+  for (const started = Date.now(); Date.now() - started < STARTS_WITHIN; await sleep(LOOK_EVERY)) {
+    const { targetInfos } = await engine.browser.send('Target.getTargets', { filter: [{ type }] })
+    const target = targetInfos.find(target => target.url === url)
+    const session = target && (await attach(engine, target.targetId).catch(() => {}))
+    if (!session) continue
+    if (await isReady(session, url)) return session
+    engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })
+  }
+  throw new Error(`${url} did not start`)
+}
+
+async function load(engine: Engine, extension: OwnExtension): Promise<Session> {
+  const { folder, name, manifest, files, host, script } = extension
+  // The engine makes the extension's id, and so its origin, from this key and nothing else.
+  const key = createHash('sha256').update(`corvella ${name}`).digest('base64')
+  const whole = { manifest_version: 3, name: `Corvella ${name}`, version: '1.0', key, ...manifest }
+  mkdirSync(folder, { recursive: true })
+  for (const [file, text] of Object.entries({ ...files, 'manifest.json': JSON.stringify(whole) })) {
+    writeFileSync(join(folder, file), text)
+  }
+  const { id } = await engine.browser.send('Extensions.loadUnpacked', { path: folder })
+  const session = await findSession(engine, host.type, `chrome-extension://${id}/${host.file}`)
+  await run(session, script)
+  return session
+}
+
+/**
+ * Runs a script where an extension's rights or hidden pages are needed. It starts with the first call, and again
+ * with the next one after a crash or a restart of the engine, which forgets such extensions.
+ */
+export function runInExtension(engine: Engine, extension: OwnExtension): RunningScript {
+  let running: Promise<Session> | undefined
+
+  function start(): Promise<Session> {
+    const started = load(engine, extension)
+    const forget = () => {
+      if (running === started) running = undefined
+    }
+    started.then(session => {
+      session.onEnd(forget)
+      session.on('Inspector.targetCrashed', forget)
+    }, forget)
+    return started
+  }
+
+  return {
+    async call(name, ...args) {
+      running ??= start()
+      return run(await running, `${name}(...${JSON.stringify(args)})`)
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import { randomInt } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Session } from '../protocol/session.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { type Display, withDisplay } from './x11Display.ts'
+
+/**
+ * What the engine can't do with a window, asked of the desktop's window manager; on a desktop without X11 nothing
+ * happens. It holds for the native window, which a restart of the engine replaces: do it at every "loaded".
+ */
+export const windowManager = {
+  setAlwaysOnTop: (window: NativeWindow, isOnTop: boolean): Promise<void> =>
+    act(async display => {
+      await display.setState(await nativeId(display, window), 'ABOVE', isOnTop)
+    }),
+
+  setSkipTaskbar: (window: NativeWindow, isSkipped: boolean): Promise<void> =>
+    act(async display => {
+      const id = await nativeId(display, window)
+      await display.setState(id, 'SKIP_TASKBAR', isSkipped)
+      await display.setState(id, 'SKIP_PAGER', isSkipped)
+    }),
+
+  /** Keeps a window above its parent. As long as a modal one is open, the parent can't be used. */
+  setParent: (window: NativeWindow, parent: NativeWindow, isModal = false): Promise<void> =>
+    act(async display => {
+      const id = await nativeId(display, window)
+      await display.setParent(id, await nativeId(display, parent))
+      await display.setState(id, 'MODAL', isModal)
+    }),
+}
+
+const act = async (how: (display: Display) => Promise<void>): Promise<void> => {
+  if (process.platform === 'linux') await withDisplay(how)
+}
+
+const LOOK_EVERY = 20
+const APPEARS_WITHIN = 3000
+
+/** By page session, which ends with its native window. */
+const knownIds = new WeakMap<Session, Promise<number>>()
+
+function nativeId(display: Display, window: NativeWindow): Promise<number> {
+  const { session } = window
+  const known = knownIds.get(session)
+  if (known) return known
+  const id = find(display, window)
+  knownIds.set(session, id)
+  id.catch(() => knownIds.delete(session))
+  return id
+}
+
+/** A random number in letters without width: it stands in the window's title for a moment, and nobody sees it. */
+const invisibleMark = () =>
+  randomInt(2 ** 32)
+    .toString(2)
+    .padStart(32, '0')
+    .replaceAll('0', '\u200b')
+    .replaceAll('1', '\u200c')
+
+async function find(display: Display, window: NativeWindow): Promise<number> {
+  const mark = invisibleMark()
+  try {
+    for (const started = Date.now(); Date.now() - started < APPEARS_WITHIN; await sleep(LOOK_EVERY)) {
+      // Again each time: the page can have written a new title meanwhile.
+      await window.evaluate(`if (!document.title.endsWith('${mark}')) document.title += '${mark}'`)
+      const id = await display.findByTitle(mark)
+      if (id !== undefined) return id
+    }
+    throw new Error('The window manager does not know this window')
+  } finally {
+    await window.evaluate(`document.title = document.title.replace('${mark}', '')`).catch(() => {})
+  }
+}

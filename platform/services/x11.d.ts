@@ -1,0 +1,26 @@
+/** The part of the package that the window manager's module uses. */
+declare module 'x11' {
+  type Callback<Value> = (error: Error | null, value: Value) => void
+
+  export interface Client {
+    InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
+    GetProperty(
+      remove: 0 | 1,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      callback: Callback<{ data: Buffer }>,
+    ): void
+    ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
+    SendClientMessage(to: number, about: number, type: number, bits: number, data: number[]): void
+    on(event: 'error', listener: (error: Error) => void): void
+    close(callback: (error?: Error) => void): void
+  }
+
+  const x11: {
+    createClient(callback: Callback<{ client: Client; screen: { root: number }[] }>): void
+  }
+  export default x11
+}

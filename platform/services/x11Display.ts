@@ -1,0 +1,73 @@
+import type { Client } from 'x11'
+
+/** What the window manager keeps on the X server, by native window. */
+export interface Display {
+  findByTitle(part: string): Promise<number | undefined>
+  /** Such as "ABOVE" or "MODAL". */
+  setState(window: number, state: string, isOn: boolean): Promise<void>
+  setParent(window: number, parent: number): Promise<void>
+}
+
+const ANY_TYPE = 0
+const REPLACE = 0
+/** In units of four bytes: more windows and longer titles than anybody has. */
+const WHOLE_PROPERTY = 100_000
+/** For the window manager: the wish comes from an ordinary program. */
+const FROM_PROGRAM = 1
+
+export async function withDisplay(act: (display: Display) => Promise<void>): Promise<void> {
+  const { default: x11 } = await import('x11')
+  const { client, root } = await new Promise<{ client: Client; root: number }>((resolve, reject) => {
+    x11.createClient((error, display) => {
+      if (error) reject(error)
+      else resolve({ client: display.client, root: display.screen[0]!.root })
+    })
+  })
+  // A window that closes meanwhile is an error here, and no loss.
+  client.on('error', () => {})
+  try {
+    await act(describe(client, root))
+  } finally {
+    await new Promise(resolve => client.close(resolve))
+  }
+}
+
+function describe(client: Client, root: number): Display {
+  const atom = (name: string) =>
+    new Promise<number>((resolve, reject) => {
+      client.InternAtom(false, name, (error, found) => (error ? reject(error) : resolve(found)))
+    })
+
+  async function read(window: number, name: string): Promise<Buffer> {
+    const property = await atom(name)
+    return new Promise(resolve => {
+      client.GetProperty(0, window, property, ANY_TYPE, 0, WHOLE_PROPERTY, (error, found) =>
+        resolve(error ? Buffer.alloc(0) : found.data),
+      )
+    })
+  }
+
+  return {
+    async findByTitle(part) {
+      const list = await read(root, '_NET_CLIENT_LIST')
+      for (let at = 0; at < list.length; at += 4) {
+        const window = list.readUInt32LE(at)
+        if ((await read(window, '_NET_WM_NAME')).includes(part)) return window
+      }
+      return undefined
+    },
+
+    async setState(window, state, isOn) {
+      const property = await atom('_NET_WM_STATE')
+      const value = await atom(`_NET_WM_STATE_${state}`)
+      client.SendClientMessage(root, window, property, 32, [isOn ? 1 : 0, value, 0, FROM_PROGRAM, 0])
+    },
+
+    async setParent(window, parent) {
+      const value = Buffer.alloc(4)
+      value.writeUInt32LE(parent)
+      const property = await atom('WM_TRANSIENT_FOR')
+      client.ChangeProperty(REPLACE, window, property, await atom('WINDOW'), 32, value)
+    },
+  }
+}

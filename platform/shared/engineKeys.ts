@@ -1,0 +1,90 @@
+/**
+ * Chromium runs commands of its own for key presses that a page leaves alone: it would reload the whole window,
+ * close it, or open one without any of our interface. Both halves of the layer that run in pages keep it from that.
+ */
+
+/** By the key without Shift. The modifiers are Control (Command on a Mac), Alt and Shift, in this order. */
+const COMMANDS: Record<string, readonly string[]> = {
+  C: [...'0123456789defghjklnoprstuw+-=', 'tab', 'pageup', 'pagedown', 'f4', 'f5', 'browserrefresh'],
+  CS: [...'abcdeghijklmnopqrtuwy+-=', 'tab', 'pageup', 'pagedown', 'delete', 'f5'],
+  CA: ['i', 'j', 'u', 'c', 'arrowleft', 'arrowright'],
+  A: [...'def', 'arrowleft', 'arrowright', 'home'],
+  AS: [...'abit'],
+  S: ['escape', 'f3', 'f5', 'browserrefresh'],
+  '': [
+    ...['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserhome'],
+    ...[
+      'browserrefresh',
+      'browserfavorites',
+      'browsersearch',
+      'close',
+      'new',
+      'open',
+      'print',
+      'save',
+      'find',
+    ],
+  ],
+}
+
+/** Reload or close the window, or open one of Chromium's: nothing that a page does may let these through. */
+const RESERVED: Record<string, readonly string[]> = {
+  C: ['n', 'r', 't', 'w', 'tab', 'f4', 'f5', 'browserrefresh'],
+  CS: ['n', 'q', 'r', 't', 'w', 'tab', 'f5'],
+  S: ['f5', 'browserrefresh'],
+  '': ['f5', 'browserrefresh', 'close', 'new'],
+}
+
+const commands = new Map(Object.entries(COMMANDS).map(([held, keys]) => [held, new Set(keys)]))
+const reserved = new Map(Object.entries(RESERVED).map(([held, keys]) => [held, new Set(keys)]))
+
+/** What a letter or digit key gives without Shift, wherever the layout puts it; other keys go by their name. */
+export function plainKey({ key, code }: { key: string; code: string }): string {
+  const [, character] = /^(?:Key|Digit|Numpad)([A-Z0-9])$/.exec(code) ?? []
+  // In a layout with other letters Chromium takes the key by its place.
+  const isForeign = key.length === 1 && key.charCodeAt(0) > 0x7f
+  return character && (isForeign || /\d/.test(character)) ? character.toLowerCase() : key.toLowerCase()
+}
+
+const isMac = navigator.platform.startsWith('Mac')
+
+/** The key that writes a layout's further characters can look like Control and Alt together. */
+const writesCharacter = (event: KeyboardEvent) =>
+  event.getModifierState('AltGraph') || (isMac && event.altKey && !event.metaKey && !event.ctrlKey)
+
+function isIn(table: Map<string, Set<string>>, event: KeyboardEvent): boolean {
+  if (writesCharacter(event)) return false
+  const held = `${event.ctrlKey || event.metaKey ? 'C' : ''}${event.altKey ? 'A' : ''}${event.shiftKey ? 'S' : ''}`
+  return table.get(held)?.has(plainKey(event)) ?? false
+}
+
+/** Bold, italic and underline are the editor's own as long as it has the keyboard. */
+function belongsToEditor(event: KeyboardEvent): boolean {
+  const [target] = event.composedPath()
+  return target instanceof HTMLElement && target.isContentEditable && 'biu'.includes(event.key.toLowerCase())
+}
+
+/**
+ * Lets the page see an input and act on it, and cancels it after the last listener, so that the engine takes it for
+ * done. The page may stop the event anywhere on its way: whoever hears it there last cancels it too.
+ */
+export function cancelAtEnd(event: Event): void {
+  const path = event.composedPath()
+  const ending = new AbortController()
+  const cancel = (passing: Event) => {
+    const isOver = passing.eventPhase !== Event.CAPTURING_PHASE && passing.currentTarget === path.at(-1)
+    if (isOver || passing.cancelBubble) passing.preventDefault()
+  }
+  for (const capture of [true, false]) {
+    for (const target of path) {
+      target.addEventListener(event.type, cancel, { capture, passive: false, signal: ending.signal })
+    }
+  }
+  setTimeout(() => ending.abort())
+}
+
+/** Call it for a press before the page sees it. One that the browser has bound is kept from the page's fields too. */
+export function keepFromEngine(event: KeyboardEvent, isBound = false): void {
+  if (isIn(reserved, event)) event.preventDefault()
+  else if (isBound || (isIn(commands, event) && !belongsToEditor(event))) cancelAtEnd(event)
+}

@@ -1,0 +1,53 @@
+import type { Rectangle, Size } from './wire.ts'
+
+/** What happens to a guest element, as the window's page tells it to the main process. */
+export type GuestEvent =
+  | { type: 'redirected'; url: string; isMainFrame: boolean }
+  | { type: 'failed'; url: string; isMainFrame: boolean; code: number; reason: string }
+  | { type: 'audible'; isAudible: boolean }
+  | { type: 'fullscreen'; isOn: boolean }
+  /** The page closed itself. */
+  | { type: 'closed' }
+  | ({ type: 'question'; question: number } & GuestQuestion)
+
+export type GuestQuestion =
+  | { kind: 'dialog'; dialog: string; message: string; defaultText: string; url: string }
+  | { kind: 'permission'; permission: string; url: string }
+  | { kind: 'newWindow'; url: string; disposition: string; width: number; height: number }
+
+/** What the main process does with one guest element. Each goes by an id that no page can guess. */
+export interface ElementCommands {
+  remove(id: string): void
+  /** Removes all that the guest's partition holds, for every guest of it. */
+  clear(id: string): Promise<void>
+
+  /** Brings the guest above the others. */
+  show(id: string): void
+  hide(id: string): void
+  setBounds(id: string, bounds: Rectangle): void
+  setBackground(id: string, color: string): void
+  /** Can leave the keyboard to a field of the interface that is being typed in. */
+  focus(id: string, unlessTyping?: boolean): void
+
+  reload(id: string): void
+  stop(id: string): void
+  setZoom(id: string, factor: number): void
+  setMuted(id: string, isMuted: boolean): void
+  /** Whether scripts of web pages run, from the next load on. */
+  setRunsScripts(id: string, runsScripts: boolean): void
+}
+
+export interface GuestCommands extends ElementCommands {
+  create(id: string, partition: string, bounds: Rectangle): Promise<void>
+  /** Makes an element for the window that a page asked for. */
+  adopt(id: string, partition: string, bounds: Rectangle, question: number): Promise<void>
+
+  answerDialog(question: number, isAccepted: boolean, text?: string): void
+  answerPermission(question: number, isAllowed: boolean): void
+  refuseWindow(question: number): void
+
+  /** Pictures travel as data addresses. */
+  toPng(picture: string, size?: Size): Promise<string>
+}
+
+export const GUESTS = 'corvellaGuests'

@@ -1,0 +1,233 @@
+import type { ControlledFrame, GuestElementEvents, NewWindowEvent } from './controlledFrame.ts'
+import type { GuestCommands, GuestEvent, GuestQuestion } from './guestWire.ts'
+import { toPng } from './pictures.ts'
+import { blockScripts } from './scriptBlock.ts'
+import type { FromPage, Rectangle } from './wire.ts'
+
+/**
+ * Above the interface's page area, below its menus and dialogs. A page that is larger than the window would widen
+ * the interface if it were not cut off.
+ */
+const LAYER_STYLE = 'position:fixed;inset:0;overflow:hidden;z-index:10;pointer-events:none'
+const GUEST_STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:hidden'
+const ALL_DATA = {
+  cookies: true,
+  persistentCookies: true,
+  sessionCookies: true,
+  localStorage: true,
+  indexedDB: true,
+  fileSystems: true,
+  cache: true,
+}
+
+interface Guest {
+  element: ControlledFrame
+  zoom: number
+  /** Absent as long as nobody wanted to stop them. */
+  runsScripts?: boolean
+}
+
+function listen<Name extends keyof GuestElementEvents>(
+  element: ControlledFrame,
+  name: Name,
+  listener: (event: GuestElementEvents[Name]) => void,
+): void {
+  element.addEventListener(name, event => listener(event as GuestElementEvents[Name]))
+}
+
+/** The body is there as soon as the parser has met it, long before the page has loaded. */
+function whenBody(): Promise<void> {
+  return new Promise(resolve => {
+    if (document.body) return resolve()
+    const observer = new MutationObserver(() => {
+      if (!document.body) return
+      observer.disconnect()
+      resolve()
+    })
+    observer.observe(document, { childList: true, subtree: true })
+  })
+}
+
+/** Owns the elements that hold the pages of tabs. An element is never moved: that would load its page anew. */
+export function ownGuests(send: (message: FromPage) => void): GuestCommands {
+  const guests = new Map<string, Guest>()
+  /** The engine answers a question with "no" when its event is collected: these stay until they are answered. */
+  const questions = new Map<number, Event>()
+  let lastQuestion = 0
+  let topmost = 0
+  let layer: HTMLElement | undefined
+
+  const elementOf = (id: string) => guests.get(id)?.element
+
+  function take<Name extends keyof GuestElementEvents>(
+    question: number,
+  ): GuestElementEvents[Name] | undefined {
+    const event = questions.get(question)
+    questions.delete(question)
+    return event as GuestElementEvents[Name] | undefined
+  }
+
+  function report(id: string, element: ControlledFrame): void {
+    const tell = (event: GuestEvent) => send({ type: 'guest', id, event })
+    const ask = (event: Event, question: GuestQuestion) => {
+      event.preventDefault()
+      questions.set(++lastQuestion, event)
+      tell({ type: 'question', question: lastQuestion, ...question })
+    }
+    listen(element, 'loadredirect', ({ newUrl, isTopLevel }) =>
+      tell({ type: 'redirected', url: newUrl, isMainFrame: isTopLevel }),
+    )
+    listen(element, 'loadabort', ({ url, isTopLevel, code, reason }) =>
+      tell({ type: 'failed', url, isMainFrame: isTopLevel, code, reason }),
+    )
+    listen(element, 'audiostatechanged', ({ audible }) => tell({ type: 'audible', isAudible: audible }))
+    listen(element, 'close', () => tell({ type: 'closed' }))
+    listen(element, 'dialog', event =>
+      ask(event, {
+        kind: 'dialog',
+        dialog: event.messageType,
+        message: event.messageText,
+        defaultText: event.defaultPromptText,
+        url: event.url,
+      }),
+    )
+    listen(element, 'permissionrequest', event =>
+      ask(event, { kind: 'permission', permission: event.permission, url: event.url ?? event.origin ?? '' }),
+    )
+    listen(element, 'newwindow', event =>
+      ask(event, {
+        kind: 'newWindow',
+        url: event.targetUrl,
+        disposition: event.windowOpenDisposition,
+        width: event.initialWidth,
+        height: event.initialHeight,
+      }),
+    )
+    // The page's own frames tell what was clicked; the menu for it is the interface's.
+    element.contextMenus.addEventListener('show', event => event.preventDefault())
+  }
+
+  function place(element: ControlledFrame, { x, y, width, height }: Rectangle): void {
+    Object.assign(element.style, {
+      left: `${x}px`,
+      top: `${y}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    })
+  }
+
+  /** Settles when the element has its first, empty page. */
+  async function make(
+    id: string,
+    partition: string,
+    bounds: Rectangle,
+    start: (element: ControlledFrame) => void,
+  ): Promise<void> {
+    await whenBody()
+    if (!layer) {
+      layer = document.createElement('div')
+      layer.style.cssText = LAYER_STYLE
+      document.body.append(layer)
+    }
+    const element = document.createElement('controlledframe') as ControlledFrame
+    const guest: Guest = { element, zoom: 1 }
+    guests.set(id, guest)
+    element.partition = partition
+    element.style.cssText = GUEST_STYLE
+    place(element, bounds)
+    report(id, element)
+    const isReady = new Promise<void>(resolve => {
+      listen(element, 'loadstop', () => resolve())
+      listen(element, 'loadcommit', ({ isTopLevel }) => {
+        if (!isTopLevel) return
+        // The engine forgets the zoom whenever the page changes to another site.
+        if (guest.zoom !== 1) element.setZoom(guest.zoom)
+      })
+    })
+    layer.append(element)
+    start(element)
+    await isReady
+    element.setZoomMode('per-view')
+  }
+
+  document.addEventListener('webkitfullscreenchange', () => {
+    for (const [id, { element }] of guests) {
+      const isOn = document.fullscreenElement === element
+      if (isOn === element.hasAttribute('data-fullscreen')) continue
+      element.toggleAttribute('data-fullscreen', isOn)
+      send({ type: 'guest', id, event: { type: 'fullscreen', isOn } })
+    }
+  })
+
+  return {
+    async create(id, partition, bounds) {
+      await make(id, partition, bounds, element => {
+        element.src = `about:blank#${id}`
+      })
+      // Sites would be told that the browser is a "ControlledFrame". The page loads anew with it.
+      elementOf(id)?.setClientHintsUABrandEnabled(false)
+    },
+    async adopt(id, partition, bounds, question) {
+      const request: NewWindowEvent | undefined = take<'newwindow'>(question)
+      if (!request) throw new Error('The window is no longer asked for')
+      await make(id, partition, bounds, element => request.window.attach(element))
+    },
+    remove(id) {
+      elementOf(id)?.remove()
+      guests.delete(id)
+    },
+    clear: async id => elementOf(id)?.clearData({ since: 0 }, ALL_DATA),
+
+    show(id) {
+      const element = elementOf(id)
+      if (!element) return
+      element.style.zIndex = String(++topmost)
+      element.style.visibility = ''
+    },
+    hide(id) {
+      const element = elementOf(id)
+      if (element) element.style.visibility = 'hidden'
+    },
+    setBounds(id, bounds) {
+      const element = elementOf(id)
+      if (element) place(element, bounds)
+    },
+    setBackground(id, color) {
+      const element = elementOf(id)
+      if (element) element.style.background = color
+    },
+    focus(id, unlessTyping) {
+      const isTyping = document.activeElement?.matches('input, textarea')
+      if (!unlessTyping || !isTyping) elementOf(id)?.focus()
+    },
+
+    reload: id => elementOf(id)?.reload(),
+    stop: id => elementOf(id)?.stop(),
+    setZoom(id, factor) {
+      const guest = guests.get(id)
+      if (!guest) return
+      guest.zoom = factor
+      guest.element.setZoom(factor)
+    },
+    setMuted: (id, isMuted) => elementOf(id)?.setAudioMuted(isMuted),
+    setRunsScripts(id, runsScripts) {
+      const guest = guests.get(id)
+      if (!guest) return
+      if (guest.runsScripts === undefined) blockScripts(guest.element, () => !guest.runsScripts)
+      guest.runsScripts = runsScripts
+    },
+
+    answerDialog(question, isAccepted, text) {
+      const dialog = take<'dialog'>(question)?.dialog
+      if (isAccepted) dialog?.ok(text)
+      else dialog?.cancel()
+    },
+    answerPermission(question, isAllowed) {
+      const request = take<'permissionrequest'>(question)?.request
+      if (isAllowed) request?.allow()
+      else request?.deny()
+    },
+    refuseWindow: question => take<'newwindow'>(question)?.window.discard(),
+    toPng,
+  }
+}
