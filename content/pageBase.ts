@@ -14,6 +14,7 @@ export function reportMovement(): void {
         defaultPrevented,
         clientX,
         clientY,
+        isInFrame: !corvellaPage.isTopFrame,
       })
     },
     { passive: true },

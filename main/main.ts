@@ -3,8 +3,16 @@ import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../platform/engine/executable.ts'
-import { StartError, startPlatform } from '../platform/index.ts'
+import { platform, StartError, startPlatform } from '../platform/index.ts'
+import { showOpenDialog } from './dialogs.ts'
+import { saveDownloads } from './downloads.ts'
+import { handleDroppedFiles } from './droppedFiles.ts'
+import { servePictures } from './favicons.ts'
 import { handleFocusModeMessages } from './focusMode.ts'
+import { keepHistory } from './history.ts'
+import { bindKeysInPages, handleMenuMessages } from './menu.ts'
+import { handleNewTabBackground } from './newTabBackground.ts'
+import { answerPages } from './pageHooks.ts'
 import {
   appVersion,
   corvProfile,
@@ -14,15 +22,22 @@ import {
   speak,
   userDataPath,
 } from './program.ts'
+import { followProxySetting } from './proxy.ts'
 import { quit } from './quit.ts'
+import { serveInstaller } from './registration.ts'
 import { serveSearches } from './searchServices.ts'
 import { settings } from './settings.ts'
 import { shareSettings } from './settingsSharing.ts'
+import { handleSleepingTabs } from './sleepingTabs.ts'
+import { checkSpelling } from './spelling/index.ts'
+import { handleSplitView } from './splitView.ts'
 import { addressesFrom } from './startup/commandLine.ts'
 import { debuggingPort, extendSearchPath } from './startup/environment.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
 import { saveTextFiles } from './textFile.ts'
+import { followThemeSetting } from './theme.ts'
+import { chosenUserAgent, enableGoogleUASwitcher } from './userAgent.ts'
 import { handleViewMessages } from './viewManager.ts'
 import { handleWindowActions } from './windowActions.ts'
 import { shareTabState } from './windowStart.ts'
@@ -77,6 +92,7 @@ function launchQueue(): { add(launch: Launch): void; open(): void } {
 
 async function start(): Promise<void> {
   if (args.includes('-v') || args.includes('--version')) return printVersions()
+  if (await serveInstaller(args, [process.execPath, fileURLToPath(import.meta.url)])) return
   if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
   openProfile()
   keepCrashReports()
@@ -90,15 +106,25 @@ async function start(): Promise<void> {
   shareSettings()
   handleWindowActions()
   handleFocusModeMessages()
+  handleMenuMessages()
+  checkSpelling(new URL('spellingWorker.js', import.meta.url))
   handleViewMessages()
+  keepHistory(new URL('placesWorker.js', import.meta.url))
+  handleSplitView()
+  handleSleepingTabs()
   serveSearches()
+  servePictures()
+  handleDroppedFiles()
+  handleNewTabBackground()
   saveTextFiles()
   shareTabState()
   onLastWindowClosed(quit)
 
   await startPlatform({
     userDataPath,
+    userAgent: chosenUserAgent(settings),
     appFolder: join(here, 'app'),
+    chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
     scriptFolder: here,
     contentScript: readFileSync(join(here, 'content.js'), 'utf8'),
     language,
@@ -111,6 +137,12 @@ async function start(): Promise<void> {
       args,
     }),
   })
+  followThemeSetting(settings, platform.theme)
+  followProxySetting(settings, platform.helper)
+  enableGoogleUASwitcher(platform.requests)
+  bindKeysInPages()
+  answerPages()
+  await Promise.all([saveDownloads(), platform.helper.proxyInForce()])
   settings.set('restartNow', false)
 
   const first = createWindow()

@@ -16,17 +16,9 @@ function fromRecord(record: Json | undefined): ProxySettings {
   return record.type === AUTOMATIC ? { pacScript: text('pacScript') } : {}
 }
 
-/** Settles when the proxy of the start is in force: no page may load before, or it would show its user's address. */
 export function followProxySetting(
   { listen }: Pick<typeof settings, 'listen'>,
-  engine: Pick<EngineHelper, 'setProxy'>,
-): Promise<void> {
-  let first: Promise<void> | undefined
-  listen('proxy', record => {
-    const applied = engine.setProxy(fromRecord(record)).catch((error: Error) => {
-      console.warn(`The proxy stays as it was: ${error.message}`)
-    })
-    first ??= applied
-  })
-  return first!
+  { setProxy }: Pick<EngineHelper, 'setProxy'>,
+): void {
+  listen('proxy', record => setProxy(fromRecord(record)))
 }

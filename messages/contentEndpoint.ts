@@ -1,5 +1,6 @@
 import type { DataOf, Payload } from './define.ts'
 import type { ToMain, ToPage } from './index.ts'
+import type { FrameQuestions } from './sleepingTabs.ts'
 
 type FromPage = {
   [Name in keyof ToMain as ToMain[Name]['from'] extends 'window' ? never : Name]: ToMain[Name]
@@ -10,6 +11,8 @@ export interface ContentEndpoint {
   send<Name extends keyof FromPage>(name: Name, ...data: Payload<DataOf<FromPage[Name]>>): void
   /** The result stops listening. */
   on<Name extends keyof ToPage>(name: Name, listener: (data: ToPage[Name]) => void): () => void
+  /** Answers a question that the program puts to all frames of a page. */
+  answer<Name extends keyof FrameQuestions>(name: Name, answer: () => FrameQuestions[Name]): void
   readonly isTopFrame: boolean
   /** The frame shows one of the browser's own pages. */
   readonly isInternal: boolean

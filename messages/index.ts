@@ -5,13 +5,18 @@
 import { droppedFileMessages } from './droppedFile.ts'
 import { type FileChooserQuestions, fileChooserMessages } from './fileChooser.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
+import { menuMessages } from './menu.ts'
 import { newTabBackgroundMessages } from './newTabBackground.ts'
+import type { PageDialogQuestions } from './pageDialogs.ts'
 import { contentMessages, type PageNotices, pageMessages } from './pages.ts'
 import { pictureMessages } from './pictures.ts'
 import { placesMessages } from './places.ts'
 import { searchMessages } from './search.ts'
 import { type SessionQuestions, sessionMessages } from './session.ts'
 import { type SettingsNotices, settingsMessages } from './settings.ts'
+import { sleepingTabsMessages } from './sleepingTabs.ts'
+import { spellingMessages } from './spelling.ts'
+import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
 import { textFileMessages } from './textFile.ts'
 import { type WindowDialogs, type WindowNotices, windowMessages } from './windows.ts'
@@ -20,6 +25,7 @@ import { type WindowDialogs, type WindowNotices, windowMessages } from './window
 export const toMain = {
   ...windowMessages,
   ...settingsMessages,
+  ...spellingMessages,
   ...pageMessages,
   ...contentMessages,
   ...internalPageMessages,
@@ -27,8 +33,11 @@ export const toMain = {
   ...searchMessages,
   ...fileChooserMessages,
   ...droppedFileMessages,
+  ...menuMessages,
   ...newTabBackgroundMessages,
   ...pictureMessages,
+  ...splitViewMessages,
+  ...sleepingTabsMessages,
   ...tabStateMessages,
   ...sessionMessages,
   ...textFileMessages,
@@ -36,7 +45,12 @@ export const toMain = {
 export type ToMain = typeof toMain
 
 /** From the main process to an interface page. */
-export interface ToWindow extends WindowNotices, SettingsNotices, TabStateNotices, PageNotices {}
+export interface ToWindow
+  extends WindowNotices,
+    SettingsNotices,
+    TabStateNotices,
+    PageNotices,
+    SplitViewNotices {}
 
 /** To the content script of a page. */
 export interface ToPage extends InternalPageNotices {}
@@ -46,4 +60,5 @@ export interface WindowQuestions
   extends WindowDialogs,
     FileChooserQuestions,
     TabStateQuestions,
-    SessionQuestions {}
+    SessionQuestions,
+    PageDialogQuestions {}

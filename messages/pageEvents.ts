@@ -59,6 +59,7 @@ export const RELAYED_EVENTS = [
   'found-in-page',
   'context-menu',
   'before-input-event',
+  'input-event',
   'render-process-gone',
   'focus',
   'close-requested',
@@ -102,8 +103,8 @@ export interface ContextMenuFacts {
   mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas'
   altText: string
   selectionText: string
-  misspelledWord: string
-  dictionarySuggestions: string[]
+  /** The word that was clicked in a text that the user can edit; empty elsewhere. */
+  editedWord: string
   editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean; canSelectAll: boolean }
   /** "none", or such as "input-password", "text-area" */
   formControlType: string

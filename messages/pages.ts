@@ -14,14 +14,16 @@ export interface NavigationHistory {
   entries: { url: string; title: string }[]
 }
 
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'
+
 /** What a window may ask of a tab's page, by the name of the page's member. */
 export interface PageMembers {
   canGoBack(): boolean
   canGoForward(): boolean
   canGoToOffset(offset: number): boolean
-  copy(): void
   copyImageAt(x: number, y: number): void
   downloadURL(url: string): void
+  edit(command: EditCommand): void
   executeJavaScript(code: string, hasUserGesture?: boolean): unknown
   executeJavaScriptInIsolatedWorld(world: number, code: string): unknown
   findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): void
@@ -34,12 +36,9 @@ export interface PageMembers {
   isDevToolsOpened(): boolean
   isFocused(): boolean
   isLoading(): boolean
-  paste(): void
-  pasteAndMatchStyle(): void
   reload(): void
   reloadIgnoringCache(): void
   replaceMisspelling(word: string): void
-  savePage(path: string): void
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
@@ -56,9 +55,9 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   canGoBack: true,
   canGoForward: true,
   canGoToOffset: true,
-  copy: true,
   copyImageAt: true,
   downloadURL: true,
+  edit: true,
   executeJavaScript: true,
   executeJavaScriptInIsolatedWorld: true,
   findInPage: true,
@@ -71,12 +70,9 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   isDevToolsOpened: true,
   isFocused: true,
   isLoading: true,
-  paste: true,
-  pasteAndMatchStyle: true,
   reload: true,
   reloadIgnoringCache: true,
   replaceMisspelling: true,
-  savePage: true,
   send: true,
   sendToFrame: true,
   setAudioMuted: true,
@@ -118,8 +114,10 @@ export interface WheelRecord {
   metaKey: boolean
   ctrlKey: boolean
   defaultPrevented: boolean
+  /** In the frame's own view. */
   clientX: number
   clientY: number
+  isInFrame: boolean
 }
 
 /** What the scripts in tab pages tell the window that shows the page. */

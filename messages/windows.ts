@@ -68,7 +68,6 @@ export const windowMessages = {
   showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
   showSaveDialog: fromWindow<SaveDialogOptions, string | undefined>(),
   showItemInFolder: fromWindow<string>(),
-  addWordToSpellCheckerDictionary: fromWindow<string>(),
   clearStorageData: fromWindow(),
 }
 
@@ -84,9 +83,6 @@ export interface WindowNotices {
   enterFocusMode: undefined
   exitFocusMode: undefined
   addTab: { url?: string }
-  addPrivateTab: undefined
-  goBack: undefined
-  goForward: undefined
 }
 
 /** Drawn by the window above its pages. */

@@ -1,10 +1,14 @@
 import { bindStrings } from '../localization/bind.ts'
 import { setLanguage } from '../localization/index.ts'
 import { browserUI } from './browserUI.ts'
+import { contextMenu } from './contextMenu.ts'
+import { defaultKeybindings } from './defaultKeybindings.ts'
 import { dialogs } from './dialogs.ts'
 import { guardDragClicks } from './dragClickGuard.ts'
+import { findinpage } from './findinpage.ts'
 import { menuRenderer } from './menuRenderer.ts'
 import { addTabButton } from './navbar/addTabButton.ts'
+import { barFocus } from './navbar/barFocus.ts'
 import { httpsFallback } from './navbar/httpsFallback.ts'
 import { menuButton } from './navbar/menuButton.ts'
 import { navigationButtons } from './navbar/navigationButtons.ts'
@@ -14,16 +18,37 @@ import { tabActivity } from './navbar/tabActivity.ts'
 import { tabAudio } from './navbar/tabAudio.ts'
 import { tabBar } from './navbar/tabBar.ts'
 import { tabColor } from './navbar/tabColor.ts'
+import { tabContextMenu } from './navbar/tabContextMenu.ts'
 import { tabDropTarget } from './navbar/tabDropTarget.ts'
 import { tabEditor } from './navbar/tabEditor.ts'
 import { neighbours } from './neighbours.ts'
 import { newTabPage } from './newTabPage.ts'
+import { pageDialogs } from './pageDialogs.ts'
 import { pageUpdates } from './pageUpdates.ts'
+import { visitRecorder } from './places/visitRecorder.ts'
+import { bangsPlugin } from './searchbar/bangsPlugin.ts'
+import { calculatorPlugin } from './searchbar/calculatorPlugin.ts'
+import { customBangs } from './searchbar/customBangs.ts'
+import { developmentModeNotification } from './searchbar/developmentModeNotification.ts'
+import { historyViewer } from './searchbar/historyViewer.ts'
+import { instantAnswerPlugin } from './searchbar/instantAnswerPlugin.ts'
+import { placeSuggestionsPlugin } from './searchbar/placeSuggestionsPlugin.ts'
+import { placesPlugin } from './searchbar/placesPlugin.ts'
+import { restoreTaskPlugin } from './searchbar/restoreTaskPlugin.ts'
+import { searchbar } from './searchbar/searchbar.ts'
+import { searchSuggestionsPlugin } from './searchbar/searchSuggestionsPlugin.ts'
+import { shortcutButtons } from './searchbar/shortcutButtons.ts'
 import { sessionRestore } from './sessionRestore.ts'
+import { sleepingTabs } from './sleepingTabs/sleepingTabs.ts'
+import { splitView } from './splitView/splitView.ts'
+import { statistics } from './statistics.ts'
 import { tabState } from './tabState/tabState.ts'
 import { windowSync } from './tabState/windowSync.ts'
+import { taskOverlay } from './taskOverlay/taskOverlay.ts'
 import { startRecord } from './util/ipc.ts'
 import { theme } from './util/theme.ts'
+import { webviewMenu } from './webviewMenu.ts'
+import { webviews } from './webviews.ts'
 import { windowControls } from './windowControls.ts'
 import { markBody, windowId } from './windowState.ts'
 
@@ -42,25 +67,49 @@ const modules: [name: string, module: WindowModule][] = [
   ['tabState', { initialize: () => tabState.initialize(windowId) }],
   ['browserUI', browserUI],
   ['pageUpdates', pageUpdates],
+  ['visitRecorder', { initialize: () => visitRecorder.initialize(webviews) }],
   ['tabBar', tabBar],
   ['tabDropTarget', tabDropTarget],
   ['tabAudio', tabAudio],
   ['tabEditor', tabEditor],
+  ['barFocus', barFocus],
   ['windowSync', { initialize: () => windowSync.initialize(otherWindowsChanges) }],
   ['windowControls', windowControls],
   ['menuButton', menuButton],
   ['addTabButton', addTabButton],
+  ['tabContextMenu', tabContextMenu],
   ['tabActivity', tabActivity],
+  ['splitView', splitView],
+  ['sleepingTabs', sleepingTabs],
   ['tabColor', tabColor],
   ['navigationButtons', navigationButtons],
   ['dialogs', dialogs],
+  ['pageDialogs', pageDialogs],
+  ['webviewMenu', webviewMenu],
+  ['contextMenu', contextMenu],
   ['menuRenderer', menuRenderer],
+  ['defaultKeybindings', defaultKeybindings],
+  ['findinpage', findinpage],
   ['theme', theme],
+  ['statistics', statistics],
+  ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],
   ['newTabPage', newTabPage],
   ['omnibox', omnibox],
   ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],
+  ['searchbar', searchbar],
+  ['placesPlugin', placesPlugin],
+  ['instantAnswerPlugin', instantAnswerPlugin],
+  ['bangsPlugin', bangsPlugin],
+  ['customBangs', customBangs],
+  ['searchSuggestionsPlugin', searchSuggestionsPlugin],
+  ['placeSuggestionsPlugin', placeSuggestionsPlugin],
+  ['restoreTaskPlugin', restoreTaskPlugin],
+  ['historyViewer', historyViewer],
+  ['developmentModeNotification', developmentModeNotification],
+  ['shortcutButtons', shortcutButtons],
+  ['calculatorPlugin', calculatorPlugin],
 ]
 
 /** One module that fails must not take the others with it. */

@@ -1,0 +1,64 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { startBrowser } from '../test/support/browser.ts'
+import { fillProfile, seededRandom } from './places/history.ts'
+
+const PLACES = 100_000
+const QUERIES = 100
+const AIM = 50
+/** After a pause the slower searches answer too, and would be measured with the next letter. */
+const LONGEST_QUERY = 12
+
+const userDataPath = mkdtempSync(join(tmpdir(), 'corvella-searchbar-'))
+process.on('exit', () => rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 }))
+
+/** Takes the time from a key press until the frame with the new rows has been drawn. */
+const STOPWATCH = `
+  globalThis.times = []
+  let pressed
+  addEventListener('keydown', event => { pressed = event.timeStamp }, true)
+  const drawn = new MessageChannel()
+  drawn.port1.onmessage = ({ data }) => times.push(performance.now() - data)
+  const observer = new MutationObserver(() => {
+    const start = pressed
+    pressed = undefined
+    if (start !== undefined) requestAnimationFrame(() => drawn.port2.postMessage(start))
+  })
+  for (const rows of document.querySelectorAll('#searchbar > [data-plugin="places"], .top-answer-area')) {
+    observer.observe(rows, { childList: true })
+  }`
+
+console.log(`Filling a profile with ${PLACES} places …`)
+const known = fillProfile(userDataPath, PLACES)
+const random = seededRandom(3)
+
+/** What a user types to find a page again: the beginning of its address, or a word of its title. */
+function createQuery(): string {
+  const { url, title } = known[random.below(known.length)]!
+  const text = random.next() < 0.5 ? url.replace('https://www.', '') : title.split(' ')[random.below(3)]!
+  return text.slice(0, LONGEST_QUERY)
+}
+
+const browser = await startBrowser({ userDataPath, settings: { searchEngine: { name: 'Google' } } })
+await browser.until(`corvellaWindow.endpoint.invoke('placesRequest', { action: 'searchPlaces', text: 'the' })
+  .then(found => found.length > 0)`)
+await browser.evaluate(STOPWATCH)
+
+let count = 0
+for (let query = 0; query < QUERIES; query++) {
+  for (const letter of createQuery()) {
+    browser.type(letter)
+    await browser.until(`times.length > ${count}`)
+    count = await browser.evaluate<number>('times.length')
+  }
+  browser.press('ctrl+a', 'BackSpace')
+  await browser.until(`document.getElementById('tab-editor-input').value === ''`)
+  count = await browser.evaluate<number>('times.length')
+}
+const times = (await browser.evaluate<number[]>('times')).toSorted((a, b) => a - b)
+await browser.close()
+
+const at = (share: number) => times[Math.floor((times.length - 1) * share)]!
+const figures = `median ${at(0.5).toFixed(1)}, 95 % ${at(0.95).toFixed(1)}, worst ${at(1).toFixed(1)} ms`
+console.log(`${at(0.95) <= AIM ? '✓' : '✗'} key press to drawn rows: ${figures} (aim ${AIM})`)

@@ -1,0 +1,39 @@
+/** Fields of these types hold nothing that the user would miss. */
+const UNIMPORTANT = new Set(['hidden', 'submit', 'button', 'reset', 'image', 'file', 'search'])
+
+/** Editors keep what is typed in the page itself, where no default tells what was there before. */
+let hasTypedInPage = false
+
+function isSelectChanged(select: HTMLSelectElement): boolean {
+  const options = [...select.options]
+  const preset = options.filter(option => option.defaultSelected)
+  if (select.multiple) return options.some(option => option.selected !== option.defaultSelected)
+  // A closed list without a preset shows its first option.
+  const first = select.size > 1 ? undefined : options.find(option => !option.matches(':disabled'))
+  return select.selectedOptions[0] !== (preset.at(-1) ?? first)
+}
+
+function isFieldChanged(field: Element): boolean {
+  if (field instanceof HTMLSelectElement) return isSelectChanged(field)
+  if (field instanceof HTMLTextAreaElement) return field.value !== field.defaultValue
+  if (!(field instanceof HTMLInputElement) || UNIMPORTANT.has(field.type)) return false
+  if (field.type === 'checkbox' || field.type === 'radio') return field.checked !== field.defaultChecked
+  if (field.type === 'password' && field.value === '') return false
+  return field.value !== field.defaultValue
+}
+
+const hasUnsavedInput = () =>
+  hasTypedInPage || [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged)
+
+/** Lets the program know whether a new load of the page would lose what the user has put in. */
+export function watchInput(): void {
+  addEventListener(
+    'beforeinput',
+    event => {
+      const [target] = event.composedPath()
+      if (event.isTrusted && target instanceof HTMLElement && target.isContentEditable) hasTypedInPage = true
+    },
+    { capture: true, passive: true },
+  )
+  corvellaPage.answer('hasUnsavedInput', hasUnsavedInput)
+}

@@ -1,0 +1,108 @@
+import type { ImportItem, ImportResult, PlaceSnapshot, PlacesSyncChange } from '../../messages/places.ts'
+import type { PlaceDraft } from './database.ts'
+import { createPlace, formatTags, hasOwnName, type PlaceStore } from './placeStore.ts'
+
+const MAX_CHANGES = 500
+const MAX_ITEMS = 1000
+
+/** What sync compares with other computers. */
+export const corvSyncSnapshot = ({ historyInMemoryCache }: PlaceStore): PlaceSnapshot[] =>
+  historyInMemoryCache.all().map(({ id, ...snapshot }) => snapshot)
+
+/** The first elements of a batch that name an address. */
+const usable = <Item extends { url: string }>(batch: unknown, limit: number): Item[] =>
+  Array.isArray(batch) ? batch.slice(0, limit).filter(item => typeof item?.url === 'string') : []
+
+/** A place after its new fields came from another computer. */
+function merge(place: PlaceDraft, { fields = {}, maxFields = [] }: PlacesSyncChange): PlaceDraft {
+  const merged = { ...place }
+  const { title, lastVisit, visitCount, isBookmarked, tags } = fields
+  const hasVisit = Number.isFinite(lastVisit)
+  if (hasVisit && maxFields.includes('lastVisit')) {
+    if (typeof title === 'string' && lastVisit! >= place.lastVisit && !hasOwnName(place)) merged.title = title
+    merged.lastVisit = Math.max(place.lastVisit, lastVisit!)
+  } else {
+    if (typeof title === 'string') merged.title = title
+    if (hasVisit) merged.lastVisit = lastVisit!
+  }
+  if (Number.isFinite(visitCount)) {
+    merged.visitCount = maxFields.includes('visitCount')
+      ? Math.max(place.visitCount, visitCount!)
+      : visitCount!
+  }
+  if (typeof isBookmarked === 'boolean') merged.isBookmarked = isBookmarked
+  if (Array.isArray(tags)) merged.tags = formatTags(tags)
+  return merged
+}
+
+/** A place after a change; nothing when it is to be deleted. */
+function applyChange(place: PlaceDraft, change: PlacesSyncChange): PlaceDraft | undefined {
+  if (change.unbookmark) {
+    return place.visitCount > 0 ? { ...place, isBookmarked: false, tags: [] } : undefined
+  }
+  if (change.deleteHistory) return place.isBookmarked ? { ...place, visitCount: 0 } : undefined
+  return merge(place, change)
+}
+
+/** Writes what other computers changed; gives the number of changes that took effect. */
+export function corvSyncApply(store: PlaceStore, changes: unknown, now: number): { applied: number } {
+  const { historyInMemoryCache } = store
+  const results = new Map<string, PlaceDraft | undefined>()
+  let applied = 0
+  for (const change of usable<PlacesSyncChange>(changes, MAX_CHANGES)) {
+    const { url } = change
+    const known = historyInMemoryCache.get(url)
+    const place = results.has(url) ? results.get(url) : known
+    if (!place && (change.unbookmark || change.deleteHistory)) continue
+    // With a last visit of 0 a new place takes over whatever the other computer knows.
+    const created = { ...createPlace(url, change.maxFields?.length ? 0 : now), id: known?.id }
+    results.set(url, applyChange(place ?? created, change))
+    applied++
+  }
+  const deleted = [...results].filter(([, place]) => !place).map(([url]) => historyInMemoryCache.get(url))
+  store.commit({
+    save: [...results.values()].filter(place => place !== undefined),
+    remove: deleted.filter(place => place !== undefined),
+  })
+  return { applied }
+}
+
+const positive = (value: unknown): number => (Number.isFinite(value) ? Math.max(Number(value), 0) : 0)
+
+/** Merges another browser's bookmarks and history; doing it twice changes nothing. */
+export function corvImportPlaces(store: PlaceStore, items: unknown, now: number): ImportResult {
+  const result = { written: 0, bookmarksAdded: 0, bookmarksExisting: 0, historyAdded: 0, historyExisting: 0 }
+  const save: PlaceDraft[] = []
+  const byUrl = new Map(usable<ImportItem>(items, MAX_ITEMS).map(item => [item.url, item]))
+  byUrl.delete('')
+
+  for (const item of byUrl.values()) {
+    const last = positive(item.last)
+    const visits = Math.floor(positive(item.visits))
+    const known = store.historyInMemoryCache.get(item.url)
+    const place = { ...(known ?? createPlace(item.url, last || positive(item.added) || now)) }
+    let isChanged = !known
+
+    if (item.title && (place.title === '' || place.title === place.url)) {
+      isChanged ||= item.title !== place.title
+      place.title = item.title
+    }
+    if (item.bookmark === true) {
+      result[place.isBookmarked ? 'bookmarksExisting' : 'bookmarksAdded']++
+      const tags = new Set([...place.tags, ...formatTags(item.tags ?? [])])
+      isChanged ||= !place.isBookmarked || tags.size > place.tags.length
+      place.isBookmarked = true
+      place.tags = [...tags]
+    }
+    if (visits > 0 && last > 0) {
+      result[place.visitCount > 0 ? 'historyExisting' : 'historyAdded']++
+      isChanged ||= visits > place.visitCount || last > place.lastVisit
+      place.visitCount = Math.max(place.visitCount, visits)
+      place.lastVisit = Math.max(place.lastVisit, last)
+    }
+    if (isChanged) save.push(place)
+  }
+
+  store.commit({ save })
+  return { ...result, written: save.length }
+}

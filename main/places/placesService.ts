@@ -1,0 +1,178 @@
+import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places.ts'
+import { corvImportPlaces, corvSyncApply, corvSyncSnapshot } from './batches.ts'
+import { createChangeNotice } from './changeNotice.ts'
+import { best, calculateHistoryScore } from './historyScore.ts'
+import { searchPlaces } from './historySearch.ts'
+import { createPlace, formatTags, hasOwnName, openPlaceStore } from './placeStore.ts'
+
+const DAY = 24 * 60 * 60 * 1000
+const maxItemAge = 42 * DAY
+const MAX_SUGGESTIONS = 100
+
+type Actions = { [Action in PlacesAction]: (fields: PlacesFields<Action>) => PlacesAnswer<Action> }
+
+export interface PlacesListeners {
+  /** Places changed on a window's or the import's behalf; never for what sync wrote itself. */
+  onChange(): void
+  /** The database was damaged and stands under this name now; a new one goes on. */
+  onDamage(aside: string): void
+}
+
+export type PlacesService = ReturnType<typeof createPlacesService>
+
+/** Opens the history of a profile. Requests are answered one at a time, each after its change is on the disk. */
+export function createPlacesService(file: string, { onChange, onDamage }: PlacesListeners) {
+  const store = openPlaceStore(file, onDamage)
+  const { historyInMemoryCache, tagIndex } = store
+  const corvSyncPing = createChangeNotice(onChange)
+
+  /** Turns a failed change into its answer: nothing of it was stored. */
+  function attempt<Answer>(
+    change: () => Answer,
+    failed: (error: string) => Answer,
+    ...log: string[]
+  ): Answer {
+    try {
+      return change()
+    } catch (error) {
+      console.error(...log, error)
+      return failed(error instanceof Error ? error.message : String(error))
+    }
+  }
+
+  /** Removes what was visited in a stretch of time, but no bookmark. */
+  function removeVisited(from: number, to: number): number {
+    const remove = historyInMemoryCache
+      .all()
+      .filter(({ isBookmarked, lastVisit }) => !isBookmarked && lastVisit >= from && lastVisit < to)
+    store.commit({ remove })
+    historyInMemoryCache.sort()
+    return remove.length
+  }
+
+  function deleteHistorySince(since: number): number {
+    const deleted = removeVisited(since, Number.POSITIVE_INFINITY)
+    corvSyncPing()
+    // Whoever clears everything expects that the file does not keep it.
+    if (since === 0) attempt(store.compact, () => undefined, 'compacting the history failed')
+    return deleted
+  }
+
+  const actions: Actions = {
+    getPlace: ({ pageData }) => historyInMemoryCache.get(pageData.url) ?? null,
+
+    getAllPlaces: () => historyInMemoryCache.all(),
+
+    updatePlace({ pageData, flags }) {
+      const { url, tags, ...fields } = pageData
+      const change = () => {
+        const known = historyInMemoryCache.get(url)
+        const place = { ...(known ?? createPlace(url, Date.now())), ...fields }
+        if (tags) place.tags = formatTags(tags)
+        if (flags?.isNewVisit) {
+          if (known && hasOwnName(known)) place.title = known.title
+          place.visitCount++
+          place.lastVisit = Date.now()
+        }
+        store.commit({ save: [place] })
+        corvSyncPing()
+        return null
+      }
+      return attempt(change, error => ({ error }), 'failed to update history.', 'page url was:', url)
+    },
+
+    deleteHistory({ pageData }) {
+      const change = () => {
+        const place = historyInMemoryCache.get(pageData.url)
+        if (place) store.commit({ remove: [place] })
+        corvSyncPing()
+        return null
+      }
+      return attempt(change, error => ({ error }), 'deleting from the history failed')
+    },
+
+    deleteAllHistory() {
+      const change = () => {
+        deleteHistorySince(0)
+        return null
+      }
+      return attempt(change, error => ({ error }), 'clearing the history failed')
+    },
+
+    deleteHistorySince({ since }) {
+      const start = Number.isFinite(since) ? Math.max(since!, 0) : 0
+      return attempt(
+        () => deleteHistorySince(start),
+        () => -1,
+        'clearing the history failed',
+      )
+    },
+
+    searchPlaces: ({ text, options }) =>
+      searchPlaces(historyInMemoryCache, text.toLowerCase(), options ?? {}, Date.now()),
+
+    searchPlacesFullText: ({ text }) =>
+      attempt(
+        () => store.searchTexts(text.toLowerCase()),
+        () => [],
+        'searching the page texts failed',
+      ),
+
+    getPlaceSuggestions() {
+      const weekAgo = Date.now() - 7 * DAY
+      const recent = historyInMemoryCache.all().filter(({ lastVisit }) => lastVisit > weekAgo)
+      return best(recent, MAX_SUGGESTIONS, place => calculateHistoryScore(place))
+    },
+
+    getSuggestedTags({ pageData }) {
+      const place = historyInMemoryCache.get(pageData.url)
+      return place ? tagIndex.getSuggestedTags(place) : []
+    },
+
+    getAllTagsRanked({ pageData }) {
+      const place = historyInMemoryCache.get(pageData.url)
+      return place ? tagIndex.getAllTagsRanked(place) : []
+    },
+
+    getSuggestedItemsForTags: ({ pageData }) =>
+      tagIndex.getSuggestedItemsForTags(historyInMemoryCache.all(), pageData.tags),
+
+    autocompleteTags: ({ pageData }) => tagIndex.autocompleteTags(pageData.tags, Date.now()),
+
+    syncSnapshot: () => corvSyncSnapshot(store),
+
+    syncApply: ({ changes }) =>
+      attempt(
+        () => corvSyncApply(store, changes, Date.now()),
+        error => ({ applied: 0, error }),
+        'sync: applying changes failed',
+      ),
+
+    importPlaces({ items }) {
+      const change = () => {
+        const result = corvImportPlaces(store, items, Date.now())
+        if (result.written > 0) corvSyncPing()
+        return result
+      }
+      return attempt<PlacesAnswer<'importPlaces'>>(change, error => ({ error }), 'import: saving failed')
+    },
+  }
+
+  return {
+    handleRequest<Action extends PlacesAction>(request: PlacesRequest<Action>): PlacesAnswer<Action> {
+      const answer: (fields: PlacesFields<Action>) => PlacesAnswer<Action> = actions[request.action]
+      return answer(request)
+    },
+
+    /** Forgets what nobody visited for six weeks. */
+    cleanupHistoryDatabase(): void {
+      attempt(
+        () => void removeVisited(0, Date.now() - maxItemAge),
+        () => undefined,
+        'removing old history failed',
+      )
+    },
+
+    close: store.close,
+  }
+}

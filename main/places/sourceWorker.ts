@@ -1,0 +1,7 @@
+/** The worker's program straight from its source, for tests and benchmarks. */
+export const sourceWorker = new URL(
+  `data:text/javascript,${encodeURIComponent(`
+    import { register } from '${import.meta.resolve('tsx/esm/api')}'
+    register()
+    await import('${new URL('./worker.ts', import.meta.url)}')`)}`,
+)

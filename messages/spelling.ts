@@ -1,0 +1,7 @@
+import { fromWindow } from './define.ts'
+
+export const spellingMessages = {
+  /** Answers the words that may have been meant, the likeliest first; nothing for a word that is spelt right. */
+  findSpellings: fromWindow<string, string[] | null>(),
+  addWordToSpellCheckerDictionary: fromWindow<string>(),
+}

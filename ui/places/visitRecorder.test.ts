@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { beforeEach, mock, test } from 'node:test'
+import type { PlacesRequest } from '../../messages/places.ts'
+import type { TabRecord } from '../../messages/tabState.ts'
+import { fakeWindow } from '../../test/support/fakeWindow.ts'
+
+fakeWindow()
+const { tasks, tabState } = await import('../tabState/tabState.ts')
+const { places } = await import('./places.ts')
+const { visitRecorder } = await import('./visitRecorder.ts')
+
+type Heard = (tabId: string, ...args: unknown[]) => void
+const listeners = new Map<string, Heard>()
+const listen = (name: string, fn: unknown) => void listeners.set(name, fn as Heard)
+visitRecorder.initialize({ bindIPC: listen, bindEvent: listen })
+
+const requests: PlacesRequest<'updatePlace'>[] = []
+places.sendMessage = request => void requests.push(request as PlacesRequest<'updatePlace'>)
+
+beforeEach(() => {
+  mock.timers.reset()
+  mock.timers.enable({ apis: ['setTimeout'] })
+  requests.length = 0
+  tabState.initialize('1')
+})
+
+function openTab(tab: Partial<TabRecord>): string {
+  const task = tasks.add()
+  return tasks.get(task)!.tabs.add(tab)
+}
+
+const report = (tabId: string, extractedText: unknown = 'text') =>
+  listeners.get('pageData')!(tabId, { extractedText })
+
+/** What stands in the history after the delay. */
+async function recorded() {
+  mock.timers.tick(500)
+  await new Promise(setImmediate)
+  return requests.map(({ pageData }) => pageData)
+}
+
+test('records the address that a page has in the history, and only pages to be remembered', async () => {
+  const long = (length: number) => 'https://a.example/'.padEnd(length, 'x')
+  const cases: [tab: Partial<TabRecord>, url: string | undefined][] = [
+    [{ url: 'https://a.example/#:~:text=word' }, 'https://a.example/'],
+    [{ url: 'https://a.example/', private: true }, undefined],
+    [{ url: 'data:text/html,hello' }, undefined],
+    [{ url: long(5000) }, long(5000)],
+    [{ url: long(5001) }, undefined],
+    [{ url: 'zuli://app/pages/settings/index.html' }, 'zuli://settings'],
+    [
+      { url: 'zuli://app/pages/pdfViewer/index.html?url=https%3A%2F%2Fa.example%2Fb.pdf' },
+      'https://a.example/b.pdf',
+    ],
+    [{ url: 'zuli://app/pages/error/index.html?ec=-106&url=https%3A%2F%2Fa.example%2F' }, undefined],
+    [{ url: 'zuli://app/pages/newtab/index.html' }, undefined],
+    [{ url: 'zuli://newtab' }, undefined],
+    [{ url: '' }, undefined],
+  ]
+  for (const [tab, url] of cases) {
+    requests.length = 0
+    report(openTab(tab))
+    assert.deepEqual(
+      (await recorded()).map(page => page.url),
+      url ? [url] : [],
+      tab.url?.slice(0, 80),
+    )
+  }
+})
+
+test('a visit carries title, colour and text, a results page no text', async () => {
+  const backgroundColor = { color: 'rgb(1,2,3)', textColor: 'white', isLowContrast: false } as const
+  report(openTab({ url: 'https://a.example/', title: 'A', backgroundColor }), 'words')
+  report(openTab({ url: 'https://duckduckgo.com/?q=words' }), 'words')
+  const [page, results] = await recorded()
+  assert.deepEqual(page, {
+    url: 'https://a.example/',
+    title: 'A',
+    color: backgroundColor,
+    extractedText: 'words',
+  })
+  assert.equal(results!.extractedText, '')
+  assert.deepEqual(requests[0]!.flags, { isNewVisit: true })
+})
+
+test('a page that is left at once is not recorded, and neither is its text under the next address', async () => {
+  const tabId = openTab({ url: 'https://a.example/' })
+  const navigate = (isInPlace: boolean, isMainFrame: boolean) =>
+    listeners.get('did-start-navigation')!(tabId, 'https://b.example/', isInPlace, isMainFrame)
+  report(tabId)
+  navigate(false, true)
+  tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { url: 'https://b.example/' })
+  assert.deepEqual(await recorded(), [])
+
+  report(tabId)
+  navigate(true, true)
+  navigate(false, false)
+  assert.equal((await recorded()).length, 1)
+})
+
+test('a closed tab and a report without a text record nothing', async () => {
+  const tabId = openTab({ url: 'https://a.example/' })
+  report(tabId, { not: 'a text' })
+  report(tabId)
+  tasks.getTaskContainingTab(tabId)!.tabs.destroy(tabId)
+  report('unknown')
+  assert.deepEqual(await recorded(), [])
+})

@@ -1,0 +1,58 @@
+import type { PlaceFields } from '../../messages/places.ts'
+import { tasks } from '../tabState/tabState.ts'
+import { searchEngine } from '../util/searchEngine.ts'
+import { urlParser } from '../util/urlParser.ts'
+import type { webviews } from '../webviews.ts'
+import { places } from './places.ts'
+
+const MAX_URL_LENGTH = 5000
+const MAX_TEXT_LENGTH = 300_000
+/** Pages that are left at once stay out of the history, and a page's colour has time to arrive. */
+const DELAY = 500
+
+/** Reports whose visit is not recorded yet. */
+const waiting = new Set<{ tabId: string }>()
+
+function isRecordable(url: string): boolean {
+  if (url === '' || url.startsWith('data:') || url.length > MAX_URL_LENGTH) return false
+  if (!urlParser.isInternalURL(url)) return true
+  // A viewer stands for the page that it shows. The page that tells of a failed load shows nothing of it.
+  const source = urlParser.getSourceURL(url)
+  return source !== url && source !== 'zuli://newtab' && !url.startsWith('zuli://app/pages/error/')
+}
+
+/** What a tab's page adds to the history as it stands now; nothing for a page that is not to be remembered. */
+function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) | undefined {
+  const tab = tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
+  if (!tab || tab.private || !isRecordable(tab.url)) return undefined
+  return {
+    url: urlParser.removeTextFragment(urlParser.getSourceURL(tab.url)),
+    title: tab.title,
+    color: tab.backgroundColor,
+    // The words of a results page belong to the pages that it lists.
+    extractedText: searchEngine.getSearch(tab.url) ? '' : text,
+  }
+}
+
+async function receiveHistoryData(tabId: string, data: unknown): Promise<void> {
+  const text = (data as { extractedText?: unknown } | null)?.extractedText
+  if (typeof text !== 'string' || !visitOf(tabId, text)) return
+  const report = { tabId }
+  waiting.add(report)
+  await new Promise(resolve => setTimeout(resolve, DELAY))
+  if (!waiting.delete(report)) return
+  const pageData = visitOf(tabId, text.slice(0, MAX_TEXT_LENGTH))
+  if (pageData) places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
+}
+
+/** Puts the pages that tabs show into the history, as soon as they have reported their text. */
+export const visitRecorder = {
+  initialize({ bindEvent, bindIPC }: Pick<typeof webviews, 'bindEvent' | 'bindIPC'>): void {
+    bindIPC('pageData', receiveHistoryData)
+    // From here on the tab has the address of another page.
+    bindEvent('did-start-navigation', (tabId, _url, isInPlace, isMainFrame) => {
+      if (isInPlace || !isMainFrame) return
+      for (const report of waiting) if (report.tabId === tabId) waiting.delete(report)
+    })
+  },
+}
