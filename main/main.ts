@@ -4,6 +4,8 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../platform/engine/executable.ts'
 import { platform, StartError, startPlatform } from '../platform/index.ts'
+import { saveBookmarksBackup } from './bookmarksBackup.ts'
+import { importFromBrowsers } from './browserImport/index.ts'
 import { showOpenDialog } from './dialogs.ts'
 import { saveDownloads } from './downloads.ts'
 import { handleDroppedFiles } from './droppedFiles.ts'
@@ -110,6 +112,8 @@ async function start(): Promise<void> {
   checkSpelling(new URL('spellingWorker.js', import.meta.url))
   handleViewMessages()
   keepHistory(new URL('placesWorker.js', import.meta.url))
+  saveBookmarksBackup()
+  importFromBrowsers(new URL('browserImportWorker.js', import.meta.url))
   handleSplitView()
   handleSleepingTabs()
   serveSearches()
@@ -120,9 +124,10 @@ async function start(): Promise<void> {
   shareTabState()
   onLastWindowClosed(quit)
 
+  const userAgent = chosenUserAgent(settings)
   await startPlatform({
     userDataPath,
-    userAgent: chosenUserAgent(settings),
+    userAgent,
     appFolder: join(here, 'app'),
     chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
     scriptFolder: here,
@@ -139,10 +144,10 @@ async function start(): Promise<void> {
   })
   followThemeSetting(settings, platform.theme)
   followProxySetting(settings, platform.helper)
-  enableGoogleUASwitcher(platform.requests)
+  if (!userAgent) enableGoogleUASwitcher(platform.requests)
   bindKeysInPages()
   answerPages()
-  await Promise.all([saveDownloads(), platform.helper.proxyInForce()])
+  await saveDownloads()
   settings.set('restartNow', false)
 
   const first = createWindow()

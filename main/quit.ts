@@ -1,4 +1,6 @@
+import { rmSync } from 'node:fs'
 import { platform } from '../platform/index.ts'
+import { corvProfile, userDataPath } from './program.ts'
 import { flushStores } from './store.ts'
 import { windows } from './windows.ts'
 
@@ -17,5 +19,6 @@ export async function quit(): Promise<void> {
   await Promise.allSettled([...beforeQuit].map(async listener => listener()))
   await flushStores()
   await platform.engine.quit()
+  if (corvProfile.isGuest) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
   process.exit()
 }

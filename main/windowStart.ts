@@ -1,5 +1,6 @@
 import type { StartSession } from '../messages/session.ts'
 import type { StartRecord } from '../messages/start.ts'
+import { platform } from '../platform/index.ts'
 import { handle } from '../platform/router.ts'
 import { focusMode } from './focusMode.ts'
 import { readKnownHosts } from './hostsFile.ts'
@@ -49,7 +50,12 @@ export async function startRecordFor(
   entry: WindowEntry,
   { initialTask, isLaunch }: StartOptions,
 ): Promise<StartRecord> {
-  const [start, knownHosts] = await Promise.all([startSession(entry), readKnownHosts()])
+  const [start, knownHosts] = await Promise.all([
+    startSession(entry),
+    readKnownHosts(),
+    // The window's pages load at once, and must not go past the proxy.
+    platform.helper.proxyInForce(),
+  ])
   const shownTask = tabStateRelay.taskShownIn(entry.id) ?? initialTask
   started.add(entry.id)
   return {

@@ -27,8 +27,8 @@ export class Navigation {
   readonly #onHistory: (history: NavigationHistory) => void
   readonly #inOrder = inOrder()
   #hasBegun: boolean
-  /** The visits that fill a history are nobody's business. */
-  isRestoring = false
+  /** While a history is filled, and once the page goes on elsewhere. */
+  isHushed = false
   #isLoading = false
   #hasFailed = false
   /** The empty page that a guest starts on is nothing to go back to. */
@@ -48,7 +48,7 @@ export class Navigation {
   }
 
   get isQuiet(): boolean {
-    return this.isRestoring || !this.#hasBegun
+    return this.isHushed || !this.#hasBegun
   }
 
   /** Takes what the element alone knows of a load. */
@@ -74,7 +74,7 @@ export class Navigation {
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
       const isMainFrame = frameId === targetId
-      if (isMainFrame && !this.isRestoring && !url.startsWith(EMPTY_PAGE)) this.#hasBegun = true
+      if (isMainFrame && !this.isHushed && !url.startsWith(EMPTY_PAGE)) this.#hasBegun = true
       const number = frames.numberOf(frameId)
       this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame, PROCESS, number)
     })

@@ -213,9 +213,9 @@ export class PageView extends EventEmitter<PageEvents> {
   async restoreHistory(history: NavigationHistory): Promise<void> {
     const { guest, navigation } = await this.#residence.page
     const endRestoring = () => {
-      navigation.isRestoring = false
+      navigation.isHushed = false
     }
-    navigation.isRestoring = true
+    navigation.isHushed = true
     await restoreHistory(guest, this.#context.internalPages, history, endRestoring).finally(endRestoring)
   }
 
@@ -248,9 +248,9 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */
   async focus(): Promise<void> {
-    const isLate = !this.#residence.running
+    const asked = performance.now()
     await this.#residence.page.catch(() => {})
-    if (this.#shownIn) await this.#command('focus', isLate)
+    if (this.#shownIn) await this.#command('focus', performance.now() - asked)
   }
 
   isFocused(): boolean {

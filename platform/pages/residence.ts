@@ -60,7 +60,7 @@ export class Residence {
     this.#opening = opening
     opening.catch(error => {
       if (this.#opening !== opening) return
-      console.warn('A page could not be made:', error)
+      if (!this.#window?.isClosed) console.warn('A page could not be made:', error)
       this.#lose()
     })
   }
@@ -72,12 +72,17 @@ export class Residence {
     this.open(async () => {
       const old = await before?.catch(() => undefined)
       if (!old) return this.#make()
-      const history = readHistory(old.guest).catch(() => this.history)
-      this.#memory = await remember(old)
-      this.history = await history
-      const live = await this.#make()
-      this.#context.livePages.end(old)
-      return live
+      if (!old.navigation.isQuiet) {
+        const history = readHistory(old.guest).catch(() => this.history)
+        this.#memory = await remember(old)
+        this.history = await history
+      }
+      old.navigation.isHushed = true
+      try {
+        return await this.#make()
+      } finally {
+        this.#context.livePages.end(old)
+      }
     })
   }
 
@@ -117,6 +122,7 @@ export class Residence {
     })
     dress(live.guest)
     if (this.history.entries.length > 0) await this.#bringBack(running)
+    if (!live.guest.session.isOpen) throw new Error('The page went with its window')
     this.running = running
     return running
   }
@@ -127,10 +133,10 @@ export class Residence {
     const memory = this.#memory
     this.#memory = undefined
     const beforeLoad = () => {
-      navigation.isRestoring = false
+      navigation.isHushed = false
       if (memory) recallAtLoad(running, memory)
     }
-    navigation.isRestoring = true
+    navigation.isHushed = true
     try {
       await restoreHistory(guest, internalPages, this.history, beforeLoad)
     } catch {

@@ -66,12 +66,15 @@ function belongsToEditor(event: KeyboardEvent): boolean {
 
 /**
  * Lets the page see an input and act on it, and cancels it after the last listener, so that the engine takes it for
- * done. The page may stop the event anywhere on its way: whoever hears it there last cancels it too.
+ * done. The page may stop the event anywhere on its way: whoever hears it there last cancels it too. Only a page
+ * that stops it for all other listeners, and does not cancel it itself, leaves it to the engine.
  */
 export function cancelAtEnd(event: Event): void {
   const path = event.composedPath()
   const ending = new AbortController()
   const cancel = (passing: Event) => {
+    // On a busy computer the next event can come before the listeners are gone.
+    if (passing !== event) return
     const isOver = passing.eventPhase !== Event.CAPTURING_PHASE && passing.currentTarget === path.at(-1)
     if (isOver || passing.cancelBubble) passing.preventDefault()
   }

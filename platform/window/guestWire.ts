@@ -26,8 +26,8 @@ export interface ElementCommands {
   hide(id: string): void
   setBounds(id: string, bounds: Rectangle): void
   setBackground(id: string, color: string): void
-  /** Can leave the keyboard to a field of the interface that is being typed in. */
-  focus(id: string, unlessTyping?: boolean): void
+  /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */
+  focus(id: string, age?: number): void
 
   reload(id: string): void
   stop(id: string): void

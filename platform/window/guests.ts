@@ -57,6 +57,14 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   let topmost = 0
   let layer: HTMLElement | undefined
 
+  /** When something of the interface last took the keyboard. */
+  let interfaceFocused = 0
+  addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof Element && target.localName === 'controlledframe')) {
+      interfaceFocused = performance.now()
+    }
+  })
+
   const elementOf = (id: string) => guests.get(id)?.element
 
   function take<Name extends keyof GuestElementEvents>(
@@ -196,9 +204,8 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       const element = elementOf(id)
       if (element) element.style.background = color
     },
-    focus(id, unlessTyping) {
-      const isTyping = document.activeElement?.matches('input, textarea')
-      if (!unlessTyping || !isTyping) elementOf(id)?.focus()
+    focus(id, age = 0) {
+      if (interfaceFocused <= performance.now() - age) elementOf(id)?.focus()
     },
 
     reload: id => elementOf(id)?.reload(),

@@ -34,9 +34,13 @@ export function reportPlace(send: (message: FromPage) => void): void {
   addEventListener('move', report)
   report()
 
-  addEventListener('focus', () => send({ type: 'focus', hasFocus: true }))
-  addEventListener('blur', () => send({ type: 'focus', hasFocus: false }))
-  if (document.hasFocus()) send({ type: 'focus', hasFocus: true })
+  const reportFocus = (hasFocus: boolean) => {
+    const isInTab = !hasFocus && document.activeElement?.localName === 'controlledframe'
+    send({ type: 'focus', hasFocus, isInTab })
+  }
+  addEventListener('focus', () => reportFocus(true))
+  addEventListener('blur', () => reportFocus(false))
+  if (document.hasFocus()) reportFocus(true)
 
   const dark = matchMedia('(prefers-color-scheme: dark)')
   const reportTheme = () => send({ type: 'theme', isDark: dark.matches })

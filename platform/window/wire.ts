@@ -17,7 +17,8 @@ export interface Rectangle extends Size {
 export type FromPage =
   | { type: 'message'; name: string; data?: unknown; call?: number }
   | { type: 'answer'; call: number; result?: unknown; error?: string }
-  | { type: 'focus'; hasFocus: boolean }
+  /** The interface got or lost the keyboard, which can have gone to a tab's page in the same window. */
+  | { type: 'focus'; hasFocus: boolean; isInTab: boolean }
   | { type: 'place'; bounds: Rectangle; state: WindowState; contentSize: Size; workArea: Rectangle }
   | { type: 'theme'; isDark: boolean }
   /** The Control key went down or up while the interface had the keyboard. */

@@ -314,7 +314,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
         break
       case 'focus':
         this.#interfaceHasFocus = message.hasFocus
-        this.#updateFocus()
+        // A tab's first, empty page does not tell that it has the keyboard.
+        if (!message.isInTab) this.#updateFocus()
         break
       case 'place':
         this.#onPlace(message)
@@ -337,6 +338,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       if (call !== undefined) channel.send({ type: 'answer', call, result })
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error)
+      if (this.#isClosed) return
       if (call === undefined) console.warn(`"${name}" failed:`, error)
       else channel.send({ type: 'answer', call, error: text })
     }

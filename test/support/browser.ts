@@ -28,6 +28,14 @@ export interface Browser {
   dropFile(path: string, selector: string): Promise<void>
   /** Waits for the page of a tab, by the end of its address. */
   findPage(addressEnd: string): Promise<TabPage>
+  /** The profile's folder. */
+  readonly userDataPath: string
+  /** Starts the program once more with the same profile; settles with its exit code when it has ended. */
+  launchAgain(...args: string[]): Promise<number | null>
+  /** Waits for the interface of another window, one in which an expression is true. */
+  findWindow(isWanted?: string): Promise<Pick<Browser, 'evaluate' | 'until'>>
+  /** Ends the program, or only its engine, at once and without a warning. */
+  kill(what: 'program' | 'engine'): Promise<void>
   /** How many windows the engine shows, ours and any stray ones. */
   countWindows(): Promise<number>
   close(): Promise<void>
@@ -49,6 +57,9 @@ interface BrowserOptions {
   userDataPath?: string
   settings?: Record<string, Json>
   environment?: NodeJS.ProcessEnv
+  args?: string[]
+  /** True in the interface as soon as the window is ready; without it the window takes an address. */
+  isReady?: string
 }
 
 async function freePort(): Promise<number> {
@@ -165,22 +176,24 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
   if (options.settings) writeFileSync(join(userDataPath, 'settings.json'), JSON.stringify(options.settings))
 
   const port = await freePort()
-  const program = spawn(process.execPath, ['dist/main.js'], {
-    env: {
-      ...process.env,
-      ...options.environment,
-      CORVELLA_USER_DATA: userDataPath,
-      CORVELLA_PLAYWRIGHT_PORT: String(port),
-    },
-    stdio: ['ignore', 'inherit', 'inherit'],
-  })
+  const launch = (args: string[] = []) =>
+    spawn(process.execPath, ['dist/main.js', ...args], {
+      env: {
+        ...process.env,
+        ...options.environment,
+        CORVELLA_USER_DATA: userDataPath,
+        CORVELLA_PLAYWRIGHT_PORT: String(port),
+      },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    })
+  const program = launch(options.args)
   const ended = once(program, 'exit')
   const page = await connectTo(
     await keepTrying('a window', () => findTarget(port, ({ type }) => type === 'app')),
   )
   const { evaluate } = page
   const until = untilTrue(evaluate)
-  await until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+  await until(options.isReady ?? `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
 
   /** On the page and on the screen. */
   async function middleOf(selector: string): Promise<{ page: Point; screen: Point }> {
@@ -222,6 +235,31 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       const isWanted = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
       const address = await keepTrying(`a page ${addressEnd}`, () => findTarget(port, isWanted))
       return tabPage(await connectTo(address), evaluate)
+    },
+    userDataPath,
+    async launchAgain(...args) {
+      const [code] = await once(launch(args), 'exit')
+      return code
+    },
+    async findWindow(isWanted = 'true') {
+      return keepTrying(`a window where ${isWanted}`, async () => {
+        for (const { type, webSocketDebuggerUrl } of await listTargets(port)) {
+          if (type !== 'app') continue
+          const other = await connectTo(webSocketDebuggerUrl)
+          if (await other.evaluate(isWanted)) return { ...other, until: untilTrue(other.evaluate) }
+          other.close()
+        }
+        return undefined
+      })
+    },
+    async kill(what) {
+      if (what === 'program') {
+        program.kill('SIGKILL')
+        await ended
+        return
+      }
+      const children = execFileSync('ps', ['-o', 'pid=', '--ppid', String(program.pid)], { encoding: 'utf8' })
+      for (const pid of children.trim().split(/\s+/)) process.kill(Number(pid), 'SIGKILL')
     },
     async countWindows() {
       return (await listTargets(port)).filter(({ type }) => type === 'app' || type === 'page').length

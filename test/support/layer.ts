@@ -28,7 +28,7 @@ export interface Layer extends Platform {
   open(url: string, options?: Partial<PageOptions>): Promise<PageView>
   press(...keys: string[]): void
   /** Clicks a point of the page that the window shows. */
-  click(x: number, y: number): void
+  click(x: number, y: number, button?: number): void
   close(): Promise<void>
 }
 
@@ -104,10 +104,10 @@ export async function startLayer({ page, files = {}, contentScript }: LayerOptio
       return view
     },
     press: (...keys) => xdotool('key', '--delay', 20, ...keys),
-    click(x, y) {
+    click(x, y, button = 1) {
       const { bounds, contentSize } = window
       const border = (bounds.width - contentSize.width) / 2
-      xdotool('mousemove', bounds.x + border + PAGE.x + x, bounds.y + border + PAGE.y + y, 'click', 1)
+      xdotool('mousemove', bounds.x + border + PAGE.x + x, bounds.y + border + PAGE.y + y, 'click', button)
     },
     async close() {
       await platform.engine.quit()
