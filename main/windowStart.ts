@@ -81,7 +81,8 @@ export async function startRecordFor(
 export function shareTabState(): void {
   handle('tab-state-change', (events, win) => {
     const entry = windows.entryOf(win)
-    if (!entry) return
+    // What a closing window takes down is not a change for the others.
+    if (!entry || entry.closed) return
     tabStateRelay.change(entry.id, events)
     session.changed(windows.getCurrent)
   })

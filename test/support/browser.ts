@@ -30,6 +30,7 @@ export interface Browser {
   findPage(addressEnd: string): Promise<TabPage>
   /** The profile's folder. */
   readonly userDataPath: string
+  readonly processId: number | undefined
   /** Starts the program once more with the same profile; settles with its exit code when it has ended. */
   launchAgain(...args: string[]): Promise<number | null>
   /** Waits for the interface of another window, one in which an expression is true. */
@@ -45,6 +46,8 @@ export interface Browser {
 export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
   /** Turns the wheel by notches over an element, up when negative, with a key held. */
   wheel(selector: string, notches: number, key: string): Promise<void>
+  /** Ends the page's process as a fault in it would. */
+  crash(): void
 }
 
 interface Point {
@@ -62,7 +65,7 @@ interface BrowserOptions {
   isReady?: string
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as { port: number }
@@ -70,7 +73,10 @@ async function freePort(): Promise<number> {
   return port
 }
 
-async function keepTrying<Value>(what: string, attempt: () => Promise<Value | undefined>): Promise<Value> {
+export async function keepTrying<Value>(
+  what: string,
+  attempt: () => Promise<Value | undefined>,
+): Promise<Value> {
   for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
     const value = await attempt().catch(() => undefined)
     if (value) return value
@@ -89,7 +95,10 @@ async function listTargets(port: number): Promise<Target[]> {
   return (await answer.json()) as Target[]
 }
 
-async function findTarget(port: number, isWanted: (target: Target) => boolean): Promise<string | undefined> {
+export async function findTarget(
+  port: number,
+  isWanted: (target: Target) => boolean,
+): Promise<string | undefined> {
   return (await listTargets(port)).find(isWanted)?.webSocketDebuggerUrl
 }
 
@@ -105,7 +114,7 @@ interface Evaluation {
   exceptionDetails?: { exception?: { description?: string } }
 }
 
-async function connectTo(address: string): Promise<Page> {
+export async function connectTo(address: string): Promise<Page> {
   const waiting = new Map<number, (result: unknown) => void>()
   let lastId = 0
   const line = await openWebSocket(address, text => {
@@ -136,7 +145,7 @@ const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
   keepTrying(expression, () => evaluate<unknown>(expression)).then(() => {})
 
 /** The page in a tab, whose place on the screen only the interface knows. */
-function tabPage({ evaluate }: Page, inWindow: Browser['evaluate']): TabPage {
+function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): TabPage {
   const until = untilTrue(evaluate)
 
   async function moveTo(selector: string): Promise<void> {
@@ -165,6 +174,9 @@ function tabPage({ evaluate }: Page, inWindow: Browser['evaluate']): TabPage {
       await moveTo(selector)
       const turn = ['click', '--repeat', Math.abs(notches), notches < 0 ? 4 : 5]
       xdotool('keydown', key, ...turn, 'keyup', key)
+    },
+    crash() {
+      command('Page.crash', {})
     },
   }
 }
@@ -237,6 +249,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       return tabPage(await connectTo(address), evaluate)
     },
     userDataPath,
+    processId: program.pid,
     async launchAgain(...args) {
       const [code] = await once(launch(args), 'exit')
       return code

@@ -1,0 +1,120 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { keepTrying, startBrowser, type TabPage } from '../test/support/browser.ts'
+import { median, percentile, report } from './support/figures.ts'
+import { type PlainChromium, startChromium } from './support/plainChromium.ts'
+
+const RESOURCES = 300
+const ANSWER_DELAY = 20
+const RUNS = 15
+const SWITCHES = 60
+const TABS = 20
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-pages-'))
+process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+
+const images = Array.from({ length: RESOURCES }, (_, number) => `<img src="/picture-${number}.svg">`).join('')
+const server = createServer(async (request, response) => {
+  await sleep(ANSWER_DELAY)
+  const isPicture = request.url?.endsWith('.svg')
+  response.setHeader('Content-Type', isPicture ? 'image/svg+xml' : 'text/html')
+  response.setHeader('Cache-Control', 'no-store')
+  response.end(
+    isPicture
+      ? '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>'
+      : `<!doctype html><title>page</title>${request.url?.startsWith('/many') ? images : 'small'}`,
+  )
+}).listen(0, '127.0.0.1')
+await new Promise(resolve => server.once('listening', resolve))
+const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+const LOAD_TIME = `(() => {
+  const { loadEventEnd, startTime } = performance.getEntriesByType('navigation')[0]
+  return loadEventEnd && loadEventEnd - startTime
+})()`
+
+const timeOf = (page: Pick<PlainChromium, 'evaluate'>) =>
+  keepTrying('a loaded page', () => page.evaluate<number>(LOAD_TIME))
+
+/** Loads an address in the selected tab without keys: they would go to whichever browser has the focus. */
+async function load(path: string): Promise<TabPage> {
+  await browser.evaluate(`corvellaWindow.endpoint.invoke('loadURLInView', {
+    id: document.querySelector('.tab-item.active').dataset.tab,
+    url: '${site}${path}',
+  })`)
+  return browser.findPage(path)
+}
+
+async function openTab(path: string): Promise<TabPage> {
+  await browser.evaluate(`document.getElementById('add-tab-button').click()`)
+  return load(path)
+}
+
+const browser = await startBrowser({ userDataPath: join(folder, 'corvella') })
+
+async function compareLoads(): Promise<void> {
+  console.log(`Loading a page with ${RESOURCES} pictures, each answered after ${ANSWER_DELAY} ms …`)
+  const chromium = await startChromium(join(folder, 'chromium'), `${site}/small`)
+  const ours: number[] = []
+  const plain: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    ours.push(await timeOf(await load(`/many-${run}`)))
+    await chromium.evaluate(`location.href = '${site}/many-${run}'; 0`)
+    await keepTrying('the next page', () =>
+      chromium.evaluate<boolean>(`location.pathname === '/many-${run}'`),
+    )
+    plain.push(await timeOf(chromium))
+  }
+  await chromium.close()
+  console.log(`Corvella ${median(ours).toFixed(0)} ms, Chromium ${median(plain).toFixed(0)} ms (medians)`)
+  report('load against Chromium', median(ours) / median(plain), 1.1, ' times')
+}
+
+/** Runs in a tab's page: notes when it has drawn its first frame after it was shown. */
+const WATCH_FRAMES = `globalThis.drawn = []
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) requestAnimationFrame(() => drawn.push(performance.timeOrigin + performance.now()))
+  })`
+
+async function timeSwitches(): Promise<void> {
+  console.log(`Switching between ${TABS} loaded tabs …`)
+  const pages: TabPage[] = []
+  for (let tab = 0; tab < TABS; tab++) {
+    const page = await openTab(`/small-${tab}`)
+    await timeOf(page)
+    await page.evaluate(WATCH_FRAMES)
+    pages.push(page)
+  }
+  const times: number[] = []
+  for (let turn = 0; turn < SWITCHES; turn++) {
+    const number = (turn * 7) % TABS
+    const page = pages[number]!
+    const before = await page.evaluate<number>('drawn.length')
+    const started = await browser.evaluate<number>(`(() => {
+      const tabs = [...document.querySelectorAll('.tab-item')]
+      tabs.at(${number - TABS}).click()
+      return performance.timeOrigin + performance.now()
+    })()`)
+    await page.until(`drawn.length > ${before}`)
+    times.push((await page.evaluate<number>('drawn.at(-1)')) - started)
+    await sleep(150)
+  }
+  report('switch to a loaded tab (95th percentile)', percentile(times, 95), 50, ' ms')
+}
+
+function reportMemory(): void {
+  const status = readFileSync(`/proc/${browser.processId}/status`, 'utf8')
+  const kilobytes = Number(/VmRSS:\s+(\d+)/.exec(status)?.[1])
+  report(`memory of the main process with ${TABS} tabs`, kilobytes / 1024, 150, ' MB')
+}
+
+await compareLoads()
+await timeSwitches()
+if (process.platform === 'linux') reportMemory()
+await browser.close()
+server.closeAllConnections()
+server.close()
