@@ -14,18 +14,21 @@ const RUNS = 15
 const SWITCHES = 60
 const TABS = 20
 
+/** One pixel: what the engine does with a picture must not hide what we do with its request. */
+const PICTURE = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
+
 const folder = mkdtempSync(join(tmpdir(), 'corvella-pages-'))
 process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
-const images = Array.from({ length: RESOURCES }, (_, number) => `<img src="/picture-${number}.svg">`).join('')
+const images = Array.from({ length: RESOURCES }, (_, number) => `<img src="/picture-${number}.gif">`).join('')
 const server = createServer(async (request, response) => {
   await sleep(ANSWER_DELAY)
-  const isPicture = request.url?.endsWith('.svg')
-  response.setHeader('Content-Type', isPicture ? 'image/svg+xml' : 'text/html')
+  const isPicture = request.url?.endsWith('.gif')
+  response.setHeader('Content-Type', isPicture ? 'image/gif' : 'text/html')
   response.setHeader('Cache-Control', 'no-store')
   response.end(
     isPicture
-      ? '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>'
+      ? PICTURE
       : `<!doctype html><title>page</title>${request.url?.startsWith('/many') ? images : 'small'}`,
   )
 }).listen(0, '127.0.0.1')
