@@ -18,6 +18,11 @@ export interface Neighbours {
   sleepHistory: {
     take(id: string, url: string): NavigationHistory | undefined
   }
+  /** The requests of pages, while they are recorded. */
+  networkLog: {
+    /** The request that the tab's page came from. */
+    currentDocument(id: string): { method: string } | undefined
+  }
   /** The filter lists' word on an address that a page opens in a new window; false refuses it. */
   filterPopups: (url: string) => boolean
   sitePermissions: {

@@ -13,7 +13,6 @@ const ADOPTION_LIMIT = 10_000
 
 interface TabView {
   page: PageView
-  /** Until its first address a view is never shown: it would be an empty white rectangle. */
   hasLoaded: boolean
 }
 
@@ -21,6 +20,9 @@ const viewMap = new Map<string, TabView>()
 const popups = new Map<string, { page: PageView; timer: NodeJS.Timeout }>()
 
 export const getView = (id: string): PageView | undefined => viewMap.get(id)?.page
+
+/** Until its first address a page is an empty white rectangle. */
+export const canBeShown = (id: string): boolean => viewMap.get(id)?.hasLoaded === true
 
 export function getTabIDFromWebContents(page: PageView): string | undefined {
   for (const [id, view] of viewMap) if (view.page === page) return id
@@ -62,8 +64,17 @@ function adoptPopup(popupId: string): PageView | undefined {
   return popup.page
 }
 
-function createView({ id, existingViewId, partition, bounds }: CreateView, window: NativeWindow): void {
-  if (viewMap.has(id)) {
+async function createView(
+  { id, existingViewId, partition, bounds, url }: CreateView,
+  window: NativeWindow,
+): Promise<void> {
+  const before = getView(id)
+  // The interface was started anew, after a crash for instance: the page goes on with its history.
+  if (before?.url && before.partition === partition && !existingViewId) {
+    before.setBounds(bounds)
+    return
+  }
+  if (before) {
     console.warn('Creating duplicate view')
     destroyView(id)
   }
@@ -72,9 +83,22 @@ function createView({ id, existingViewId, partition, bounds }: CreateView, windo
     : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
   if (!page) return
   page.setBounds(bounds)
-  viewMap.set(id, { page, hasLoaded: existingViewId !== undefined })
+  const view = { page, hasLoaded: existingViewId !== undefined }
+  viewMap.set(id, view)
+  page.on('did-stop-loading', () => takeBackEmptyPage(view))
   relayEvents(id, page)
   neighbours.extensions?.tabCreated(page, window)
+  if (url) await loadURLInView(id, url, window)
+}
+
+/** A first load that became a download leaves an empty tab: the window's own new tab page shows again. */
+function takeBackEmptyPage(view: TabView): void {
+  const { page } = view
+  if (page.url || page.isLoading()) return
+  const { window } = page
+  view.hasLoaded = false
+  page.detach()
+  if (window?.isFocused) window.focusInterface().catch(() => {})
 }
 
 function relayEvents(tabId: string, page: PageView): void {
@@ -104,8 +128,7 @@ export function destroyAllViews(): void {
 function setView(id: string, window: NativeWindow): void {
   const view = viewMap.get(id)
   const state = windows.getState(window)
-  // Attaching a page again would make it flicker.
-  if (!view || state.selectedView === id) return
+  if (!view || (state.selectedView === id && view.page.window === window)) return
   for (const shown of platform.pages.shownIn(window)) {
     if (shown !== view.page && !neighbours.split?.isPairView(window, shown)) shown.detach()
   }
@@ -147,6 +170,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
   }
   if (history) await page.restoreHistory(history).catch(() => page.load(url))
   else await page.load(url)
+  takeBackEmptyPage(view)
 }
 
 function callPage(id: string, method: keyof PageMembers, args: unknown[]): unknown {

@@ -2,15 +2,16 @@
  * Every message between the main process and its pages. An area adds a file to this folder and one line to each
  * of the lists it has something for.
  */
+import { browserImportMessages } from './browserImport.ts'
 import { droppedFileMessages } from './droppedFile.ts'
 import { type FileChooserQuestions, fileChooserMessages } from './fileChooser.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { menuMessages } from './menu.ts'
 import { newTabBackgroundMessages } from './newTabBackground.ts'
-import type { PageDialogQuestions } from './pageDialogs.ts'
+import type { PageDialogNotices, PageDialogQuestions } from './pageDialogs.ts'
 import { contentMessages, type PageNotices, pageMessages } from './pages.ts'
 import { pictureMessages } from './pictures.ts'
-import { placesMessages } from './places.ts'
+import { type PlacesNotices, placesMessages } from './places.ts'
 import { searchMessages } from './search.ts'
 import { type SessionQuestions, sessionMessages } from './session.ts'
 import { type SettingsNotices, settingsMessages } from './settings.ts'
@@ -30,6 +31,7 @@ export const toMain = {
   ...contentMessages,
   ...internalPageMessages,
   ...placesMessages,
+  ...browserImportMessages,
   ...searchMessages,
   ...fileChooserMessages,
   ...droppedFileMessages,
@@ -50,6 +52,8 @@ export interface ToWindow
     SettingsNotices,
     TabStateNotices,
     PageNotices,
+    PageDialogNotices,
+    PlacesNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */

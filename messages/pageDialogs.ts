@@ -16,6 +16,11 @@ export interface PageDialogAnswer {
   isSilenced?: boolean
 }
 
+export interface PageDialogNotices {
+  /** The tab's page needs no answer any more: another window gave it, or the page is gone. */
+  endPageDialog: string
+}
+
 export interface PageDialogQuestions {
   /** Drawn above the tab's page; the rest of the window goes on. */
   showPageDialog: { data: PageDialogRequest; answer: PageDialogAnswer }

@@ -90,6 +90,8 @@ export interface CreateView {
   existingViewId?: string
   partition: string
   bounds: ViewBounds
+  /** What to load; nothing for an empty tab and for a pop-up. */
+  url?: string
 }
 
 export const pageMessages = {

@@ -143,4 +143,11 @@ export const placesMessages = {
     PlacesRequest<keyof WindowPlacesActions>,
     PlacesAnswer<keyof WindowPlacesActions>
   >(),
+  /** Replaces the last backup by all bookmarks as HTML text. */
+  saveBookmarksBackup: fromWindow<string>(),
+}
+
+export interface PlacesNotices {
+  /** History or bookmarks have changed, in whichever window or by an import; at most once in two seconds. */
+  placesChanged: undefined
 }

@@ -3,8 +3,11 @@ import { focusMode } from './focusMode.ts'
 import { tabBar } from './navbar/tabBar.ts'
 import { tabEditor } from './navbar/tabEditor.ts'
 import { searchbar } from './searchbar/searchbar.ts'
+import { statistics } from './statistics.ts'
 import { tabs, tasks } from './tabState/tabState.ts'
+import { searchEngine } from './util/searchEngine.ts'
 import { settings } from './util/settings/settings.ts'
+import { urlParser } from './util/urlParser.ts'
 import { tabRecord, webviews } from './webviews.ts'
 import { windowTitle } from './windowTitle.ts'
 
@@ -50,6 +53,14 @@ export const browserUI = {
     }
     browserUI.switchToTab(tabId, { focusWebview: !enterEditMode })
     if (enterEditMode) tabEditor.show(tabId)
+  },
+
+  /** Opens the same page once more, beside the selected tab. */
+  duplicateTab(id: string): void {
+    const tab = tabs.get(id)
+    if (!tab) return
+    const copy = tabs.add({ ...tab, id: undefined, selected: false })
+    browserUI.addTab(copy, { enterEditMode: false })
   },
 
   destroyTask(id: string): void {
@@ -135,7 +146,7 @@ export const browserUI = {
     tasks.on('tab-selected', windowTitle.update)
     tasks.on('tab-updated', (...[id, key]) => {
       if (key === 'title') windowTitle.update()
-      if (key === 'url' && id === tabs.getSelected()) showsNewTabPage(false)
+      if (key === 'url' && id === tabs.getSelected()) showsNewTabPage(!tabs.get(id)?.url)
     })
     webviews.bindEvent('did-create-popup', adoptPopup)
     webviews.bindEvent('new-tab', openFromPage)
@@ -170,6 +181,8 @@ function adoptPopup(openerId: string, popupId: string, url: string): void {
 
 /** Opens an address that the user chose in one of the interface's lists. */
 function openSelectedURL(url: string, background: boolean): void {
+  const search = searchEngine.getSearch(urlParser.parse(url))
+  if (search) statistics.incrementValue(`searchCounts.${search.engine}`)
   const selected = tabs.getSelected()
   if (background || selected === null) {
     const tabId = tabs.add({ url, private: tabRecord(selected)?.private })

@@ -1,5 +1,7 @@
 import { bindStrings } from '../localization/bind.ts'
 import { setLanguage } from '../localization/index.ts'
+import { bookmarkConverter } from './bookmarkConverter.ts'
+import { browserImport } from './browserImport/browserImport.ts'
 import { browserUI } from './browserUI.ts'
 import { contextMenu } from './contextMenu.ts'
 import { defaultKeybindings } from './defaultKeybindings.ts'
@@ -25,6 +27,9 @@ import { neighbours } from './neighbours.ts'
 import { newTabPage } from './newTabPage.ts'
 import { pageDialogs } from './pageDialogs.ts'
 import { pageUpdates } from './pageUpdates.ts'
+import { bookmarkManager } from './places/bookmarkManager.ts'
+import './places/bookmarkStar.ts'
+import { bookmarksBar } from './places/bookmarksBar.ts'
 import { visitRecorder } from './places/visitRecorder.ts'
 import { bangsPlugin } from './searchbar/bangsPlugin.ts'
 import { calculatorPlugin } from './searchbar/calculatorPlugin.ts'
@@ -94,10 +99,13 @@ const modules: [name: string, module: WindowModule][] = [
   ['statistics', statistics],
   ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],
+  ['bookmarkConverter', bookmarkConverter],
   ['newTabPage', newTabPage],
   ['omnibox', omnibox],
   ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],
+  ['browserImport', browserImport],
+  ['bookmarksBar', bookmarksBar],
   ['searchbar', searchbar],
   ['placesPlugin', placesPlugin],
   ['instantAnswerPlugin', instantAnswerPlugin],
@@ -106,6 +114,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['searchSuggestionsPlugin', searchSuggestionsPlugin],
   ['placeSuggestionsPlugin', placeSuggestionsPlugin],
   ['restoreTaskPlugin', restoreTaskPlugin],
+  ['bookmarkManager', bookmarkManager],
   ['historyViewer', historyViewer],
   ['developmentModeNotification', developmentModeNotification],
   ['shortcutButtons', shortcutButtons],

@@ -1,8 +1,14 @@
+import { browserParity } from './browserParity.ts'
 import { browserUI } from './browserUI.ts'
+import { commandBus } from './commandBus.ts'
+import { toast } from './elements/toast.ts'
+import { findinpage } from './findinpage.ts'
 import { focusMode } from './focusMode.ts'
 import { modalMode } from './modalMode.ts'
+import { tabEditor } from './navbar/tabEditor.ts'
 import { tabs } from './tabState/tabState.ts'
 import { ipc } from './util/ipc.ts'
+import { webviewGestures } from './webviewGestures.ts'
 import { webviews } from './webviews.ts'
 
 function mayAddTabs(): boolean {
@@ -12,24 +18,74 @@ function mayAddTabs(): boolean {
   return false
 }
 
-const onSelectedTab = (act: (tabId: string) => void) => () => {
+const onSelectedTab = (act: (tabId: string) => void) => (): void => {
   const selected = tabs.getSelected()
   if (selected !== null) act(selected)
 }
 
-/** Carries out what the main process asks of the window: commands of the menus, and addresses to open. */
+async function savePage(tabId: string): Promise<void> {
+  const { url, title, isFileView } = tabs.get(tabId)!
+  if (!url) return
+  if (isFileView) {
+    webviews.call(tabId, 'downloadURL', url)
+    return
+  }
+  await ipc
+    .invoke('savePage', { tabId, title })
+    .catch(error => toast(`The page could not be saved: ${error.message}`, true))
+}
+
+/** The commands of the menus and shortcuts; most act on the selected tab. */
 export const menuRenderer = {
+  addTab({ url }: { url?: string } = {}): void {
+    if (mayAddTabs()) browserUI.addTab(tabs.add({ url }, { atEnd: true }), { enterEditMode: !url })
+  },
+
+  addPrivateTab(): void {
+    if (mayAddTabs()) browserUI.addTab(tabs.add({ private: true }))
+  },
+
+  addTask(): void {
+    if (commandBus.has('addTask')) commandBus.send('addTask')
+    else if (mayAddTabs()) browserUI.addTask()
+  },
+
+  addWindow(): void {
+    if (focusMode.enabled()) focusMode.warn()
+    else ipc.send('newWindow', {})
+  },
+
+  openSettings: (): void => menuRenderer.addTab({ url: 'zuli://app/pages/settings/index.html' }),
+
+  openEditor: onSelectedTab(tabId => tabEditor.show(tabId)),
+  showBookmarks: onSelectedTab(tabId => tabEditor.show(tabId, '!bookmarks ')),
+  showHistory: onSelectedTab(tabId => tabEditor.show(tabId, '!history ')),
+
+  goBack: onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(() => {})),
+  goForward: onSelectedTab(tabId => webviews.call(tabId, 'goForward')),
+  hardReload: onSelectedTab(tabId => browserParity.hardReload(tabId)),
+
+  zoomIn: onSelectedTab(webviewGestures.zoomWebviewIn),
+  zoomOut: onSelectedTab(webviewGestures.zoomWebviewOut),
+  zoomReset: onSelectedTab(webviewGestures.resetWebviewZoom),
+
+  findInPage(): void {
+    if (!modalMode.enabled()) findinpage.start()
+  },
+
+  print: onSelectedTab(tabId => {
+    // A page behind its picture would print nothing.
+    if (webviews.placeholderRequests.length === 0) webviews.call(tabId, 'executeJavaScript', 'print()')
+  }),
+
+  saveCurrentPage: onSelectedTab(tabId => void savePage(tabId)),
+  viewSource: onSelectedTab(tabId => browserParity.viewSource(tabId)),
+  inspectPage: onSelectedTab(tabId => webviews.call(tabId, 'toggleDevTools')),
+
+  toggleFullScreen: (): void => ipc.send('setFullScreen', !document.body.classList.contains('fullscreen')),
+
   initialize(): void {
-    ipc.on('addTab', ({ url }) => {
-      if (mayAddTabs()) browserUI.addTab(tabs.add({ url }, { atEnd: true }), { enterEditMode: !url })
-    })
-    ipc.on('addPrivateTab', () => {
-      if (mayAddTabs()) browserUI.addTab(tabs.add({ private: true }))
-    })
-    ipc.on('goBack', onSelectedTab(webviews.goBackIgnoringRedirects))
-    ipc.on(
-      'goForward',
-      onSelectedTab(tabId => webviews.call(tabId, 'goForward')),
-    )
+    // The main process opens what other programs hand to the browser.
+    ipc.on('addTab', menuRenderer.addTab)
   },
 }

@@ -12,13 +12,12 @@ export const modalMode = {
     document.body.classList.toggle('is-modal-mode', enabled)
   },
 
-  get onDismiss(): (() => void) | undefined {
-    return onDismiss
+  /** Asks the panel to close. */
+  dismiss(): void {
+    const dismiss = onDismiss
+    onDismiss = undefined
+    dismiss?.()
   },
 }
 
-document.getElementById('overlay')?.addEventListener('click', () => {
-  const dismiss = onDismiss
-  onDismiss = undefined
-  dismiss?.()
-})
+document.getElementById('overlay')?.addEventListener('click', modalMode.dismiss)

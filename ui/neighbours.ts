@@ -1,5 +1,3 @@
-import type { MenuItem } from './elements/menu.ts'
-
 /** Draws a button for each tab and keeps it up to date. */
 interface TabButton {
   create(): HTMLElement
@@ -12,7 +10,12 @@ interface TabButton {
  */
 export interface Neighbours {
   taskOverlay: { show(): void; hide(): void }
-  readerView: { getButton(tabId: string): HTMLElement }
+  readerView: {
+    getButton(tabId: string): HTMLElement
+    isReader(tabId: string): boolean
+    enter(tabId: string, url: string): void
+    exit(tabId: string): void
+  }
   permissionRequests: {
     /** New buttons for what the tab's page asks for or was granted. */
     getButtons(tabId: string): HTMLElement[]
@@ -30,7 +33,10 @@ export interface Neighbours {
   }
   /** Bookmarks as the HTML text that every browser reads and writes. */
   bookmarkConverter: {
-    import(html: string): Promise<void>
+    /** Lets the user choose a file and gives its text; nothing after a cancel. */
+    openFile(): Promise<string | undefined>
+    /** Gives the number of bookmarks, once they are stored. */
+    import(html: string): Promise<number>
     exportAll(): Promise<string>
   }
   agentPanel: {
@@ -42,9 +48,19 @@ export interface Neighbours {
     /** The address of the style's own picture for the new tab page. */
     defaultWallpaper(isDark: boolean): string | null
   }
-  statistics: { registerGetter(name: string, value: () => unknown): void }
-  keybindings: { defineShortcut(action: string, run: () => void): void }
-  applicationMenu: { getSections(): MenuItem[][] }
+  /** Two pages side by side. */
+  splitView: {
+    isPane(tabId: string): boolean
+    openWith(tabId: string): void
+    close(): void
+    swap(): void
+  }
+  sleepingTabs: {
+    canSleepNow(tabId: string): boolean
+    sleepTabWithFeedback(tabId: string): void
+  }
+  /** Shown while the setting of the same name is true. */
+  bookmarksBar: object
 }
 
 export const neighbours: Partial<Neighbours> = {}

@@ -1,6 +1,5 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../messages/pageDialogs.ts'
 import { button, buttonRow, openDialog } from './elements/dialog.ts'
-import { tasks } from './tabState/tabState.ts'
 import { ipc } from './util/ipc.ts'
 import { webviews } from './webviews.ts'
 
@@ -16,8 +15,14 @@ function place(): void {
     const wasHidden = area.hidden
     area.hidden = isCovered || tabId !== webviews.selectedId
     area.style.cssText = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`
-    if (wasHidden && !area.hidden) area.querySelector<HTMLElement>('[autofocus]')?.focus()
+    if (wasHidden && !area.hidden) focusFirst(area)
   }
+}
+
+function focusFirst(area: HTMLElement): void {
+  const first = area.querySelector<HTMLElement>('[autofocus]')
+  first?.focus()
+  if (first instanceof HTMLInputElement) first.select()
 }
 
 function areaOf(tabId: string): HTMLElement {
@@ -26,6 +31,7 @@ function areaOf(tabId: string): HTMLElement {
   area.hidden = true
   document.body.append(area)
   areas.set(tabId, area)
+  webviews.waitingTabs.add(tabId)
   return area
 }
 
@@ -65,8 +71,11 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   })
   place()
   const answer = await answered
-  areas.delete(tabId)
   host.remove()
+  // The page may have the next question already.
+  if (areas.get(tabId) !== host) return answer
+  areas.delete(tabId)
+  webviews.waitingTabs.delete(tabId)
   if (tabId === webviews.selectedId) webviews.focus()
   return answer
 }
@@ -94,6 +103,6 @@ export const pageDialogs = {
     webviews.bindEvent('view-shown', place)
     webviews.bindEvent('view-hidden', place)
     addEventListener('resize', place)
-    tasks.on('tab-destroyed', tabId => areas.get(tabId)?.querySelector('dialog')?.close())
+    ipc.on('endPageDialog', tabId => areas.get(tabId)?.querySelector('dialog')?.close())
   },
 }

@@ -1,8 +1,8 @@
+import { errorPageFor } from './errorPage.ts'
 import { tabs } from './tabState/tabState.ts'
 import { urlParser } from './util/urlParser.ts'
 import { tabRecord, updateTab, webviews } from './webviews.ts'
 
-const ERROR_PAGE = 'zuli://app/pages/error/index.html'
 /** The engine's code for a load that was stopped or brought no page. */
 const ABORTED = -3
 const CAPTURE_INTERVAL = 15_000
@@ -10,24 +10,25 @@ const CAPTURE_INTERVAL = 15_000
 const PAINT_DELAY = 250
 const SECURE = ['https://', 'about:', 'chrome:', 'file://', 'zuli://']
 
-const errorPage = (code: string | number, url: string) =>
-  `${ERROR_PAGE}?ec=${encodeURIComponent(code)}&url=${encodeURIComponent(url)}`
-
 function setAddress(tabId: string, url: string): void {
-  updateTab(tabId, { url, secure: SECURE.some(start => url.startsWith(start)) })
+  const secure = url === '' || SECURE.some(start => url.startsWith(start))
+  updateTab(tabId, { url, secure })
 }
 
-/** A download, or a load that the user stopped, leaves the page that was there: the tab has its address again. */
-async function takeAddressBack(tabId: string): Promise<void> {
+/**
+ * A download, or a load that the user stopped, leaves the page that was there: the tab has its address again, unless
+ * the next load has begun.
+ */
+async function takeAddressBack(tabId: string, failed: string): Promise<void> {
   const history = await webviews.getNavigationHistory(tabId)
-  const shown = history?.entries[history.activeIndex]?.url
-  if (shown && tabRecord(tabId)?.url !== shown) setAddress(tabId, shown)
+  if (!history || tabRecord(tabId)?.url !== failed) return
+  setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
 }
 
 function replaceCrashedPage(tabId: string): void {
   const tab = tabRecord(tabId)
   if (!tab) return
-  updateTab(tabId, { url: errorPage('crash', urlParser.getSourceURL(tab.url)) })
+  updateTab(tabId, { url: errorPageFor('crash', urlParser.getSourceURL(tab.url)) })
   const wasSelected = webviews.selectedId === tabId
   webviews.destroy(tabId)
   // A tab of another task gets its page when it is shown again.
@@ -51,8 +52,8 @@ export const pageUpdates = {
     webviews.bindEvent('page-title-updated', (tabId, title) => updateTab(tabId, { title }))
     webviews.bindEvent('did-fail-load', (tabId, code, _description, url, isMainFrame) => {
       if (!isMainFrame || code === 0) return
-      if (code === ABORTED) takeAddressBack(tabId)
-      else if (url) webviews.update(tabId, errorPage(code, url))
+      if (code === ABORTED) takeAddressBack(tabId, url)
+      else if (url) webviews.update(tabId, errorPageFor(code, url))
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
       if (reason !== 'clean-exit') replaceCrashedPage(tabId)

@@ -1,5 +1,6 @@
 import type { PageMembers, ViewBounds, ViewEventMap } from '../messages/pages.ts'
 import type { TabRecord } from '../messages/tabState.ts'
+import { offsetBack } from './errorPage.ts'
 import { tasks } from './tabState/tabState.ts'
 import { ipc } from './util/ipc.ts'
 import { settings } from './util/settings/settings.ts'
@@ -55,6 +56,8 @@ export const webviews = {
   selectedId: null as string | null,
   /** Narrows the page area to one pane while two pages stand side by side. */
   boundsFilter: null as ((bounds: ViewBounds) => ViewBounds | undefined) | null,
+  /** Tabs whose pages stand still until the user has answered them: the keyboard stays with their question. */
+  waitingTabs: new Set<string>(),
 
   hasViewForTab: (id: string): boolean => tabRecord(id)?.hasWebContents === true,
 
@@ -102,20 +105,24 @@ export const webviews = {
   },
 
   getViewBounds(): ViewBounds {
-    const { innerWidth, innerHeight } = window
     if (webviews.selectedId !== null && fullScreenTabs.has(webviews.selectedId)) {
       return { x: 0, y: 0, width: innerWidth, height: innerHeight }
     }
+    const area = webviews.getPageArea()
+    return webviews.boundsFilter?.(area) ?? area
+  },
+
+  /** What bars and panels leave free. */
+  getPageArea(): ViewBounds {
     const hasDragStrip = !hasSeparateTitlebar && platformType !== 'mac' && !isMaximized && !isFullScreen
     const above = TAB_STRIP_HEIGHT + TOOLBAR_HEIGHT + (hasDragStrip ? DRAG_STRIP_HEIGHT : 0)
     const [top, right, bottom, left] = margins
-    const bounds = {
+    return {
       x: Math.round(left),
       y: Math.round(top) + above,
       width: innerWidth - Math.round(left + right),
       height: innerHeight - Math.round(top + bottom) - above,
     }
-    return webviews.boundsFilter?.(bounds) ?? bounds
   },
 
   /** Makes the page of a tab, or takes over one that another page opened. */
@@ -123,17 +130,15 @@ export const webviews = {
     const tab = tabRecord(tabId)
     if (!tab) return
     if (tab.scrollPosition) restoreScroll(tabId, tab.scrollPosition)
+    const url = tab.url || (tab.private ? 'zuli://newtab' : '')
     ipc.send('createView', {
       id: tabId,
       existingViewId,
       partition: tab.private ? tabId : 'persist:webcontent',
       bounds: webviews.getViewBounds(),
+      url: url && !existingViewId ? urlParser.parse(url) : undefined,
     })
     if (tab.muted) webviews.call(tabId, 'setAudioMuted', true)
-    if (!existingViewId) {
-      if (tab.url) webviews.update(tabId, tab.url)
-      else if (tab.private) webviews.update(tabId, 'zuli://newtab')
-    }
     updateTab(tabId, { hasWebContents: true })
   },
 
@@ -145,7 +150,8 @@ export const webviews = {
       webviews.requestPlaceholder()
       return
     }
-    ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus })
+    const takesKeys = focus && !webviews.waitingTabs.has(tabId)
+    ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus: takesKeys })
     webviews.emitEvent('view-shown', tabId, [])
   },
 
@@ -184,7 +190,8 @@ export const webviews = {
     if (placeholderReasons.length > 0) return
     const id = webviews.selectedId
     if (id !== null && webviews.hasViewForTab(id)) {
-      ipc.send('setView', { id, bounds: webviews.getViewBounds(), focus: true })
+      const takesKeys = !isTyping() && !webviews.waitingTabs.has(id)
+      ipc.send('setView', { id, bounds: webviews.getViewBounds(), focus: takesKeys })
       webviews.emitEvent('view-shown', id, [])
     }
     setTimeout(() => {
@@ -215,7 +222,8 @@ export const webviews = {
   releaseFocus: (): void => ipc.send('focusMainWebContents'),
 
   focus(): void {
-    if (webviews.selectedId !== null) ipc.send('focusView', webviews.selectedId)
+    const id = webviews.selectedId
+    if (id !== null && !webviews.waitingTabs.has(id)) ipc.send('focusView', id)
   },
 
   resize(): void {
@@ -243,25 +251,24 @@ export const webviews = {
 
   getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
 
-  /** An error page or reader view stands in place of an address: going back leaves both. */
+  /** Goes back to the page that the user saw before. */
   async goBackIgnoringRedirects(tabId: string): Promise<void> {
     const history = await webviews.getNavigationHistory(tabId)
-    if (!history) return
-    const { activeIndex, entries } = history
-    const url = entries[activeIndex]?.url ?? ''
-    const standsForPrevious =
-      urlParser.isInternalURL(url) &&
-      activeIndex > 1 &&
-      entries[activeIndex - 1]?.url === urlParser.getSourceURL(url)
-    if (standsForPrevious && (await webviews.callAsync(tabId, 'canGoToOffset', -2))) {
-      await webviews.callAsync(tabId, 'goToOffset', -2)
-    } else {
-      await webviews.callAsync(tabId, 'goBack')
-    }
+    if (history) await webviews.callAsync(tabId, 'goToOffset', offsetBack(history))
   },
 }
 
+/** In the interface, such as in the address editor: the page must not take the keyboard then. */
+const isTyping = () => document.activeElement?.matches('input, textarea') ?? false
+
 function showPicture(picture: string): void {
+  const { x, y, width, height } = webviews.getViewBounds()
+  Object.assign(placeholder.style, {
+    left: `${x}px`,
+    top: `${y}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  })
   placeholder.src = picture
   placeholder.hidden = false
 }
@@ -325,7 +332,7 @@ webviews.bindEvent('leave-html-full-screen', tabId => {
 })
 
 ipc.on('windowFocus', () => {
-  if (placeholderReasons.length === 0 && !document.activeElement?.matches('input, textarea')) webviews.focus()
+  if (placeholderReasons.length === 0 && !isTyping()) webviews.focus()
 })
 
 addEventListener(

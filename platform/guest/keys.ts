@@ -57,8 +57,19 @@ export function keepWheelFromEngine(): void {
     if (isHeld) addEventListener('wheel', cancel, { capture: true, passive: false })
     else removeEventListener('wheel', cancel, { capture: true })
   }
-  for (const type of ['keydown', 'keyup', 'mousemove', 'mouseover'] as const) {
+  for (const type of ['keydown', 'keyup'] as const) {
     addEventListener(type, event => follow(event.ctrlKey), { capture: true, passive: true })
+  }
+  for (const type of ['mousemove', 'mouseover'] as const) {
+    addEventListener(
+      type,
+      event => {
+        // When the page moves under a resting pointer, as it does with each zoom, the event knows of no keys.
+        const isReal = event.movementX !== 0 || event.movementY !== 0
+        if (event.ctrlKey || isReal) follow(event.ctrlKey)
+      },
+      { capture: true, passive: true },
+    )
   }
   receive('control', message => follow(message.isHeld))
 }

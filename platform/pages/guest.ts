@@ -6,6 +6,11 @@ import type { Rectangle } from '../window/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { GuestTargets } from './targets.ts'
 
+const FIRST_PAGE = /^about:blank#[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
+
+/** The empty page that a guest starts on, with the guest's id behind it. */
+export const isFirstPage = (url: string): boolean => FIRST_PAGE.test(url)
+
 /** Takes a fifth of a second, and far longer on a busy computer. */
 const MAKE_LIMIT = 20_000
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { fromEngineAddress, type InternalPages, toEngineAddress } from '../internalPages.ts'
 import { VIEW_SOURCE } from './addresses.ts'
-import type { Guest } from './guest.ts'
+import { type Guest, isFirstPage } from './guest.ts'
 
 export interface HistoryEntry {
   url: string
@@ -41,9 +41,10 @@ const readEntries = ({ session }: Guest) => whenActive(() => session.send('Page.
 
 export async function readHistory(guest: Guest): Promise<NavigationHistory> {
   const { currentIndex, entries } = await readEntries(guest)
+  const visited = entries.filter(({ url }) => !isFirstPage(url))
   return {
-    activeIndex: currentIndex,
-    entries: entries.map(entry => ({ url: entryAddress(entry), title: fromEngineAddress(entry.title) })),
+    activeIndex: currentIndex - (entries.length - visited.length),
+    entries: visited.map(entry => ({ url: entryAddress(entry), title: fromEngineAddress(entry.title) })),
   }
 }
 

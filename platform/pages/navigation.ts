@@ -4,6 +4,7 @@ import { fromEngineAddress } from '../internalPages.ts'
 import type { GuestEvent } from '../window/guestWire.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
+import { isFirstPage } from './guest.ts'
 import { type NavigationHistory, readHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { inOrder } from './order.ts'
@@ -16,8 +17,6 @@ const STATUS_LIMIT = 2000
 const NO_STATUS = -1
 /** Frames are numbered across all processes, so the process in an event says nothing. */
 const PROCESS = 0
-/** With a mark of its own behind it. */
-const EMPTY_PAGE = 'about:blank#'
 const HISTORY_DELAY = 300
 
 /** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
@@ -74,7 +73,7 @@ export class Navigation {
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
       const isMainFrame = frameId === targetId
-      if (isMainFrame && !this.isHushed && !url.startsWith(EMPTY_PAGE)) this.#hasBegun = true
+      if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
       const number = frames.numberOf(frameId)
       this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame, PROCESS, number)
     })

@@ -10,7 +10,7 @@ import type { PageContext } from './context.ts'
 import { download } from './download.ts'
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
-import type { Guest, GuestCall } from './guest.ts'
+import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
@@ -156,7 +156,7 @@ export class PageView extends EventEmitter<PageEvents> {
     const { history, running } = this.#residence
     const kept = history.entries[history.activeIndex]?.url ?? ''
     const shown = running?.frames.main?.url
-    return shown === undefined || kept === VIEW_SOURCE + shown ? kept : shown
+    return shown === undefined || isFirstPage(shown) || kept === VIEW_SOURCE + shown ? kept : shown
   }
 
   get title(): string {

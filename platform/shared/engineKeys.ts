@@ -3,9 +3,12 @@
  * close it, or open one without any of our interface. Both halves of the layer that run in pages keep it from that.
  */
 
-/** By the key without Shift. The modifiers are Control (Command on a Mac), Alt and Shift, in this order. */
+/**
+ * By the key without Shift. The modifiers are Control (Command on a Mac), Alt and Shift, in this order. Control with 0
+ * is left to the engine: it undoes a zoom of the whole window, which a busy page may be too late to prevent.
+ */
 const COMMANDS: Record<string, readonly string[]> = {
-  C: [...'0123456789defghjklnoprstuw+-=', 'tab', 'pageup', 'pagedown', 'f4', 'f5', 'browserrefresh'],
+  C: [...'123456789defghjklnoprstuw+-=', 'tab', 'pageup', 'pagedown', 'f4', 'f5', 'browserrefresh'],
   CS: [...'abcdeghijklmnopqrtuwy+-=', 'tab', 'pageup', 'pagedown', 'delete', 'f5'],
   CA: ['i', 'j', 'u', 'c', 'arrowleft', 'arrowright'],
   A: [...'def', 'arrowleft', 'arrowright', 'home'],

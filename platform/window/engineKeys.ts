@@ -19,7 +19,10 @@ export function keepKeysFromEngine(send: (message: FromPage) => void): void {
     true,
   )
   addEventListener('keyup', event => follow(event.ctrlKey), true)
-  addEventListener('blur', () => follow(false))
+  addEventListener('blur', () => {
+    // The key may still be down, now for a page. Each page finds out by itself when it no longer is.
+    isHeld = false
+  })
   const keepWheel = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault()
   }

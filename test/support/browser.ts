@@ -172,8 +172,13 @@ function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): Ta
     },
     async wheel(selector, notches, key) {
       await moveTo(selector)
-      const turn = ['click', '--repeat', Math.abs(notches), notches < 0 ? 4 : 5]
-      xdotool('keydown', key, ...turn, 'keyup', key)
+      const turns = Array.from({ length: Math.abs(notches) }, () => [
+        'click',
+        notches < 0 ? 4 : 5,
+        'sleep',
+        0.1,
+      ])
+      xdotool('keydown', key, 'sleep', 0.1, ...turns.flat(), 'keyup', key)
     },
     crash() {
       command('Page.crash', {})

@@ -10,9 +10,12 @@ export async function menuItems({ evaluate, until }: Browser): Promise<string[]>
   )
 }
 
-/** Clicks the item with this label in the open menu. */
+/** Clicks the item with this label in the open menu or its open submenu. */
 export async function choose(browser: Browser, label: string): Promise<void> {
-  const item = `[...document.querySelectorAll('.menu-item')].find(item => item.querySelector('.menu-label').textContent === ${JSON.stringify(label)})`
-  await browser.until(`${item}?.setAttribute('data-wanted', '') === undefined && ${item}`)
-  await browser.click('.menu-item[data-wanted]')
+  await browser.until(`(() => {
+    const items = [...document.querySelectorAll('.menu-item')]
+    for (const item of items) item.dataset.label = item.querySelector('.menu-label').textContent
+    return items.some(item => item.dataset.label === ${JSON.stringify(label)})
+  })()`)
+  await browser.click(`.menu-item[data-label=${JSON.stringify(label)}]`)
 }

@@ -1,0 +1,265 @@
+import type Sortable from 'sortablejs'
+import { l } from '../../localization/index.ts'
+import { browserUI } from '../browserUI.ts'
+import { commandBus } from '../commandBus.ts'
+import { focusMode } from '../focusMode.ts'
+import { modalMode } from '../modalMode.ts'
+import { moveTabs } from '../moveTab.ts'
+import { tabBar } from '../navbar/tabBar.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { isMouseWheel } from '../navbar/tabSwipe.ts'
+import { neighbours } from '../neighbours.ts'
+import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { keybindings } from '../util/keybindings.ts'
+import { tabRecord, webviews } from '../webviews.ts'
+import { makeTabsSortable, makeTasksSortable, selectWithClicks } from './dragging.ts'
+import { rememberPlace } from './focusedPlace.ts'
+import { closeTask, createTaskContainer, pendingDeletions } from './taskOverlayBuilder.ts'
+import { showMatches } from './taskSearch.ts'
+
+const CONTEXT = 'taskOverlay'
+/** A little longer than it takes the overlay to fade. */
+const EMPTIED_AFTER = 250
+/** As long as the user gets to see where the new task stands. */
+const NEW_TASK_SHOWN_FOR = 600
+const MIN_SWIPE = 30
+const MAX_SIDEWAYS = 10
+
+const element = (id: string) => document.getElementById(id) as HTMLElement
+const overlayElement = element('task-overlay')
+const taskArea = element('task-area')
+const addTaskButton = element('add-task')
+const taskButton = element('switch-task-button')
+const searchInput = element('task-search-input') as HTMLInputElement
+
+const tabItems = () => [...overlayElement.querySelectorAll<HTMLElement>('.task-tab-item')]
+const searchText = () => searchInput.value.trim().toLowerCase()
+
+let isShown = false
+let sortableInstances: Sortable[] = []
+
+/** All tasks with their tabs, over the whole window. */
+export const taskOverlay = {
+  overlayElement,
+
+  get isShown(): boolean {
+    return isShown
+  },
+
+  show(): void {
+    if (focusMode.enabled()) {
+      focusMode.warn()
+      return
+    }
+    webviews.requestPlaceholder(CONTEXT)
+    document.body.classList.add('task-overlay-is-shown')
+    document.body.dataset.context = CONTEXT
+    tabEditor.hide()
+    searchInput.value = ''
+    isShown = true
+    taskButton.classList.add('active')
+    taskOverlay.render()
+    overlayElement.hidden = false
+    overlayElement.scrollTop = 0
+    const shown = tabItems().find(item => item.dataset.tab === tabs.getSelected())
+    shown?.classList.add('fakefocus')
+    focusMarkedItem()
+  },
+
+  render(): void {
+    for (const sortable of sortableInstances) sortable.destroy()
+    taskArea.replaceChildren(...tasks.map((task, index) => createTaskContainer(task, index, callbacks)))
+    const tabLists = taskArea.querySelectorAll<HTMLElement>('.task-tabs-container')
+    sortableInstances = [
+      makeTasksSortable(taskArea, placeTask),
+      ...[addTaskButton, ...tabLists].map(list => makeTabsSortable(list, { onDrop: placeTabs })),
+    ]
+    if (searchText()) showMatches(taskArea, searchText())
+  },
+
+  hide(): void {
+    if (!isShown) return
+    isShown = false
+    overlayElement.hidden = true
+    setTimeout(() => {
+      if (isShown) return
+      taskArea.replaceChildren()
+      webviews.hidePlaceholder(CONTEXT)
+    }, EMPTIED_AFTER)
+    document.body.classList.remove('task-overlay-is-shown')
+    delete document.body.dataset.context
+    pendingDeletions.closeAll()
+    const task = tasks.getSelected()
+    if (task) browserUI.switchToTask(task.id)
+    taskButton.classList.remove('active')
+  },
+
+  toggle(): void {
+    if (isShown) taskOverlay.hide()
+    else taskOverlay.show()
+  },
+
+  initialize(): void {
+    initializeSearch()
+    selectWithClicks()
+    keyboardNavigationHelper.addToGroup(CONTEXT, overlayElement)
+    bindShortcuts()
+
+    taskButton.hidden = false
+    taskButton.addEventListener('click', taskOverlay.toggle)
+    addTaskButton.querySelector('span')!.textContent = l('newTask')
+    addTaskButton.addEventListener('click', () => {
+      browserUI.addTask()
+      hideForEditor()
+    })
+    element('task-overlay-navbar').addEventListener('click', taskOverlay.hide)
+    tabBar.navBar.addEventListener('wheel', showBySwipe, { passive: true })
+
+    // A page that begins to show takes the keyboard, and loses it when it is hidden a moment later.
+    addEventListener('focus', () => {
+      setTimeout(() => {
+        if (isShown && document.activeElement === document.body) focusMarkedItem()
+      })
+    })
+
+    tasks.on('state-sync-change', redraw)
+    tasks.on('task-selected', redraw)
+    commandBus.handle('addTask', addTaskFromMenu)
+  },
+}
+
+const focusMarkedItem = () => overlayElement.querySelector<HTMLElement>('.fakefocus')?.focus()
+
+const callbacks = {
+  tabSelect(item: HTMLElement): void {
+    const tabId = item.dataset.tab ?? ''
+    const task = tasks.getTaskContainingTab(tabId)
+    if (!task) return
+    browserUI.switchToTask(task.id)
+    browserUI.switchToTab(tabId)
+    taskOverlay.hide()
+  },
+  tabDelete: deleteTabFromOverlay,
+}
+
+/** Follows changes that were not made here, without taking anything out of the user's hands. */
+function redraw(): void {
+  // A drop draws everything anew in any case.
+  if (!isShown || document.querySelector('.overlay-drag-copy')) return
+  tabEditor.hide()
+  const restorePlace = rememberPlace(overlayElement)
+  taskOverlay.render()
+  restorePlace()
+}
+
+/** Hiding closes the address editor with everything else. */
+function hideForEditor(): void {
+  taskOverlay.hide()
+  const selected = tabs.getSelected()
+  if (selected !== null) tabEditor.show(selected)
+}
+
+function addTaskFromMenu(): void {
+  if (modalMode.enabled()) return
+  if (focusMode.enabled()) {
+    focusMode.warn()
+    return
+  }
+  browserUI.addTask()
+  taskOverlay.show()
+  setTimeout(hideForEditor, NEW_TASK_SHOWN_FOR)
+}
+
+/** The caller takes the item away. */
+function deleteTabFromOverlay(item: HTMLElement): void {
+  const tabId = item.dataset.tab ?? ''
+  const task = tasks.getTaskContainingTab(tabId)
+  if (!task) return
+  const hadFocus = item === document.activeElement || item.classList.contains('fakefocus')
+  const next = hadFocus ? neighbourOf(item) : undefined
+  browserUI.destroyTab(tabId)
+  if (task.tabs.count() === 0) closeTask(task.id)
+  if (document.activeElement === searchInput) showMatches(taskArea, searchText())
+  else next?.focus()
+}
+
+/** The tab before it or after it, of its own task if there is one. */
+function neighbourOf(item: HTMLElement): HTMLElement | undefined {
+  const isInSight = (other: HTMLElement) => other === item || other.checkVisibility()
+  const all = tabItems().filter(isInSight)
+  const siblings = all.filter(other => other.parentElement === item.parentElement)
+  for (const items of [siblings, all]) {
+    const index = items.indexOf(item)
+    const neighbour = items[index - 1] ?? items[index + 1]
+    if (neighbour) return neighbour
+  }
+  return undefined
+}
+
+/** This window's order alone: the others keep theirs. */
+function placeTask(container: HTMLElement): void {
+  const index = tasks.getIndex(container.dataset.task ?? '')
+  // It can have been closed while it was in the air.
+  if (index !== -1) tasks.splice([...taskArea.children].indexOf(container), 0, ...tasks.splice(index, 1))
+  taskOverlay.render()
+}
+
+function placeTabs(items: HTMLElement[], dropped: HTMLElement, list: HTMLElement): void {
+  const tabIds = items.flatMap(({ dataset: { tab } }) => (tab && tabRecord(tab) ? tab : []))
+  if (list === addTaskButton) {
+    dropped.remove()
+    const shown = tasks.getSelected()
+    if (tabIds.length > 0) moveTabs(tabIds, tasks.add({}, shown && tasks.getIndex(shown.id) + 1), null)
+  } else {
+    const before = [...list.children].slice(0, [...list.children].indexOf(dropped)) as HTMLElement[]
+    const anchor = before.findLast(item => !items.includes(item))
+    moveTabs(tabIds, list.dataset.task ?? '', anchor?.dataset.tab ?? null)
+  }
+  tabBar.updateAll()
+  taskOverlay.render()
+}
+
+function initializeSearch(): void {
+  searchInput.placeholder = `${l('tasksSearchTabs')} (T)`
+  searchInput.addEventListener('input', () => {
+    if (searchText()) showMatches(taskArea, searchText())
+    else taskOverlay.render()
+  })
+  searchInput.addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || event.isComposing) return
+    overlayElement
+      .querySelector<HTMLElement>('.task-container:not(.deleting) .task-tab-item:not([hidden])')
+      ?.click()
+  })
+  searchInput.parentElement?.addEventListener('click', event => {
+    event.stopPropagation()
+    searchInput.focus()
+  })
+  overlayElement.addEventListener('keyup', event => {
+    if (event.key.toLowerCase() === 't' && !document.activeElement?.matches('input')) searchInput.focus()
+  })
+}
+
+function bindShortcuts(): void {
+  keybindings.defineShortcut('toggleTasks', taskOverlay.toggle)
+  keybindings.defineShortcut({ keys: 'esc' }, taskOverlay.hide)
+  keybindings.defineShortcut('enterEditMode', () => isShown && hideForEditor())
+  keybindings.defineShortcut('addTask', addTaskFromMenu)
+  const closeTab = () => {
+    const item = overlayElement.querySelector<HTMLElement>('.fakefocus') ?? document.activeElement
+    if (!(item instanceof HTMLElement) || !item.dataset.tab) return
+    deleteTabFromOverlay(item)
+    item.remove()
+  }
+  keybindings.defineShortcut('closeTab', closeTab, { contexts: [CONTEXT] })
+}
+
+/** A mouse wheel moves the tabs of the strip. */
+function showBySwipe(event: WheelEvent): void {
+  const { altKey, ctrlKey, metaKey, shiftKey, deltaX, deltaY } = event
+  if (altKey || ctrlKey || metaKey || shiftKey || isMouseWheel(event)) return
+  if (deltaY < -MIN_SWIPE && deltaX < MAX_SIDEWAYS) taskOverlay.show()
+}
+
+neighbours.taskOverlay = taskOverlay
