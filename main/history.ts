@@ -3,28 +3,31 @@ import { showMessageBox } from './dialogs.ts'
 import { type Places, startPlaces } from './places/index.ts'
 import { userDataPath } from './program.ts'
 import { onQuit } from './quit.ts'
+import { firstWindow, sendToAllWindows } from './windows.ts'
 
 /** The visited pages and bookmarks of this profile. */
 export let places: Places
 
+/** The service starts before any window does. */
+async function warn(message: string, detail: string): Promise<void> {
+  await firstWindow
+  await showMessageBox({ type: 'warning', message, detail, buttons: ['OK'] })
+}
+
 export function keepHistory(workerFile: URL): void {
   places = startPlaces(userDataPath, {
     workerFile,
+    onChange: () => sendToAllWindows('placesChanged'),
     onDamage: aside =>
-      showMessageBox({
-        type: 'warning',
-        message: 'Your history and bookmarks could not be read',
-        detail: `Corvella goes on with empty ones. The damaged file was kept as ${aside}.`,
-        buttons: ['OK'],
-      }),
+      warn(
+        'Your history was damaged',
+        `Corvella goes on with the pages and bookmarks that could still be read. The damaged file was kept as ${aside}.`,
+      ),
     onInUse: () =>
-      showMessageBox({
-        type: 'warning',
-        message: 'Another program uses the history of this profile',
-        detail:
-          'Pages that you visit now are not remembered. Close the other program and start Corvella again.',
-        buttons: ['OK'],
-      }),
+      warn(
+        'Another program uses the history of this profile',
+        'Pages that you visit now are not remembered. Close the other program and start Corvella again.',
+      ),
   })
   handle('placesRequest', places.forward)
   onQuit(places.close)

@@ -27,6 +27,11 @@ const MINIMUM_SIZE = { width: process.platform === 'win32' ? 400 : 320, height: 
 const entries: WindowEntry[] = []
 let lastId = 0
 let whenLastCloses: () => void = () => {}
+let showFirst: () => void
+/** Settles when the program has a window that can show something. */
+export const firstWindow = new Promise<void>(resolve => {
+  showFirst = resolve
+})
 
 const open = () => entries.filter(entry => !entry.closed)
 
@@ -34,11 +39,14 @@ const open = () => entries.filter(entry => !entry.closed)
 export const windows = {
   getAll: (): NativeWindow[] => open().map(entry => entry.win),
 
-  /** The window used last; one that never had the focus comes after all that had it. */
-  getCurrent(): NativeWindow | undefined {
-    const byFocus = open().sort((a, b) => (b.state.lastFocused ?? 0) - (a.state.lastFocused ?? 0))
-    return byFocus[0]?.win
-  },
+  /** The window used last comes first, one that never had the focus after all that had it. */
+  byLastUse: (): NativeWindow[] =>
+    open()
+      .sort((a, b) => (b.state.lastFocused ?? 0) - (a.state.lastFocused ?? 0))
+      .map(entry => entry.win),
+
+  /** The window used last. */
+  getCurrent: (): NativeWindow | undefined => windows.byLastUse()[0],
 
   entries: open,
 
@@ -69,6 +77,7 @@ export function createWindow({ initialTask }: CreateWindowOptions = {}): NativeW
   entries.push(entry)
   relayState(entry)
   keepOnScreen(win)
+  win.once('loaded', showFirst)
   win.onClose(async () => {
     saveWindowBounds()
     await session.saveFrom(win)

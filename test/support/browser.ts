@@ -9,7 +9,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Json } from '../../messages/define.ts'
 import { openWebSocket } from './webSocket.ts'
 
-const LIMIT = 20_000
+/** Four browsers that start at the same time keep a computer busy. */
+const LIMIT = 40_000
 
 /** The running program as its user meets it: keys and clicks go through the display. */
 export interface Browser {
@@ -34,13 +35,16 @@ export interface Browser {
   /** Starts the program once more with the same profile; settles with its exit code when it has ended. */
   launchAgain(...args: string[]): Promise<number | null>
   /** Waits for the interface of another window, one in which an expression is true. */
-  findWindow(isWanted?: string): Promise<Pick<Browser, 'evaluate' | 'until'>>
+  findWindow(isWanted?: string): Promise<BrowserWindow>
   /** Ends the program, or only its engine, at once and without a warning. */
   kill(what: 'program' | 'engine'): Promise<void>
   /** How many windows the engine shows, ours and any stray ones. */
   countWindows(): Promise<number>
   close(): Promise<void>
 }
+
+/** The interface of one window. */
+export type BrowserWindow = Pick<Browser, 'evaluate' | 'until' | 'click'>
 
 /** A page as it is seen in its tab. */
 export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
@@ -186,6 +190,27 @@ function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): Ta
   }
 }
 
+/** The middle of an element of the interface, in its page and on the screen. */
+async function middleIn(
+  { evaluate }: Pick<Page, 'evaluate'>,
+  selector: string,
+): Promise<{ page: Point; screen: Point }> {
+  const element = `document.querySelector(${JSON.stringify(selector)})`
+  await untilTrue(evaluate)(`${element}?.checkVisibility()`)
+  return evaluate(`(() => {
+    const { left, top, width, height } = ${element}.getBoundingClientRect()
+    const [x, y] = [left + width / 2, top + height / 2].map(Math.round)
+    return { page: { x, y }, screen: { x: screenX + x, y: screenY + y } }
+  })()`)
+}
+
+const clickIn =
+  (page: Page): Browser['click'] =>
+  async (selector, button = 1) => {
+    const { screen } = await middleIn(page, selector)
+    xdotool('mousemove', screen.x, screen.y, 'click', button)
+  }
+
 /** Starts the built program with one window and waits until it takes keys. */
 export async function startBrowser(options: BrowserOptions = {}): Promise<Browser> {
   const userDataPath = options.userDataPath ?? mkdtempSync(join(tmpdir(), 'corvella-browser-'))
@@ -205,33 +230,25 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     })
   const program = launch(options.args)
   const ended = once(program, 'exit')
-  const page = await connectTo(
-    await keepTrying('a window', () => findTarget(port, ({ type }) => type === 'app')),
-  )
+  const findInterface = () => findTarget(port, ({ type }) => type === 'app')
+  const page = await keepTrying('a window', findInterface)
+    .then(connectTo)
+    .catch(error => {
+      program.kill('SIGKILL')
+      throw error
+    })
   const { evaluate } = page
   const until = untilTrue(evaluate)
   await until(options.isReady ?? `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
 
-  /** On the page and on the screen. */
-  async function middleOf(selector: string): Promise<{ page: Point; screen: Point }> {
-    const element = `document.querySelector(${JSON.stringify(selector)})`
-    await until(`${element}?.checkVisibility()`)
-    return evaluate(`(() => {
-      const { left, top, width, height } = ${element}.getBoundingClientRect()
-      const [x, y] = [left + width / 2, top + height / 2].map(Math.round)
-      return { page: { x, y }, screen: { x: screenX + x, y: screenY + y } }
-    })()`)
-  }
+  const middleOf = (selector: string) => middleIn(page, selector)
 
   return {
     evaluate,
     until,
     type: text => xdotool('type', '--delay', 20, '--', text),
     press: (...keys) => xdotool('key', '--delay', 20, ...keys),
-    async click(selector, button = 1) {
-      const { screen } = await middleOf(selector)
-      xdotool('mousemove', screen.x, screen.y, 'click', button)
-    },
+    click: clickIn(page),
     async drag(from, to) {
       const [{ screen: start }, { screen: end }] = [await middleOf(from), await middleOf(to)]
       const steps = Array.from({ length: 20 }, (_, step) => (step + 1) / 20)
@@ -264,7 +281,9 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
         for (const { type, webSocketDebuggerUrl } of await listTargets(port)) {
           if (type !== 'app') continue
           const other = await connectTo(webSocketDebuggerUrl)
-          if (await other.evaluate(isWanted)) return { ...other, until: untilTrue(other.evaluate) }
+          if (await other.evaluate(isWanted)) {
+            return { ...other, until: untilTrue(other.evaluate), click: clickIn(other) }
+          }
           other.close()
         }
         return undefined

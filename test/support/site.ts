@@ -8,16 +8,20 @@ export interface Site {
   close(): void
 }
 
-/** Serves pages by their names. "OTHER" in a page is the address of the same pages on another site. */
-export async function openSite(pages: Readonly<Record<string, string>>): Promise<Site> {
+/**
+ * Serves pages by their names, and files to download under names that end with ".zip". "OTHER" in a page is the address
+ * of the same pages on another site.
+ */
+export async function openSite(pages: Readonly<Record<string, string>>, atPort = 0): Promise<Site> {
   const server = createServer((request, response) => {
     const name = request.url?.slice(1) ?? ''
     const isDrawing = name.endsWith('.svg')
     response.setHeader('Content-Type', isDrawing ? 'image/svg+xml' : 'text/html')
+    if (name.endsWith('.zip')) response.setHeader('Content-Disposition', 'attachment')
     const head = isDrawing ? '' : `<!doctype html><title>${name}</title>`
     response.end(head + (pages[name] ?? '').replaceAll('OTHER', `http://localhost:${port}`))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  await once(server.listen(atPort, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   return {
     address: `http://127.0.0.1:${port}`,
