@@ -37,7 +37,8 @@ import { addressesFrom } from './startup/commandLine.ts'
 import { debuggingPort, extendSearchPath } from './startup/environment.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
-import { saveTextFiles } from './textFile.ts'
+import { removeUnfinishedFiles } from './store.ts'
+import { handleTextFiles } from './textFile.ts'
 import { followThemeSetting } from './theme.ts'
 import { chosenUserAgent, enableGoogleUASwitcher } from './userAgent.ts'
 import { handleViewMessages } from './viewManager.ts'
@@ -104,6 +105,7 @@ async function start(): Promise<void> {
   const launch = { args, folder: process.cwd() }
   const launches = launchQueue()
   if (!(await takeSingleInstanceLock(userDataPath, launch, launches.add))) return
+  removeUnfinishedFiles(userDataPath)
 
   shareSettings()
   handleWindowActions()
@@ -120,7 +122,7 @@ async function start(): Promise<void> {
   servePictures()
   handleDroppedFiles()
   handleNewTabBackground()
-  saveTextFiles()
+  handleTextFiles()
   shareTabState()
   onLastWindowClosed(quit)
 

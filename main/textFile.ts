@@ -1,9 +1,17 @@
+import { readFile } from 'node:fs/promises'
 import writeFileAtomic from 'write-file-atomic'
 import { handle } from '../platform/router.ts'
-import { showSaveDialog } from './dialogs.ts'
+import { showOpenDialog, showSaveDialog } from './dialogs.ts'
 
-/** A window hands over a text; where it goes is for the user to say. */
-export function saveTextFiles(): void {
+/** Windows read and write texts; which file it is, is for the user to say. */
+export function handleTextFiles(): void {
+  handle('openTextFile', async ({ filters }, parent) => {
+    const [path] = await showOpenDialog({ parent, filters })
+    if (path === undefined) return undefined
+    return readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      throw new Error(`Could not read that file (${error.code ?? error.message}).`)
+    })
+  })
   handle('saveTextFile', async ({ name, text }, parent) => {
     const path = await showSaveDialog({ parent, defaultPath: name })
     if (path === undefined) return false

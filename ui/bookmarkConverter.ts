@@ -1,5 +1,7 @@
-import type { Place } from '../messages/places.ts'
+import type { Failure, Place } from '../messages/places.ts'
+import { make } from './elements/make.ts'
 import { neighbours } from './neighbours.ts'
+import { findBookmarks } from './places/bookmarks.ts'
 import { places } from './places/places.ts'
 import { ipc } from './util/ipc.ts'
 import { settings } from './util/settings/settings.ts'
@@ -48,16 +50,20 @@ function readLink(link: Element) {
   }
 }
 
+async function saveLink({ url, lastVisit, ...fields }: ReturnType<typeof readLink>): Promise<Failure | null> {
+  const known = await places.getItem(url)
+  // A page visited since it was bookmarked keeps its place in the history.
+  const latest = known?.visitCount ? Math.max(known.lastVisit, lastVisit) : lastVisit
+  return places.updateItem(url, { ...fields, isBookmarked: true, lastVisit: latest })
+}
+
 function createEntry({ url, title, lastVisit, tags }: Place): (Node | string)[] {
-  const link = document.createElement('a')
+  const link = make('a', '', title)
   link.setAttribute('href', urlParser.getSourceURL(url))
   link.setAttribute('add_date', String(Math.round(lastVisit / 1000)))
   if (tags.length > 0) link.setAttribute('tags', tags.join(','))
-  link.textContent = title
-  const entry = document.createElement('dt')
-  entry.append(link)
   // Without the line ends some browsers don't read the file.
-  return [entry, '\n']
+  return [make('dt', '', link), '\n']
 }
 
 async function backUp(): Promise<void> {
@@ -79,35 +85,20 @@ export const bookmarkConverter = {
     const links = [...parse(html).querySelectorAll('a')]
       .map(readLink)
       .filter(({ url }) => /^(?:https?|file):/.test(url))
-    const known = new Map((await places.getAllItems()).map(place => [place.url, place]))
     let failed = 0
     for (let start = 0; start < links.length; start += BATCH) {
-      const writes = links.slice(start, start + BATCH).map(({ url, lastVisit, ...fields }) => {
-        const place = known.get(url)
-        // A page visited since it was bookmarked keeps its place in the history.
-        const latest = place?.visitCount ? Math.max(place.lastVisit, lastVisit) : lastVisit
-        return places.updateItem(url, { ...fields, isBookmarked: true, lastVisit: latest })
-      })
-      failed += (await Promise.all(writes)).filter(Boolean).length
+      const writes = await Promise.all(links.slice(start, start + BATCH).map(saveLink))
+      failed += writes.filter(Boolean).length
     }
     if (failed > 0) throw new Error(`${failed} of ${links.length} bookmarks couldn't be saved`)
     return links.length
   },
 
   async exportAll(): Promise<string> {
-    const bookmarks = (await places.getAllItems()).filter(({ isBookmarked }) => isBookmarked)
+    const bookmarks = await findBookmarks()
+    const list = make('dl', '', ...bookmarks.flatMap(createEntry))
     const { body } = document.implementation.createHTMLDocument()
-    const heading = document.createElement('h1')
-    heading.textContent = 'Bookmarks'
-    const [outer, entry, inner] = ['dl', 'dt', 'dl'].map(tag => document.createElement(tag)) as [
-      HTMLElement,
-      HTMLElement,
-      HTMLElement,
-    ]
-    inner.append(...bookmarks.flatMap(createEntry))
-    entry.append(inner)
-    outer.append(entry)
-    body.append(heading, outer)
+    body.append(make('h1', '', 'Bookmarks'), make('dl', '', make('dt', '', list)))
     return body.outerHTML
   },
 

@@ -1,5 +1,6 @@
 import { openDialog } from './elements/dialog.ts'
 import { type IconName, icon } from './elements/icon.ts'
+import { make } from './elements/make.ts'
 import { webviews } from './webviews.ts'
 
 export interface OverlayOptions {
@@ -36,12 +37,10 @@ let opened: HouseOverlay | undefined
 export const closeAll = (): void => opened?.close()
 
 function closeButton(title: string, close: () => void): HTMLElement {
-  const button = document.createElement('button')
+  const button = make('button', 'icon-button house-close', icon('carbon:close'))
   button.type = 'button'
-  button.className = 'icon-button house-close'
   button.title = 'Close (Esc)'
   button.ariaLabel = `Close ${title.toLowerCase()}`
-  button.append(icon('carbon:close'))
   button.addEventListener('click', close)
   return button
 }
@@ -50,8 +49,7 @@ const isBeside = ({ clientX, clientY }: MouseEvent, box: DOMRect) =>
   clientX < box.left || clientX > box.right || clientY < box.top || clientY > box.bottom
 
 export function makeOverlay(options: OverlayOptions): HouseOverlay {
-  const body = document.createElement('div')
-  body.className = 'house-body'
+  const body = make('div', 'house-body')
   let answer: (() => void) | undefined
 
   const closeUnlessBusy = () => {
@@ -63,6 +61,8 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
     panel.querySelector('.dialog-title')?.prepend(icon(options.icon))
     panel.prepend(closeButton(options.title, closeUnlessBusy))
     panel.append(body)
+    // The engine can close a dialog by itself.
+    panel.addEventListener('close', overlay.close)
     panel.addEventListener('mousedown', event => {
       if (event.target === panel && isBeside(event, panel.getBoundingClientRect())) closeUnlessBusy()
     })
@@ -95,7 +95,7 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
           draw(panel)
           answer = close
         },
-      }).then(() => overlay.isOpen() && overlay.close())
+      })
     },
 
     close() {
@@ -120,16 +120,4 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
     },
   }
   return overlay
-}
-
-/** Makes an element with a text, which may come from anywhere: it is never read as markup. */
-export function make<Tag extends keyof HTMLElementTagNameMap>(
-  tag: Tag,
-  className = '',
-  ...content: (string | Node)[]
-): HTMLElementTagNameMap[Tag] {
-  const element = document.createElement(tag)
-  if (className) element.className = className
-  element.append(...content)
-  return element
 }

@@ -8,7 +8,10 @@ export interface DialogOptions<Answer> {
   /** In pixels; the window's width is the limit. */
   width?: number
   className?: string
-  /** Shows the panel inside this element and leaves the rest of the window to the user. */
+  /**
+   * Shows the panel inside this element and leaves the rest of the window to the user: shortcuts work, and whoever
+   * asks gives the panel the focus and takes it back.
+   */
   host?: HTMLElement
   /** The answer after Escape and after every other way of leaving without one. */
   dismissed: Answer
@@ -18,6 +21,9 @@ export interface DialogOptions<Answer> {
 
 const tabStops = ':is(button, input, select, textarea):enabled:not([tabindex="-1"]), a[href], [tabindex="0"]'
 
+/** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
+const FOCUS_SETTLES = 30
+
 let lastId = 0
 
 /**
@@ -25,18 +31,19 @@ let lastId = 0
  * focus goes back to where it was.
  */
 export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answer> {
-  closeMenu()
-  const restoreFocus = rememberFocus()
+  const { host } = options
+  if (!host) closeMenu()
+  const restoreFocus = host ? () => {} : rememberFocus()
   const dialog = document.createElement('dialog')
   // A press on the panel itself leaves the keyboard in it.
   dialog.tabIndex = -1
   dialog.className = `dialog ${options.className ?? ''}`
   if (options.width) dialog.style.width = `${options.width}px`
   dialog.addEventListener('keydown', event => {
-    keepKey(event)
+    if (!host) keepKey(event)
     if (event.key === 'Tab') keepFocus(dialog, event)
     // The engine closes only modal dialogs by itself.
-    if (event.key === 'Escape' && options.host) dialog.close()
+    if (event.key === 'Escape' && host) dialog.close()
   })
 
   if (options.title) {
@@ -59,14 +66,20 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     }
     options.draw(dialog, answer)
     dialog.addEventListener('close', () => answer(options.dismissed))
-    if (options.host) {
-      options.host.append(dialog)
-      dialog.show()
+    if (host) {
+      host.append(dialog)
+      dialog.open = true
     } else {
       topHost().append(dialog)
       dialog.showModal()
+      setTimeout(takeBackFocus, FOCUS_SETTLES, dialog, document.activeElement)
     }
   })
+}
+
+/** A page that was given the keyboard just before the dialog opened takes it only afterwards. */
+function takeBackFocus(dialog: HTMLElement, focused: HTMLElement): void {
+  if (dialog.isConnected && !dialog.contains(document.activeElement)) focused.focus()
 }
 
 /** From the last control Tab goes on to the first: past it lies the engine's own window frame. */

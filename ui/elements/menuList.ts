@@ -1,10 +1,10 @@
-import type { EditingRole } from './editing.ts'
+import type { EditCommand } from '../../messages/pages.ts'
 import { icon } from './icon.ts'
 
 export interface MenuItem {
   label?: string
   /** An editing command for the field that has the focus; such an item needs no `click`. */
-  role?: EditingRole
+  role?: EditCommand
   type?: 'normal' | 'checkbox' | 'separator'
   checked?: boolean
   enabled?: boolean
