@@ -1,6 +1,7 @@
 import type { Section } from './section.ts'
 import { additionalFeatures } from './sections/additionalFeatures.ts'
 import { appearance } from './sections/appearance.ts'
+import { browserImport } from './sections/browserImport.ts'
 import { customCommands } from './sections/customCommands.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
 import { proxy } from './sections/proxy.ts'
@@ -12,6 +13,7 @@ export const sections: (() => Section)[] = [
   appearance,
   additionalFeatures,
   searchEngine,
+  browserImport,
   sleepingTabs,
   proxy,
   keyboardShortcuts,

@@ -1,5 +1,5 @@
 import { getCurrentLanguage, l, languages } from '../../../localization/index.ts'
-import { checkBoxRow, pickerRow, radioRow } from '../controls.ts'
+import { checkBoxRow, note, pickerRow, radioRow } from '../controls.ts'
 import type { Section } from '../section.ts'
 
 export const appearance = (): Section => ({
@@ -20,6 +20,8 @@ export const appearance = (): Section => ({
     }),
     checkBoxRow({ setting: 'siteTheme', label: l('settingsSiteThemeToggle') }),
     checkBoxRow({ setting: 'showDividerBetweenTabs', label: l('settingsShowDividerToggle') }),
+    checkBoxRow({ setting: 'bookmarksBar', label: 'Show the bookmarks bar' }),
+    note('It holds the bookmarks tagged "bar", or without any the most recently visited bookmarks.'),
     pickerRow({
       setting: 'userSelectedLanguage',
       label: l('settingsLanguageSelection'),
