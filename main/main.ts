@@ -30,6 +30,7 @@ import { serveInstaller } from './registration.ts'
 import { serveSearches } from './searchServices.ts'
 import { settings } from './settings.ts'
 import { shareSettings } from './settingsSharing.ts'
+import { handleSiteData } from './siteData.ts'
 import { handleSleepingTabs } from './sleepingTabs.ts'
 import { checkSpelling } from './spelling/index.ts'
 import { handleSplitView } from './splitView.ts'
@@ -123,6 +124,7 @@ async function start(): Promise<void> {
   handleDroppedFiles()
   handleNewTabBackground()
   handleTextFiles()
+  handleSiteData()
   shareTabState()
   onLastWindowClosed(quit)
 

@@ -67,7 +67,6 @@ export const windowMessages = {
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
   showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
   showSaveDialog: fromWindow<SaveDialogOptions, string | undefined>(),
-  showItemInFolder: fromWindow<string>(),
   clearStorageData: fromWindow(),
 }
 

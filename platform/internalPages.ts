@@ -44,7 +44,12 @@ export interface InternalPages {
   frameEnded(frameId: string): void
 }
 
-const withoutFragment = (url: string) => url.split('#', 1)[0]!
+/** As the engine writes it in a request: it escapes characters that an address may also hold as they are. */
+function requestAddress(url: string): string {
+  const address = new URL(url)
+  address.hash = ''
+  return address.href
+}
 
 const PAGE_HEADERS = {
   'Cache-Control': 'no-store',
@@ -67,7 +72,7 @@ export function createInternalPages(appFolder: string): InternalPages {
   const parents = new Map<string, string>()
 
   function mayLoad({ type, frameId, url }: PageRequest, reserved: Reserved): boolean {
-    if (type === 'Document' && allowed.get(frameId) === withoutFragment(url)) {
+    if (type === 'Document' && allowed.get(frameId) === requestAddress(url)) {
       allowed.delete(frameId)
       // The document's files can be asked for before the frame reports its new page.
       shown.set(frameId, reserved)
@@ -102,7 +107,7 @@ export function createInternalPages(appFolder: string): InternalPages {
       return reserved === 'internal' ? serve(url) : serveLocalFile(url)
     },
     allow(frameId, engineAddress) {
-      if (reservedFor(engineAddress)) allowed.set(frameId, withoutFragment(engineAddress))
+      if (reservedFor(engineAddress)) allowed.set(frameId, requestAddress(engineAddress))
     },
     committed(frameId, engineAddress) {
       const reserved = reservedFor(engineAddress)

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import type { PageView } from '../platform/pages/pageView.ts'
 import { type Layer, next, startLayer } from './support/layer.ts'
 
@@ -160,6 +164,10 @@ test('private pages share nothing with others and leave nothing behind', async (
     ],
     ['null', 'null', 'secret=11secret'],
   )
+  await normal.executeJavaScript(keep)
+  await normal.clearPartition()
+  assert.equal(await normal.executeJavaScript(read), 'null')
+  assert.equal(await secret.executeJavaScript(read), 'secret=11secret')
   secret.close()
   same.close()
   await until('the data is gone', async () => {
@@ -222,6 +230,33 @@ test("no web page reaches the browser's own pages or their messages", async () =
   assert.equal(page.url, 'zuli://app/pages/own/index.html')
   await until('the own page may ask', () => askedBy.has('zuli://app/pages/own/index.html'))
   for (const each of pages.all()) each.close()
+})
+
+test('a local page shows with its pictures, and nobody reads the files of this computer', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvella-local-'))
+  writeFileSync(join(folder, 'secret.txt'), 'secret')
+  writeFileSync(join(folder, 'dot.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+  writeFileSync(join(folder, 'a #1.html'), '<title>local</title><img src="dot.svg">')
+  const { site, open } = layer
+  const { href } = pathToFileURL(join(folder, 'a #1.html'))
+  const local = await open(href)
+  assert.equal(local.url, href)
+  assert.equal(await local.executeJavaScript('document.images[0].width'), 7)
+
+  const read = (url: string) =>
+    `fetch('${url}').then(answer => answer.text(), () => 'refused').then(text => text.includes('secret'))`
+  assert.equal(await local.executeJavaScript(read('secret.txt')), false)
+  const web = await open(`${site}/hostile`)
+  assert.equal(await web.executeJavaScript(read(`https://file.zuli.invalid${folder}/secret.txt`)), false)
+  const shown = `new Promise(done => {
+    const picture = new Image()
+    picture.onload = picture.onerror = () => done(picture.naturalWidth)
+    picture.src = 'https://file.zuli.invalid${folder}/dot.svg'
+  })`
+  assert.equal(await web.executeJavaScript(shown), 0)
+  local.close()
+  web.close()
+  rmSync(folder, { recursive: true })
 })
 
 test('a window that a page opens keeps its opener, and a form is sent once', async () => {

@@ -7,6 +7,7 @@ import type { Rectangle } from '../window/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { Frames } from './frames.ts'
 import { type Guest, makeGuests } from './guest.ts'
+import { clearPartition } from './partitionData.ts'
 import type { GuestTargets } from './targets.ts'
 
 /** A guest with the layer's scripts in its frames. */
@@ -87,11 +88,7 @@ export function keepLivePages(
       const isLast = ![...live.keys()].some(({ partition }) => partition === guest.partition)
       if (isPrivate(guest.partition) && isLast) {
         await guest.command('hide')
-        const clearing = Promise.allSettled([
-          guest.command('clear'),
-          // Caches and workers of pages are not among the element's kinds of data.
-          guest.session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, CLEAR_LIMIT),
-        ])
+        const clearing = clearPartition(guest).catch(() => guest.command('clear'))
         await Promise.race([clearing, sleep(CLEAR_LIMIT, undefined, { ref: false })])
       }
       await guest.command('remove')

@@ -14,6 +14,7 @@ import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
+import { clearPartition } from './partitionData.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import { Residence, type Resident } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
@@ -345,6 +346,11 @@ export class PageView extends EventEmitter<PageEvents> {
 
   async inspectElement(x: number, y: number): Promise<void> {
     await (await this.#residence.page).devTools.inspect(x, y)
+  }
+
+  /** Takes away all that sites have stored in the page's partition. */
+  async clearPartition(): Promise<void> {
+    await clearPartition((await this.#residence.page).guest)
   }
 
   setAudioMuted(isMuted: boolean): void {

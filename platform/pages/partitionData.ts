@@ -1,0 +1,10 @@
+import type { Guest } from './guest.ts'
+
+const LIMIT = 10_000
+
+/** Takes away all that sites have stored in the partition of a page: cookies, storage, workers and caches. */
+export async function clearPartition({ session, command }: Guest): Promise<void> {
+  await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, LIMIT)
+  // The protocol empties the caches of all partitions or of none; the element those of its own.
+  await command('clear')
+}
