@@ -6,7 +6,7 @@ import { ipc } from './util/ipc.ts'
 import { settings } from './util/settings/settings.ts'
 import { throttle } from './util/timing.ts'
 import { urlParser } from './util/urlParser.ts'
-import { platformType } from './windowState.ts'
+import { platformType, windowState } from './windowState.ts'
 
 export interface ViewEvents extends ViewEventMap {
   /** The page left the window's page area, for another one or behind an overlay. */
@@ -36,8 +36,7 @@ const placeholderReasons: string[] = []
 const placeholder = document.getElementById('webview-placeholder') as HTMLImageElement
 const hasSeparateTitlebar = settings.get('useSeparateTitlebar') === true
 
-let isMaximized = false
-let isFullScreen = false
+let wasFullScreen = false
 
 /** The tab's own record, in whichever task it is. */
 export const tabRecord = (id: string | null): TabRecord | undefined =>
@@ -114,6 +113,7 @@ export const webviews = {
 
   /** What bars and panels leave free. */
   getPageArea(): ViewBounds {
+    const { isMaximized, isFullScreen } = windowState
     const hasDragStrip = !hasSeparateTitlebar && platformType !== 'mac' && !isMaximized && !isFullScreen
     const above = TAB_STRIP_HEIGHT + TOOLBAR_HEIGHT + (hasDragStrip ? DRAG_STRIP_HEIGHT : 0)
     const [top, right, bottom, left] = margins
@@ -190,7 +190,7 @@ export const webviews = {
     if (placeholderReasons.length > 0) return
     const id = webviews.selectedId
     if (id !== null && webviews.hasViewForTab(id)) {
-      const takesKeys = !isTyping() && !webviews.waitingTabs.has(id)
+      const takesKeys = !needsKeyboard() && !webviews.waitingTabs.has(id)
       ipc.send('setView', { id, bounds: webviews.getViewBounds(), focus: takesKeys })
       webviews.emitEvent('view-shown', id, [])
     }
@@ -258,8 +258,9 @@ export const webviews = {
   },
 }
 
-/** In the interface, such as in the address editor: the page must not take the keyboard then. */
-const isTyping = () => document.activeElement?.matches('input, textarea') ?? false
+/** In the address editor, a menu or a dialog the user needs the keyboard: the page must not take it then. */
+const needsKeyboard = () =>
+  document.activeElement?.closest('input, textarea, dialog, .menu-layer') instanceof Element
 
 function showPicture(picture: string): void {
   const { x, y, width, height } = webviews.getViewBounds()
@@ -299,27 +300,13 @@ ipc.on('view-ipc', ({ id, name, data, frameId, frameURL }) => {
   for (const listener of ipcListeners) if (listener.name === name) listener.fn(id, data, frameId, frameURL)
 })
 
-const follow = (
-  message: 'maximize' | 'unmaximize' | 'enter-full-screen' | 'leave-full-screen',
-  set: () => void,
-) =>
-  ipc.on(message, () => {
-    set()
-    webviews.resize()
-  })
-follow('maximize', () => {
-  isMaximized = true
-})
-follow('unmaximize', () => {
-  isMaximized = false
-})
-follow('enter-full-screen', () => {
-  isFullScreen = true
-})
-follow('leave-full-screen', () => {
-  // The engine leaves the pages in their full screen.
-  for (const tabId of fullScreenTabs) webviews.call(tabId, 'executeJavaScript', 'document.exitFullscreen()')
-  isFullScreen = false
+windowState.onChange(() => {
+  if (wasFullScreen && !windowState.isFullScreen) {
+    // The engine leaves the pages in their full screen.
+    for (const tabId of fullScreenTabs) webviews.call(tabId, 'executeJavaScript', 'document.exitFullscreen()')
+  }
+  wasFullScreen = windowState.isFullScreen
+  webviews.resize()
 })
 
 webviews.bindEvent('enter-html-full-screen', tabId => {
@@ -332,7 +319,7 @@ webviews.bindEvent('leave-html-full-screen', tabId => {
 })
 
 ipc.on('windowFocus', () => {
-  if (placeholderReasons.length === 0 && !isTyping()) webviews.focus()
+  if (placeholderReasons.length === 0 && !needsKeyboard()) webviews.focus()
 })
 
 addEventListener(

@@ -1,15 +1,12 @@
 import { ipc } from './util/ipc.ts'
 import { settings } from './util/settings/settings.ts'
-import { platformType } from './windowState.ts'
-
-let isMaximized = false
-let isFullScreen = false
+import { platformType, windowState } from './windowState.ts'
 
 const button = (id: string) => document.getElementById(id) as HTMLButtonElement
 
 const minimize = () => ipc.send('minimize')
 const close = () => ipc.send('close')
-const restore = () => (isFullScreen ? ipc.send('setFullScreen', false) : ipc.send('unmaximize'))
+const restore = () => (windowState.isFullScreen ? ipc.send('setFullScreen', false) : ipc.send('unmaximize'))
 
 function onWindows(): void {
   button('caption-minimise').addEventListener('click', minimize)
@@ -18,8 +15,10 @@ function onWindows(): void {
   button('caption-close').addEventListener('click', close)
 }
 
+const fillsScreen = () => windowState.isMaximized || windowState.isFullScreen
+
 function showRestore(): void {
-  const hasRestore = isMaximized || isFullScreen
+  const hasRestore = fillsScreen()
   button('caption-maximize').hidden = hasRestore
   button('caption-restore').hidden = !hasRestore
 }
@@ -27,7 +26,7 @@ function showRestore(): void {
 function onLinux(): void {
   button('minimize-button').addEventListener('click', minimize)
   button('maximize-button').addEventListener('click', () =>
-    isMaximized || isFullScreen ? restore() : ipc.send('maximize'),
+    fillsScreen() ? restore() : ipc.send('maximize'),
   )
   button('close-button').addEventListener('click', close)
 }
@@ -39,26 +38,7 @@ export const windowControls = {
     if (platformType === 'windows') onWindows()
     if (platformType === 'linux') onLinux()
 
-    const follow = (
-      message: 'maximize' | 'unmaximize' | 'enter-full-screen' | 'leave-full-screen',
-      set: () => void,
-    ) =>
-      ipc.on(message, () => {
-        set()
-        showRestore()
-      })
-    follow('maximize', () => {
-      isMaximized = true
-    })
-    follow('unmaximize', () => {
-      isMaximized = false
-    })
-    follow('enter-full-screen', () => {
-      isFullScreen = true
-    })
-    follow('leave-full-screen', () => {
-      isFullScreen = false
-    })
+    windowState.onChange(showRestore)
     showRestore()
   },
 }

@@ -65,6 +65,23 @@ export type KeyMap = Readonly<Record<Action, Combinations>>
 /** In the order of the Settings page. */
 export const defaultKeyMap: KeyMap = table
 
+const fixed = {
+  saveCurrentPage: 'mod+s',
+  print: 'mod+p',
+  findInPage: 'mod+f',
+  zoomIn: ['mod+plus', 'shift+mod+plus', 'mod+='],
+  zoomOut: 'mod+-',
+  zoomReset: 'mod+0',
+  openSettings: 'mod+,',
+  toggleFullScreen: 'f11',
+  inspectPage: ['shift+ctrl+i', 'option+mod+i', 'f12'],
+} as const satisfies Record<string, Combinations>
+
+export type FixedAction = keyof typeof fixed
+
+/** What every browser has on the same keys; the user can't change them. */
+export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
+
 /** Actions whose features are still to come: their keys are taken already, but the Settings page leaves them out. */
 export const actionsToCome: ReadonlySet<Action> = new Set([
   'toggleReaderView',
@@ -78,7 +95,6 @@ export const actionsToCome: ReadonlySet<Action> = new Set([
   'openProfileMenu',
   'openExtensions',
   'showTabSearch',
-  'viewPageSource',
   'clearBrowsingData',
   'openTaskManager',
   'showDownloads',

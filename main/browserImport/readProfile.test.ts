@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -235,10 +236,7 @@ test('what the other browser has not yet written into its database is read too',
 
 test('a history that cannot be read leaves the bookmarks', () => {
   write(`${CHROME}/Default/Bookmarks`, { roots: { other: folder('', link('https://a.example/')) } })
-  const file = write(
-    `${CHROME}/Default/History`,
-    'This is no database, but long enough to be taken for one.'.repeat(20),
-  )
+  write(`${CHROME}/Default/History`, 'This is no database, but long enough to be taken for one.'.repeat(20))
   const copies = () => readdirSync(tmpdir()).filter(name => name.startsWith('corvella-import-'))
   const before = copies()
   const fails = (error: string) => {
@@ -247,17 +245,17 @@ test('a history that cannot be read leaves the bookmarks', () => {
   }
   fails('History: History could not be read (file is not a database).')
 
-  // The administrator may read everything.
-  const isAdministrator = process.geteuid?.() === 0
-  chmodSync(file, 0)
-  if (isAdministrator) {
-    chmodSync(home, 0o755)
-    process.seteuid!(65534)
+  // Tests run as the administrator too, who may read everything.
+  const { copyFileSync } = fs
+  fs.copyFileSync = () => {
+    throw Object.assign(new Error('refused'), { code: 'EACCES' })
   }
+  syncBuiltinESMExports()
   try {
     fails('History: Google Chrome is using its files. Close Google Chrome and try again.')
   } finally {
-    if (isAdministrator) process.seteuid!(0)
+    fs.copyFileSync = copyFileSync
+    syncBuiltinESMExports()
   }
   assert.deepEqual(copies(), before)
 })

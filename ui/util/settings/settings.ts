@@ -1,44 +1,17 @@
+import { createSettingsList } from '../../../ext/settings/settingsList.ts'
 import type { Json } from '../../../messages/define.ts'
 import { ipc, startRecord } from '../ipc.ts'
 
-type Value = Json | undefined
-type KeyListener = (value: Value) => void
-type AnyListener = (key: string) => void
-
-const list: Record<string, Json> = { ...startRecord.settings }
-const listeners: ({ key: string; callback: KeyListener } | { key?: undefined; callback: AnyListener })[] = []
+const { values, get, store, listen } = createSettingsList<Json>({ ...startRecord.settings })
 /** Own changes, by key, that the main process has not confirmed yet. */
 const unconfirmed = new Map<string, number>()
 
-function store(key: string, value: Value): void {
-  if (value === undefined) delete list[key]
-  else list[key] = value
-  for (const listener of [...listeners]) {
-    if (listener.key === undefined) listener.callback(key)
-    else if (listener.key === key) listener.callback(value)
-  }
-}
-
-function listen(key: string, callback: KeyListener): void
-function listen(callback: AnyListener): void
-function listen(...[first, callback]: [string, KeyListener] | [AnyListener, undefined?]): void {
-  if (typeof first !== 'string') {
-    listeners.push({ callback: first })
-    return
-  }
-  listeners.push({ key: first, callback: callback! })
-  callback!(settings.get(first))
-}
-
 /** This window's copy of the settings. */
 export const settings = {
-  get list(): Readonly<Record<string, Json>> {
-    return list
-  },
+  list: values as Readonly<Record<string, Json>>,
+  get,
 
-  get: (key: string): Value => (Object.hasOwn(list, key) ? list[key] : undefined),
-
-  set(key: string, value: Value): void {
+  set(key: string, value: Json | undefined): void {
     unconfirmed.set(key, (unconfirmed.get(key) ?? 0) + 1)
     ipc
       .invoke('settingChanged', { key, value })

@@ -1,0 +1,130 @@
+import { isOwned, isPressed, isTyping, type PressedKey } from '../../ext/keyMap/combination.ts'
+import {
+  type Action,
+  type Combinations,
+  type FixedAction,
+  fixedKeyMap,
+  userKeyMap,
+} from '../../ext/keyMap/keyMap.ts'
+import { modalMode } from '../modalMode.ts'
+import { webviews } from '../webviews.ts'
+import { platformType } from '../windowState.ts'
+import { readableKeys } from './readableKeys.ts'
+import { settings } from './settings/settings.ts'
+
+export type NamedAction = Action | FixedAction
+
+interface Shortcut {
+  combination: string
+  run: (combination: string) => void
+  contexts?: readonly string[]
+}
+
+interface ShortcutOptions {
+  /** What the window has to be busy with, as `data-context` of the body says; "default" when it says nothing. */
+  contexts?: readonly string[]
+}
+
+declare global {
+  interface Navigator {
+    /** Missing in some builds of the engine. */
+    readonly keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> }
+  }
+}
+
+/** Whether the page's focused element takes the letters for itself. A frame may hold such an element. */
+const TYPES_IN_PAGE = `(() => {
+  let element = document.activeElement
+  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  return element?.isContentEditable || Boolean(element?.matches('input, textarea, iframe, frame'))
+})()`
+
+const isMac = platformType === 'mac'
+const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
+const shortcuts: Shortcut[] = []
+let layout: ReadonlyMap<string, string> | undefined
+
+const context = () => document.body.dataset.context || 'default'
+
+const mayRun = ({ combination, contexts }: Shortcut) =>
+  (!modalMode.enabled() || combination === 'esc') && (!contexts || contexts.includes(context()))
+
+const pressedShortcuts = (pressed: PressedKey) =>
+  shortcuts.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))
+
+function onKeyInWindow(event: KeyboardEvent): void {
+  const { key, code } = event
+  const { activeElement } = document
+  // Menus and dialogs have the keyboard to themselves.
+  if (!event.isTrusted || activeElement?.closest('dialog, .menu-layer')) return
+  const pressed = {
+    key,
+    code,
+    alt: event.altKey,
+    shift: event.shiftKey,
+    control: event.ctrlKey,
+    meta: event.metaKey,
+  }
+  const isInField = activeElement?.matches('input, textarea') ?? false
+  for (const shortcut of pressedShortcuts(pressed)) {
+    const { combination, run } = shortcut
+    if (!mayRun(shortcut) || (isTyping(combination) && isInField)) continue
+    if (isOwned(combination)) event.preventDefault()
+    run(combination)
+  }
+}
+
+async function typesInPage(tabId: string): Promise<boolean> {
+  try {
+    return (await webviews.callAsync(tabId, 'executeJavaScript', TYPES_IN_PAGE)) !== false
+  } catch (error) {
+    console.warn('The page could not say whether a text is typed into it:', error)
+    return true
+  }
+}
+
+function onKeyInPage(tabId: string, pressed: PressedKey): void {
+  for (const shortcut of pressedShortcuts(pressed)) {
+    if (!mayRun(shortcut)) continue
+    const { combination, run } = shortcut
+    if (!isTyping(combination)) run(combination)
+    else typesInPage(tabId).then(isTaken => !isTaken && run(combination))
+  }
+}
+
+/** The keyboard shortcuts of the window, whether the interface or a page has the keyboard. */
+export const keybindings = {
+  /** Runs a function when the keys of an action, or fixed ones, are pressed. All functions of a key run, in order. */
+  defineShortcut(
+    keys: NamedAction | { keys: Combinations },
+    run: (combination: string) => void,
+    { contexts }: ShortcutOptions = {},
+  ): void {
+    const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
+    for (const combination of [combinations].flat()) shortcuts.push({ combination, run, contexts })
+  },
+
+  /** The combinations that an action has in this window. */
+  combinationsOf: (action: NamedAction): readonly string[] => [keyMap[action]].flat(),
+
+  /** An action's keys as people read them: "Ctrl+Shift+G". */
+  label: (action: NamedAction): string =>
+    readableKeys(keybindings.combinationsOf(action)[0] ?? '', platformType),
+
+  /** The keys for the end of a tooltip: " (Ctrl+Shift+G)". */
+  hint(action: NamedAction): string {
+    const label = keybindings.label(action)
+    return label && ` (${label})`
+  },
+}
+
+addEventListener('keydown', onKeyInWindow, true)
+webviews.bindEvent('before-input-event', (tabId, input) => {
+  if (input.type === 'keyDown') onKeyInPage(tabId, input)
+})
+navigator.keyboard?.getLayoutMap().then(
+  map => {
+    layout = map
+  },
+  () => {},
+)
