@@ -1,0 +1,87 @@
+import { createEmitter } from '../util/emitter.ts'
+import { keybindings } from '../util/keybindings.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews.ts'
+import { platformType } from '../windowState.ts'
+import { keyboardNavigationHelper } from './keyboardNavigationHelper.ts'
+import { searchbarPlugins } from './searchbarPlugins.ts'
+
+/** What the address editor tells about a change of its text. */
+export interface InputFlags {
+  /** The change took text away: nothing is completed then. */
+  isDeletion?: boolean
+}
+
+interface SearchbarEvents {
+  /** The user chose a text or an address to open. */
+  'url-selected': [selection: { url: string; background: boolean }]
+}
+
+const element = document.getElementById('searchbar') as HTMLElement
+const events = createEmitter<SearchbarEvents>()
+
+let associatedInput: HTMLInputElement | null = null
+
+/** The result list under the address editor, and the one way in which the interface opens an address. */
+export const searchbar = {
+  el: element,
+  events,
+
+  /** The field that the list belongs to; null while it is hidden. */
+  get associatedInput(): HTMLInputElement | null {
+    return associatedInput
+  },
+
+  show(input: HTMLInputElement): void {
+    associatedInput = input
+    element.hidden = false
+  },
+
+  hide(): void {
+    associatedInput = null
+    element.hidden = true
+    searchbarPlugins.clearAll()
+  },
+
+  /** Answers a typed text. */
+  showResults(text: string, flags: InputFlags = {}): void {
+    if (!associatedInput) return
+    searchbarPlugins.run(text, associatedInput, flags)
+    element.scrollTop = 0
+  },
+
+  /** True when the address opened in the background. */
+  openURL(url: string, event?: MouseEvent | KeyboardEvent): boolean {
+    if (searchbarPlugins.runURLHandlers(url)) return false
+    const background = Boolean(platformType === 'mac' ? event?.metaKey : event?.ctrlKey)
+    events.emit('url-selected', { url, background })
+    if (!background) webviews.focus()
+    else if (element.contains(document.activeElement)) associatedInput?.focus()
+    return background
+  },
+
+  initialize(): void {
+    keybindings.defineShortcut('completeSearchbar', openCompleted)
+  },
+}
+
+/** Opens a typed name as that of a site: "example" as example.com. */
+function openCompleted(): void {
+  if (!associatedInput || document.activeElement !== associatedInput) return
+  const { value } = associatedInput
+  const url = urlParser.isPossibleURL(value) ? value : urlParser.parse(`${value}.com`)
+  events.emit('url-selected', { url, background: false })
+}
+
+// The keyboard stays in the field, wherever in the list the user presses.
+element.addEventListener('mousedown', event => {
+  if (!(event.target as Element).closest('input')) event.preventDefault()
+})
+// Whoever types on while a row has the focus means the field.
+element.addEventListener('keydown', event => {
+  const isCommand = event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented
+  const isTyping = /^(?:.|Backspace)$/u.test(event.key) && !(event.target instanceof HTMLInputElement)
+  if (isTyping && !isCommand) associatedInput?.focus()
+})
+searchbarPlugins.initialize(searchbar.openURL)
+keyboardNavigationHelper.addToGroup('searchbar', element)

@@ -1,0 +1,216 @@
+import { type IconName, icon } from '../elements/icon.ts'
+import { setPicture } from '../util/pictures.ts'
+
+/** A row of the result list. Also the task overlay and the bookmarks list draw theirs from such a record. */
+export interface SearchbarItem {
+  title?: string
+  secondaryText?: string
+  /** Small texts before the secondary text; the last of the list stands first. */
+  metadata?: readonly string[]
+  icon?: IconName
+  /** The address of a picture at the start of the row. */
+  image?: string
+  /** The address of a small picture that stands in place of the icon. */
+  iconImage?: string
+  /** Any colour of a style sheet, shown as a round swatch. */
+  colorCircle?: string
+  /** A text under the title. */
+  descriptionBlock?: string
+  /** Words in lower case that stand out in the description. */
+  highlightedTerms?: readonly string[]
+  /** Where the description comes from. */
+  attribution?: string
+  classList?: readonly string[]
+  opacity?: number
+  /** The row looks focused, and the arrow keys start from it, while the focus stays in the field. */
+  fakeFocus?: boolean
+  /** What the row opens: an address, or words as they would be typed. */
+  url?: string
+  click?: (event: MouseEvent) => void
+  /** Lets the user remove the row, by a swipe or the middle mouse button. */
+  delete?: (row: HTMLElement) => void
+  /** Offers the removal as a button too, in place of `button`. */
+  showDeleteButton?: boolean
+  button?: { icon: IconName; title?: string; fn: (button: HTMLElement) => void }
+  textActionButtons?: readonly TextActionButton[]
+}
+
+export interface TextActionButton {
+  text: string
+  icon?: IconName
+  fn?: (event: MouseEvent) => void
+  /** Enter on the row presses this one. */
+  default?: boolean
+}
+
+const MAX_TEXT_LENGTH = 1000
+const MIN_SWIPE = 50
+const MAX_SWIPE_SLOPE = 3
+/** One movement of the fingers raises wheel events for a while after the row has gone. */
+const PAUSE_BETWEEN_SWIPES = 700
+const SLIDES_OUT_FOR = 200
+
+let lastSwipe = performance.now()
+
+function span(className: string, text: string): HTMLSpanElement {
+  const element = document.createElement('span')
+  element.className = className
+  element.textContent = text
+  return element
+}
+
+/** Shows the stand-in, if there is one, when the picture can't be had. */
+function picture(className: string, address: string, standIn?: IconName): HTMLImageElement {
+  const image = document.createElement('img')
+  image.className = className
+  image.alt = ''
+  image.addEventListener('error', () => image.replaceWith(...(standIn ? [icon(standIn)] : [])))
+  setPicture(image, address)
+  return image
+}
+
+/** Splits a text at the terms: every second piece is one of them, as it is written there. */
+export function splitAtTerms(text: string, terms: readonly string[]): string[] {
+  if (terms.length === 0) return [text]
+  const patterns = terms.map(term => term.replace(/\W/g, '\\$&'))
+  return text.split(new RegExp(`(${patterns.join('|')})`, 'gi'))
+}
+
+function description({ descriptionBlock = '', highlightedTerms = [] }: SearchbarItem): HTMLElement {
+  const block = span('description-block', '')
+  const pieces = splitAtTerms(descriptionBlock, highlightedTerms)
+  block.append(
+    ...pieces.map((piece, index) => {
+      if (index % 2 === 0) return piece
+      const match = document.createElement('b')
+      match.textContent = piece
+      return match
+    }),
+  )
+  return block
+}
+
+function secondaryText(text: string, metadata: readonly string[] = []): HTMLElement {
+  const element = span('secondary-text', text.slice(0, MAX_TEXT_LENGTH))
+  for (const info of metadata) element.prepend(span('md-info', info))
+  return element
+}
+
+function actionButton({ icon, title = '', fn }: NonNullable<SearchbarItem['button']>): HTMLElement {
+  const button = document.createElement('button')
+  button.type = 'button'
+  button.className = `action-button ignores-keyboard-focus i ${icon}`
+  button.tabIndex = -1
+  button.title = title
+  button.addEventListener('click', event => {
+    event.stopPropagation()
+    fn(button)
+  })
+  return button
+}
+
+function textActionButton({ text, icon: name, fn, default: isDefault }: TextActionButton): HTMLElement {
+  const button = document.createElement('button')
+  button.type = 'button'
+  button.className = 'action-button-horizontal'
+  button.tabIndex = -1
+  if (isDefault) button.classList.add('ignores-keyboard-focus', 'default-action')
+  if (name) button.append(icon(name))
+  button.append(text)
+  if (fn) {
+    button.addEventListener('click', event => {
+      event.stopPropagation()
+      fn(event)
+    })
+  }
+  return button
+}
+
+function bindRemoval(row: HTMLElement, remove: () => void): void {
+  row.addEventListener(
+    'wheel',
+    ({ deltaX, deltaY }) => {
+      if (deltaX <= MIN_SWIPE || Math.abs(deltaY) >= MAX_SWIPE_SLOPE) return
+      if (performance.now() - lastSwipe < PAUSE_BETWEEN_SWIPES) return
+      lastSwipe = performance.now()
+      row.classList.add('slides-out')
+      setTimeout(() => {
+        remove()
+        lastSwipe = performance.now()
+      }, SLIDES_OUT_FOR)
+    },
+    { passive: true },
+  )
+  row.addEventListener('auxclick', event => {
+    if (event.button === 1) remove()
+  })
+}
+
+/** Enter on a focused row or button is a click, with the same keys held. */
+function clickOnEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter') return
+  event.preventDefault()
+  event.stopPropagation()
+  const { ctrlKey, metaKey, shiftKey, altKey } = event
+  event.target?.dispatchEvent(
+    new MouseEvent('click', { bubbles: true, cancelable: true, ctrlKey, metaKey, shiftKey, altKey }),
+  )
+}
+
+/** Draws a row. Every text of the record is shown as it is and never read as markup. */
+export function createItem(item: SearchbarItem): HTMLElement {
+  const row = document.createElement('div')
+  row.className = 'searchbar-item'
+  row.tabIndex = -1
+  row.classList.add(...(item.classList ?? []))
+  row.classList.toggle('fakefocus', item.fakeFocus === true)
+  if (item.opacity) row.style.opacity = String(item.opacity)
+
+  if (item.colorCircle) {
+    const swatch = span('image color-circle', '')
+    swatch.style.backgroundColor = item.colorCircle
+    row.append(swatch)
+  }
+  if (item.icon && !item.iconImage) row.append(icon(item.icon))
+  if (item.title) {
+    const title = span('title', item.title.slice(0, MAX_TEXT_LENGTH))
+    title.classList.toggle('wide', !item.secondaryText)
+    row.append(title)
+  }
+  if (item.secondaryText) row.append(secondaryText(item.secondaryText, item.metadata))
+  if (item.image) row.prepend(picture('image', item.image))
+  if (item.iconImage) row.prepend(picture('icon-image', item.iconImage, item.icon))
+
+  const block = item.descriptionBlock ? description(item) : undefined
+  if (block) row.append(block)
+  if (item.attribution) (block ?? row).append(span('attribution', item.attribution))
+
+  const remove = () => {
+    item.delete?.(row)
+    row.remove()
+  }
+  if (item.delete) bindRemoval(row, remove)
+  const button = item.showDeleteButton
+    ? { icon: 'carbon:close' as const, title: 'Remove', fn: remove }
+    : item.button
+  if (button) {
+    row.classList.add('has-action-button')
+    row.append(actionButton(button))
+  }
+  if (item.textActionButtons) {
+    const buttons = span('text-action-button-row', '')
+    buttons.append(...item.textActionButtons.map(textActionButton))
+    row.append(buttons)
+  }
+
+  if (item.click) row.addEventListener('click', item.click)
+  row.addEventListener('keydown', clickOnEnter)
+  return row
+}
+
+export function createHeading({ text = '' }: { text?: string }): HTMLElement {
+  const heading = document.createElement('h4')
+  heading.className = 'searchbar-heading'
+  heading.textContent = text
+  return heading
+}
