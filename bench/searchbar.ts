@@ -7,7 +7,6 @@ import { fillProfile, seededRandom } from './places/history.ts'
 const PLACES = 100_000
 const QUERIES = 100
 const AIM = 50
-/** After a pause the slower searches answer too, and would be measured with the next letter. */
 const LONGEST_QUERY = 12
 
 const userDataPath = mkdtempSync(join(tmpdir(), 'corvella-searchbar-'))

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { fill, l } from '../localization/index.ts'
 import { platform } from '../platform/index.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
-import type { DialogAnswer, NewWindowRequest, PageDialog } from '../platform/pages/questions.ts'
+import type { NewWindowRequest } from '../platform/pages/questions.ts'
 import { shell } from '../platform/services/shell.ts'
 import { createPrompt, showMessageBox } from './dialogs.ts'
 import { neighbours } from './neighbours.ts'
+import { mayLeave, showDialog } from './pageDialogs.ts'
 import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from './viewManager.ts'
 import { windows } from './windows.ts'
 
@@ -13,9 +14,6 @@ import { windows } from './windows.ts'
 const MAX_LAUNCH_QUESTIONS = 2
 const LAUNCH_WINDOW = 20_000
 const MAX_ADDRESS = 160
-
-/** From the second dialog of a page on, its user may silence it. */
-const FREE_DIALOGS = 1
 
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
 
@@ -71,44 +69,6 @@ async function openOtherApplication(page: PageView, url: string): Promise<void> 
     buttons: ['OK', 'Cancel'],
   })
   if (choice === 0) await shell.openAddress(url)
-}
-
-/** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
-const shownDialogs = new WeakMap<PageView, number>()
-
-async function showDialog(page: PageView, dialog: PageDialog): Promise<DialogAnswer | undefined> {
-  const tabId = getTabIDFromWebContents(page)
-  const shown = shownDialogs.get(page) ?? 0
-  if (tabId === undefined || shown === Number.POSITIVE_INFINITY) return undefined
-  if (shown === 0) page.once('did-navigate', () => shownDialogs.delete(page))
-  shownDialogs.set(page, shown + 1)
-
-  const { type, message, defaultText, url } = dialog
-  const answer = await windowOf(page)?.ask('showPageDialog', {
-    tabId,
-    type,
-    message,
-    defaultText,
-    site: (URL.canParse(url) && new URL(url).host) || 'This page',
-    canSilence: shown >= FREE_DIALOGS,
-  })
-  if (answer?.isSilenced) shownDialogs.set(page, Number.POSITIVE_INFINITY)
-  return answer
-}
-
-async function mayLeave(page: PageView): Promise<boolean> {
-  const tabId = getTabIDFromWebContents(page)
-  const window = windowOf(page)
-  if (tabId === undefined || !window) return true
-  const question = {
-    tabId,
-    type: 'leave',
-    message: '',
-    defaultText: '',
-    site: '',
-    canSilence: false,
-  } as const
-  return (await window.ask('showPageDialog', question)).isAccepted
 }
 
 /** What needs no question: it ends with a key press, or with the page. */

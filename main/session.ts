@@ -1,10 +1,9 @@
 import { readFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import writeFileAtomic from 'write-file-atomic'
 import type { SavedSession } from '../messages/session.ts'
-import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import { userDataPath } from './program.ts'
 
 const VERSION = 2
@@ -23,6 +22,12 @@ let writtenState = ''
 let timer: NodeJS.Timeout | undefined
 let writing = Promise.resolve()
 
+/** Every window knows all tasks and tabs. */
+export interface SessionWindow {
+  readonly isLoaded: boolean
+  ask(name: 'read-session', data: undefined): Promise<SavedSession | undefined>
+}
+
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
@@ -35,15 +40,17 @@ const isTask = (value: unknown): boolean =>
 export function parseSession(text: string): Read {
   if (text === '') return {}
   const stored: unknown = JSON.parse(text)
-  if (!isObject(stored) || !isObject(stored.state)) return { damaged: true }
-  const { tasks } = stored.state
+  if (!isObject(stored)) return { damaged: true }
   if (stored.version !== undefined && stored.version !== VERSION) return {}
+  const tasks = isObject(stored.state) ? stored.state.tasks : undefined
   if (!Array.isArray(tasks) || !tasks.every(isTask)) return { damaged: true }
   return { session: { tasks } as unknown as SavedSession }
 }
 
+const backupPath = () => join(userDataPath, `sessionRestoreBackup-${Date.now()}.json`)
+
 async function backUp(): Promise<string | undefined> {
-  const copy = join(userDataPath, `sessionRestoreBackup-${Date.now()}.json`)
+  const copy = backupPath()
   try {
     await writeFile(copy, readText)
     return copy
@@ -64,7 +71,7 @@ async function write(session: SavedSession): Promise<void> {
   }
 }
 
-/** The file with all tasks and tabs. Every window knows them all, so any window can tell what belongs in it. */
+/** The file with all tasks and tabs. */
 export const session = {
   /** Reads what the last run left. Whatever can't be used is kept as a copy before anything is written over it. */
   async read(): Promise<{ session?: SavedSession; isDamaged?: boolean; backup?: string }> {
@@ -73,7 +80,9 @@ export const session = {
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
       console.warn('failed to read session restore data', error)
-      return { isDamaged: true }
+      // What can't be copied can still be moved out of the way of the next save.
+      await rename(file(), backupPath()).catch(() => {})
+      return {}
     }
     try {
       const read = parseSession(readText)
@@ -94,23 +103,27 @@ export const session = {
     return latest
   },
 
-  /** Something changed: the file follows soon. */
-  changed(currentWindow: () => NativeWindow | undefined): void {
+  /** Something changed: the file follows soon, from the first of the windows that answers. */
+  changed(openWindows: () => readonly SessionWindow[]): void {
     if (timer) return
-    timer = setTimeout(() => {
+    timer = setTimeout(async () => {
       timer = undefined
-      session.saveFrom(currentWindow())
+      const windows = openWindows()
+      for (const window of windows) if (await session.saveFrom(window)) return
+      // One that hangs, or that the engine is about to open again, knows what is still to be saved.
+      if (windows.length > 0) session.changed(openWindows)
     }, SAVE_DELAY)
   },
 
-  /** Saves what a window knows, at once. */
-  async saveFrom(window: NativeWindow | undefined): Promise<void> {
-    if (!window?.isLoaded) return
+  /** Saves what a window knows, at once; false when it does not tell. */
+  async saveFrom(window: SessionWindow): Promise<boolean> {
+    if (!window.isLoaded) return false
     const limit = sleep(ANSWER_LIMIT, undefined, { ref: false })
     const answer = await Promise.race([window.ask('read-session', undefined), limit]).catch(() => undefined)
-    if (!answer) return
+    if (!answer) return false
     latest = answer
     writing = writing.then(() => write(answer))
     await writing
+    return true
   },
 }

@@ -1,5 +1,5 @@
-import { copyFileSync, mkdirSync, readFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import writeFileAtomic from 'write-file-atomic'
 
@@ -99,4 +99,10 @@ export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
 export async function flushStores(): Promise<void> {
   const all = Promise.all([...open].map(store => store.flush()))
   await Promise.race([all, sleep(FLUSH_LIMIT, undefined, { ref: false })])
+}
+
+/** Removes what a killed program had begun to write. Call it before anybody writes in the folder. */
+export function removeUnfinishedFiles(folder: string): void {
+  const unfinished = readdirSync(folder).filter(name => /\.json\.\d+$/.test(name))
+  for (const name of unfinished) rmSync(join(folder, name), { force: true })
 }

@@ -84,7 +84,7 @@ export function shareTabState(): void {
     // What a closing window takes down is not a change for the others.
     if (!entry || entry.closed) return
     tabStateRelay.change(entry.id, events)
-    session.changed(windows.getCurrent)
+    session.changed(windows.byLastUse)
   })
   handle('backUpSession', session.backUp)
 }

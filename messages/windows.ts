@@ -56,7 +56,6 @@ export interface MessageBoxOptions {
 export const windowMessages = {
   quit: fromWindow(),
   showFocusModeDialog2: fromWindow(),
-  focusMainWebContents: fromWindow(),
   'set-window-title': fromWindow<string>(),
   minimize: fromWindow(),
   maximize: fromWindow(),

@@ -36,7 +36,8 @@ export async function useVirtualDisplay() {
   writeFileSync(authority, authorityFile(), { mode: 0o600 })
 
   // Detached, because Ctrl+C must leave the display to a browser that still has to close.
-  const settings = ['-displayfd', '3', '-auth', authority, '-screen', '0', '1920x1080x24']
+  // Without -r a busy computer repeats keys that are down for a moment too long.
+  const settings = ['-displayfd', '3', '-auth', authority, '-r', '-screen', '0', '1920x1080x24']
   const keeper = spawn('sh', ['-c', KEEP_DISPLAY, folder, ...settings], {
     stdio: ['pipe', 'ignore', 'ignore', 'pipe'],
     detached: true,

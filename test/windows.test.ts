@@ -4,8 +4,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, before, beforeEach, test } from 'node:test'
-import { type Browser, type BrowserWindow, startBrowser } from './support/browser.ts'
+import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { type Browser, type BrowserWindow, keepTrying, startBrowser } from './support/browser.ts'
 import { choose } from './support/menu.ts'
 import { openSite, type Site } from './support/site.ts'
 import { openTab, showsTabs, tabTitles } from './support/tabs.ts'
@@ -43,18 +43,22 @@ const guarded = createServer(({ headers }, response) => {
 
 let site: Site
 let browser: Browser
+let other: BrowserWindow | undefined
 
 const open = (page: string) => openTab(browser, `${site.address}/${page}`)
-/** The window has the keyboard, whether in its interface or in a page. */
-const hasFocus = `document.body.classList.contains('focused')`
 const dialog = `document.querySelector('dialog[open]')`
-const close = (window: BrowserWindow) => window.evaluate(`corvellaWindow.endpoint.send('close')`)
 
 async function openSecondWindow(): Promise<BrowserWindow> {
   browser.press('ctrl+shift+n')
   return browser.findWindow(
     `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.id === 'tab-editor-input' && document.hasFocus()`,
   )
+}
+
+async function closeSecondWindow(): Promise<void> {
+  await other?.evaluate(`corvellaWindow.endpoint.send('close')`)
+  other = undefined
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 }
 
 before(async () => {
@@ -74,9 +78,10 @@ after(async () => {
   rmSync(desktop, { recursive: true })
 })
 
+afterEach(closeSecondWindow)
+
 /** Every test starts with one window and its first page. */
 beforeEach(async () => {
-  await browser.until(hasFocus)
   for (let count = (await tabTitles(browser)).length; count > 1; count--) {
     await browser.click('.tab-item:last-child', 2)
     await browser.until(`document.querySelectorAll('.tab-item').length < ${count}`)
@@ -97,48 +102,11 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await browser.click('.tab-item.active', 3)
   await choose(browser, 'Move Tab to New Window')
   await showsTabs(browser, '[home]')
-  const other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'long'`)
+  other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'long'`)
   const moved = await browser.findPage('/long')
   await moved.until(`scrollY === 1234 && field.value === 'kept'`)
   await other.click('#back-button')
   await showsTabs(other, '[first]')
-  await close(other)
-})
-
-test('windows that change tabs at the same time end with the same tasks', async () => {
-  const other = await openSecondWindow()
-  const changeTabs = `(async () => {
-    for (let count = 0; count < 12; count++) {
-      document.getElementById('add-tab-button').click()
-      if (count % 3 === 0) document.querySelector('.tab-item:not(.active) .tab-close-button').click()
-      await new Promise(resolve => setTimeout(resolve, 20 * Math.random()))
-    }
-  })()`
-  await Promise.all([browser.evaluate(changeTabs), other.evaluate(changeTabs)])
-  const listTasks = async (window: BrowserWindow): Promise<string[][]> => {
-    await window.click('#switch-task-button')
-    await window.until(`document.querySelector('.task-container')`)
-    return window.evaluate(`[...document.querySelectorAll('.task-container')].map(task =>
-      [...task.querySelectorAll('.task-tab-item')].map(item => item.getAttribute('data-tab')))`)
-  }
-  const tasks = await listTasks(other)
-  assert.ok(tasks.flat().length >= 16)
-
-  // A tab that is closed in one window's list leaves the other window's strip.
-  const closed = await other.evaluate<string>(`(() => {
-    const item = document.querySelector('.task-container .task-tab-item:last-child')
-    item.querySelector('button').click()
-    return item.dataset.tab
-  })()`)
-  await browser.until(`!document.querySelector('.tab-item[data-tab="${closed}"]')`)
-  await close(other)
-  await browser.until(hasFocus)
-  const left = tasks.map(tabs => tabs.filter(tab => tab !== closed))
-  assert.deepEqual(
-    (await listTasks(browser)).map(tabs => tabs.sort()).sort(),
-    left.map(tabs => tabs.sort()).sort(),
-  )
-  browser.press('Escape')
 })
 
 test('a middle click opens a link in the background', async () => {
@@ -159,18 +127,18 @@ test('a pop-up to log in reports to its opener and closes itself', async () => {
 
 test('a page behind a login asks for it, and shows its own answer after Cancel', async () => {
   const { port } = guarded.address() as AddressInfo
-  for (const host of ['127.0.0.1', 'localhost']) {
-    await openTab(browser, `${host}:${port}/`)
-    await browser.until(`document.activeElement?.id === 'username'`)
-    if (host === 'localhost') browser.press('Escape')
-    else {
-      browser.type('ann')
-      browser.press('Tab')
-      browser.type('secret')
-      browser.press('Return')
-    }
-    await browser.until(`!${dialog}`)
-  }
+  const asks = `document.activeElement?.id === 'username'`
+  await openTab(browser, `127.0.0.1:${port}/`)
+  await browser.until(asks)
+  browser.type('ann')
+  browser.press('Tab')
+  browser.type('secret')
+  browser.press('Return')
+  await showsTabs(browser, 'home', '[Welcome]')
+
+  await openTab(browser, `localhost:${port}/`)
+  await browser.until(asks)
+  browser.press('Escape')
   await showsTabs(browser, 'home', 'Welcome', '[Members only]')
 })
 
@@ -178,15 +146,14 @@ test('a mail address asks before it opens another program, and other windows wor
   await open('mail')
   await showsTabs(browser, 'home', '[mail]')
   const page = await browser.findPage('/mail')
-  const other = await openSecondWindow()
+  other = await openSecondWindow()
   await page.evaluate('mail.click()')
   await browser.until(`${dialog}?.innerText.startsWith('Open in "PostCo"?')`)
   browser.type(`${site.address}/asks`)
   browser.press('Return')
   await showsTabs(other, '[asks]')
-  await close(other)
-  await browser.until(hasFocus)
-  browser.press('Return')
+  await closeSecondWindow()
+  await browser.click('dialog[open] .primary')
   await browser.until(`!${dialog}`)
   assert.equal(await page.evaluate('location.pathname'), '/mail')
   assert.equal(readFileSync(opened, 'utf8'), 'mailto:ann@example.com|')
@@ -228,4 +195,39 @@ test('what a page asks belongs to its tab and blocks no other', async () => {
     await browser.until(`!${dialog}`)
     await showsTabs(browser, 'home', `[${title}]`)
   }
+})
+
+test('windows that change tabs at the same time end with the same tasks', async () => {
+  other = await openSecondWindow()
+  const changeTabs = `(async () => {
+    for (let count = 0; count < 12; count++) {
+      document.getElementById('add-tab-button').click()
+      if (count % 3 === 0) document.querySelector('.tab-item:not(.active) .tab-close-button').click()
+      await new Promise(resolve => setTimeout(resolve, 20 * Math.random()))
+    }
+  })()`
+  await Promise.all([browser.evaluate(changeTabs), other.evaluate(changeTabs)])
+  const listTasks = async (window: BrowserWindow): Promise<string[][]> => {
+    await window.click('#switch-task-button')
+    await window.until(`document.querySelector('.task-container')`)
+    return window.evaluate(`[...document.querySelectorAll('.task-container')].map(task =>
+      [...task.querySelectorAll('.task-tab-item')].map(item => item.getAttribute('data-tab')))`)
+  }
+  const tasks = await listTasks(other)
+  assert.ok(tasks.flat().length >= 16)
+
+  // A tab that is closed in one window's list leaves the other window's strip.
+  const closed = await other.evaluate<string>(`(() => {
+    const item = document.querySelector('.task-container .task-tab-item:last-child')
+    item.querySelector('button').click()
+    return item.dataset.tab
+  })()`)
+  await browser.until(`!document.querySelector('.tab-item[data-tab="${closed}"]')`)
+  await closeSecondWindow()
+  const left = tasks.map(tabs => tabs.filter(tab => tab !== closed))
+  assert.deepEqual(
+    (await listTasks(browser)).map(tabs => tabs.sort()).sort(),
+    left.map(tabs => tabs.sort()).sort(),
+  )
+  browser.press('Escape')
 })

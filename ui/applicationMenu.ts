@@ -7,8 +7,6 @@ import { edit } from './elements/editing.ts'
 import type { MenuItem } from './elements/menu.ts'
 import { focusMode } from './focusMode.ts'
 import { menuRenderer } from './menuRenderer.ts'
-import { neighbours } from './neighbours.ts'
-import { bangsPlugin } from './searchbar/bangsPlugin.ts'
 import { tabs } from './tabState/tabState.ts'
 import { ipc, startRecord } from './util/ipc.ts'
 import { keybindings, type NamedAction } from './util/keybindings.ts'
@@ -66,14 +64,12 @@ async function openAbout(): Promise<void> {
 const tabItems = (): MenuItem[] => [
   item(l('appMenuNewTab'), menuRenderer.addTab, 'addTab'),
   item(l('appMenuNewPrivateTab'), menuRenderer.addPrivateTab, 'addPrivateTab'),
-  item(l('appMenuNewTask'), menuRenderer.addTask, 'addTask'),
+  ...feature(l('appMenuNewTask'), 'addTask', 'addTask'),
   item(l('appMenuNewWindow'), menuRenderer.addWindow, 'addWindow'),
 ]
 
 const personalItems = (): MenuItem[] => [
-  ...(bangsPlugin.has('!bookmarks')
-    ? [item(l('appMenuBookmarks'), menuRenderer.showBookmarks, 'showBookmarks')]
-    : []),
+  item(l('appMenuBookmarks'), menuRenderer.showBookmarks, 'showBookmarks'),
   item(l('appMenuHistory'), menuRenderer.showHistory, 'showHistory'),
   ...feature('Downloads', 'downloads', 'showDownloads'),
   ...feature('Search tabs...', 'tab-search', 'showTabSearch'),
@@ -128,11 +124,10 @@ const editSections = (): MenuItem[][] => [
   [item(l('appMenuFind'), menuRenderer.findInPage, 'findInPage')],
 ]
 
-function bookmarksBarItem(): MenuItem[] {
-  if (!neighbours.bookmarksBar) return []
+function bookmarksBarItem(): MenuItem {
   const checked = settings.get('bookmarksBar') === true
   const click = () => settings.set('bookmarksBar', !checked)
-  return [{ label: 'Show bookmarks bar', type: 'checkbox', checked, click }]
+  return { label: 'Show bookmarks bar', type: 'checkbox', checked, click }
 }
 
 const viewSections = (): MenuItem[][] => [
@@ -142,7 +137,7 @@ const viewSections = (): MenuItem[][] => [
     item(l('appMenuActualSize'), menuRenderer.zoomReset, 'zoomReset'),
   ],
   [
-    ...bookmarksBarItem(),
+    bookmarksBarItem(),
     {
       label: l('appMenuFocusMode'),
       type: 'checkbox',

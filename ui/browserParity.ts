@@ -1,16 +1,15 @@
 import { browserUI } from './browserUI.ts'
 import { toast } from './elements/toast.ts'
+import { isErrorPage } from './errorPage.ts'
 import { tabBar } from './navbar/tabBar.ts'
 import { tabs, tasks } from './tabState/tabState.ts'
 import { urlParser } from './util/urlParser.ts'
 import { tabRecord, webviews } from './webviews.ts'
 
-const ERROR_PAGE = 'zuli://app/pages/error/index.html'
-
 /** Tries the failed address again; false when the tab does not show the error page. */
 function retry(tabId: string): boolean {
   const url = tabRecord(tabId)?.url ?? ''
-  if (!url.startsWith(ERROR_PAGE)) return false
+  if (!isErrorPage(url)) return false
   webviews.update(tabId, urlParser.getSourceURL(url))
   return true
 }

@@ -4,7 +4,6 @@ import { focusMode } from './focusMode.ts'
 import { menuRenderer } from './menuRenderer.ts'
 import { modalMode } from './modalMode.ts'
 import { tabEditor } from './navbar/tabEditor.ts'
-import { neighbours } from './neighbours.ts'
 import { tabs, tasks } from './tabState/tabState.ts'
 import { copyLink } from './util/clipboard.ts'
 import { ipc } from './util/ipc.ts'
@@ -151,8 +150,6 @@ export const defaultKeybindings = {
     // While the task overlay is shown it has a use of its own for these keys.
     keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
     keybindings.defineShortcut({ keys: 'esc' }, leave)
-    // The overlay shows where the new task stands.
-    if (!neighbours.taskOverlay) keybindings.defineShortcut('addTask', menuRenderer.addTask)
     bindDigits()
   },
 }

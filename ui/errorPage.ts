@@ -7,6 +7,8 @@ const ERROR_PAGE = 'zuli://app/pages/error/index.html'
 export const errorPageFor = (code: string | number, url: string): string =>
   `${ERROR_PAGE}?ec=${encodeURIComponent(code)}&url=${encodeURIComponent(url)}`
 
+export const isErrorPage = (url: string): boolean => url.startsWith(ERROR_PAGE)
+
 /**
  * How far "back" goes. An error page or reader view stands in place of the address before it: both are left together.
  * An error page is nothing to go back to, and neither is the failed try before it once the page is there.
@@ -16,7 +18,7 @@ export function offsetBack({ activeIndex, entries }: NavigationHistory): number 
   const shown = urlParser.getSourceURL(addressAt(activeIndex))
   let target = activeIndex - 1
   if (urlParser.isInternalURL(addressAt(activeIndex)) && addressAt(target) === shown) target--
-  while (addressAt(target).startsWith(ERROR_PAGE)) {
+  while (isErrorPage(addressAt(target))) {
     target--
     if (addressAt(target) === shown) target--
   }

@@ -1,6 +1,5 @@
 import { browserParity } from './browserParity.ts'
 import { browserUI } from './browserUI.ts'
-import { commandBus } from './commandBus.ts'
 import { toast } from './elements/toast.ts'
 import { findinpage } from './findinpage.ts'
 import { focusMode } from './focusMode.ts'
@@ -43,11 +42,6 @@ export const menuRenderer = {
 
   addPrivateTab(): void {
     if (mayAddTabs()) browserUI.addTab(tabs.add({ private: true }))
-  },
-
-  addTask(): void {
-    if (commandBus.has('addTask')) commandBus.send('addTask')
-    else if (mayAddTabs()) browserUI.addTask()
   },
 
   addWindow(): void {

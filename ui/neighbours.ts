@@ -48,19 +48,6 @@ export interface Neighbours {
     /** The address of the style's own picture for the new tab page. */
     defaultWallpaper(isDark: boolean): string | null
   }
-  /** Two pages side by side. */
-  splitView: {
-    isPane(tabId: string): boolean
-    openWith(tabId: string): void
-    close(): void
-    swap(): void
-  }
-  sleepingTabs: {
-    canSleepNow(tabId: string): boolean
-    sleepTabWithFeedback(tabId: string): void
-  }
-  /** Shown while the setting of the same name is true. */
-  bookmarksBar: object
 }
 
 export const neighbours: Partial<Neighbours> = {}

@@ -218,9 +218,6 @@ export const webviews = {
     return placeholderReasons
   },
 
-  /** Gives the keyboard to the interface. */
-  releaseFocus: (): void => ipc.send('focusMainWebContents'),
-
   focus(): void {
     const id = webviews.selectedId
     if (id !== null && !webviews.waitingTabs.has(id)) ipc.send('focusView', id)

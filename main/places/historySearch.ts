@@ -4,15 +4,10 @@ import { best, calculateHistoryScore } from './historyScore.ts'
 import { type Block, findFirst, type PlaceList, searchedPart } from './placeList.ts'
 import { searchFormatURL } from './searchText.ts'
 
-const DAY = 24 * 60 * 60 * 1000
 const DEFAULT_LIMIT = 100
 const FUZZY_THRESHOLD = 0.3
 const FUZZY_ADDRESS_LENGTH = 100
 const FUZZY_TITLE_LENGTH = 50
-
-/** Fuzzy matching is slow and finds much: it is worth it for pages that are fresh in the user's mind. */
-const isFresh = ({ lastVisit, visitCount }: Place, now: number): boolean =>
-  lastVisit > now - DAY || (visitCount > 2 && lastVisit > now - 7 * DAY)
 
 interface Query {
   text: string
@@ -57,26 +52,28 @@ function findLatest(block: Block, words: readonly string[]): { hit: number; word
   return latest
 }
 
-/** Goes from hit to hit of one word, and looks at the lines between them only where the place is fresh. */
-function* findMatches(list: PlaceList, query: Query, now: number): Generator<Match> {
-  for (const block of list.blocks) {
-    let { hit, word } = findLatest(block, query.words)
-    let start = 0
-    for (let index = 0; index < block.places.length; index++) {
-      const place = block.places[index]!
-      const end = start + block.lineLengths[index]!
-      const isHit = hit >= 0 && hit < end
-      const isFuzzy = isFresh(place, now)
-      if ((isHit || isFuzzy) && (place.isBookmarked || !query.onlyBookmarks)) {
-        const line = searchedPart(block.text.slice(start, end))
-        let boost = isHit ? boostOf(line, query) : undefined
-        if (isFuzzy) boost ??= fuzzyBoostOf(line, block.addressLengths[index]!, query)
-        if (boost !== undefined) yield { place, boost }
-      }
-      if (isHit) hit = block.text.indexOf(word, end)
-      start = end
+/**
+ * Goes from hit to hit of one word. In between it looks only at fresh places: fuzzy matching takes long and finds
+ * much, which is worth it for pages that the user has in mind.
+ */
+function findMatches(block: Block, query: Query, now: number): Match[] {
+  const matches: Match[] = []
+  let { hit, word } = findLatest(block, query.words)
+  let start = 0
+  for (let index = 0; index < block.places.length; index++) {
+    const end = start + block.lineLengths[index]!
+    const isHit = hit >= 0 && hit < end
+    const isFuzzy = block.freshUntil[index]! > now
+    if ((isHit || isFuzzy) && (!query.onlyBookmarks || block.places[index]!.isBookmarked)) {
+      const line = searchedPart(block.text.slice(start, end))
+      let boost = isHit ? boostOf(line, query) : undefined
+      if (isFuzzy) boost ??= fuzzyBoostOf(line, block.addressLengths[index]!, query)
+      if (boost !== undefined) matches.push({ place: block.places[index]!, boost })
     }
+    if (isHit) hit = block.text.indexOf(word, end)
+    start = end
   }
+  return matches
 }
 
 /** The places whose address, title or tags match a text in lower case, best first. */
@@ -97,15 +94,16 @@ export function searchPlaces(
     length: typed.length,
   }
   const wanted = limit || DEFAULT_LIMIT
+  // The list is in the order of the history score: what comes after twice as many is hardly better.
+  const enough = newestFirst ? Number.POSITIVE_INFINITY : 2 * wanted + 1
   const matches: Match[] = []
-  for (const match of findMatches(list, query, now)) {
-    matches.push(match)
-    // The list is in the order of the history score: what comes now is hardly better.
-    if (!newestFirst && matches.length > 2 * wanted) break
+  for (const block of list.blocks) {
+    matches.push(...findMatches(block, query, now))
+    if (matches.length >= enough) break
   }
 
   const score = newestFirst
     ? ({ place }: Match) => place.lastVisit
     : ({ place, boost }: Match) => calculateHistoryScore(place, boost)
-  return best(matches, wanted, score).map(({ place }) => place)
+  return best(matches.slice(0, enough), wanted, score).map(({ place }) => place)
 }

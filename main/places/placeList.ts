@@ -3,6 +3,7 @@ import { best, calculateHistoryScore } from './historyScore.ts'
 import { searchFormatTitle, searchFormatURL } from './searchText.ts'
 
 const BLOCK_SIZE = 256
+const DAY = 24 * 60 * 60 * 1000
 
 /**
  * A stretch of the list. The search texts of its places stand in one string, a line for each, because one search of
@@ -18,6 +19,8 @@ export interface Block {
   lineLengths: number[]
   /** How much of each line is the address. */
   addressLengths: number[]
+  /** How long each place is fresh in the user's mind. Here, because a search asks it of all of them. */
+  freshUntil: number[]
   /** A text that was looked for in vain. While a word is being typed, this leaves ever fewer blocks to look at. */
   lacks?: string
 }
@@ -37,11 +40,14 @@ function createEntry(place: Place): Entry {
   return { place, line: `${url}${title}${tags}${query}\n`, addressLength: url.length }
 }
 
+const freshUntil = ({ lastVisit, visitCount }: Place): number => lastVisit + (visitCount > 2 ? 7 : 1) * DAY
+
 const createBlock = (entries: readonly Entry[]): Block => ({
   places: entries.map(({ place }) => place),
   text: entries.map(({ line }) => line).join(''),
   lineLengths: entries.map(({ line }) => line.length),
   addressLengths: entries.map(({ addressLength }) => addressLength),
+  freshUntil: entries.map(({ place }) => freshUntil(place)),
 })
 
 function entriesOf({ places, text, lineLengths, addressLengths }: Block): Entry[] {
@@ -61,6 +67,7 @@ function setEntry(block: Block, index: number, { place, line, addressLength }: E
   block.places[index] = place
   block.lineLengths[index] = line.length
   block.addressLengths[index] = addressLength
+  block.freshUntil[index] = freshUntil(place)
   block.lacks = undefined
 }
 

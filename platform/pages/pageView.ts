@@ -206,8 +206,8 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   async getNavigationHistory(): Promise<NavigationHistory> {
-    const { history, running } = this.#residence
-    return running ? readHistory(running.guest) : history
+    const { history, running, isArriving } = this.#residence
+    return running && !isArriving ? readHistory(running.guest) : history
   }
 
   /** Puts a saved history into a page that has none yet and loads its active entry. */
@@ -216,8 +216,12 @@ export class PageView extends EventEmitter<PageEvents> {
     const endRestoring = () => {
       navigation.isHushed = false
     }
+    const beforeLoad = () => {
+      this.#residence.expect(history)
+      endRestoring()
+    }
     navigation.isHushed = true
-    await restoreHistory(guest, this.#context.internalPages, history, endRestoring).finally(endRestoring)
+    await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
   }
 
   async canGoToOffset(offset: number): Promise<boolean> {
@@ -236,6 +240,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Nothing happens when there is no such entry. */
   async goToOffset(offset: number): Promise<void> {
     const { guest } = await this.#residence.page
+    await this.#residence.whenArrived()
     await goToEntry(guest, this.#context.internalPages, offset)
   }
 

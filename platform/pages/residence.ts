@@ -11,6 +11,9 @@ import type { PageView } from './pageView.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import { type RunningPage, runPage } from './runningPage.ts'
 
+/** A load that brings no page never arrives. */
+const ARRIVAL_LIMIT = 10_000
+
 export interface Resident {
   page: PageView
   bounds(): Rectangle
@@ -35,6 +38,8 @@ export class Residence {
   /** As of the last navigation. */
   history: NavigationHistory = { activeIndex: -1, entries: [] }
   #memory: PageMemory | undefined
+  #arrival: Promise<void> | undefined
+  #arrive = () => {}
 
   constructor(context: PageContext, resident: Resident, window: NativeWindow) {
     this.#context = context
@@ -86,6 +91,27 @@ export class Residence {
     })
   }
 
+  /** The engine's history is not the page's until the active entry of a restored one is there. */
+  get isArriving(): boolean {
+    return this.#arrival !== undefined
+  }
+
+  async whenArrived(): Promise<void> {
+    await this.#arrival
+  }
+
+  /** The active entry of a history that was put back begins to load. */
+  expect(history: NavigationHistory): void {
+    this.history = history
+    this.#arrival = new Promise(resolve => {
+      this.#arrive = () => {
+        this.#arrival = undefined
+        resolve()
+      }
+      setTimeout(this.#arrive, ARRIVAL_LIMIT).unref()
+    })
+  }
+
   /** Keeps what a new load would lose. */
   async keepMemory(): Promise<void> {
     if (this.running) this.#memory = await remember(this.running)
@@ -116,6 +142,7 @@ export class Residence {
     const { page, raise, dress } = this.#resident
     const running = runPage(this.#context, page, live, raise, history => {
       this.history = history
+      this.#arrive()
     })
     live.guest.session.onEnd(() => {
       if (this.running === running) this.#lose()
@@ -133,6 +160,7 @@ export class Residence {
     const memory = this.#memory
     this.#memory = undefined
     const beforeLoad = () => {
+      this.expect(this.history)
       navigation.isHushed = false
       if (memory) recallAtLoad(running, memory)
     }

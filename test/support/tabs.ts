@@ -15,12 +15,15 @@ export async function showsTabs(window: BrowserWindow, ...expected: string[]): P
   assert.deepEqual(await tabTitles(window), expected)
 }
 
-export const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`
+const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`
+
+const SHOWN_TAB = `document.querySelector('.tab-item.active').dataset.tab`
 
 /** Opens an address in a new tab, as with the keyboard; `key` opens the tab. */
 export async function openTab(browser: Browser, address: string, key = 'ctrl+t'): Promise<void> {
+  const before = await browser.evaluate(SHOWN_TAB)
   browser.press(key)
-  await browser.until(`${IS_EDITING} && document.getElementById('tab-editor-input').value === ''`)
+  await browser.until(`${SHOWN_TAB} !== '${before}' && ${IS_EDITING}`)
   browser.type(address)
   browser.press('Return')
 }

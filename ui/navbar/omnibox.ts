@@ -1,9 +1,9 @@
+import { browserParity } from '../browserParity.ts'
 import type { IconName } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { webviews } from '../webviews.ts'
 import { tabEditor } from './tabEditor.ts'
 
 interface Shown {
@@ -42,7 +42,7 @@ function onPress(event: MouseEvent): void {
 
 function reload(): void {
   const selected = tabs.getSelected()
-  if (selected !== null && tabs.get(selected)?.url) webviews.call(selected, 'reload')
+  if (selected !== null && tabs.get(selected)?.url) browserParity.reload(selected)
 }
 
 /** The address pill of the toolbar, and the two fields of the new tab page that stand for it. */

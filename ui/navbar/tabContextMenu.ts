@@ -5,6 +5,8 @@ import { browserUI } from '../browserUI.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { moveTab } from '../moveTab.ts'
 import { neighbours } from '../neighbours.ts'
+import { sleepingTabs } from '../sleepingTabs/sleepingTabs.ts'
+import { splitView } from '../splitView/splitView.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
@@ -29,19 +31,16 @@ function readerItems({ id, url }: TabRecord): MenuItem[] {
 }
 
 function splitItems({ id }: TabRecord): MenuItem[] {
-  const { splitView } = neighbours
-  if (!splitView) return []
   if (!splitView.isPane(id)) return [{ label: 'Open in split view', click: () => splitView.openWith(id) }]
   return [
-    { label: 'Close split view', click: () => splitView.close() },
-    { label: 'Swap split panes', click: () => splitView.swap() },
+    { label: 'Close split view', click: splitView.close },
+    { label: 'Swap split panes', click: splitView.swap },
   ]
 }
 
 function sleepItems({ id }: TabRecord): MenuItem[] {
-  const { sleepingTabs } = neighbours
-  if (!sleepingTabs?.canSleepNow(id)) return []
-  return [{ label: 'Put tab to sleep', click: () => sleepingTabs.sleepTabWithFeedback(id) }]
+  if (!sleepingTabs.canSleepNow(id)) return []
+  return [{ label: 'Put tab to sleep', click: () => void sleepingTabs.sleepTabWithFeedback(id) }]
 }
 
 /** The menu of a tab in the strip. */

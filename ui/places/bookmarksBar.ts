@@ -3,7 +3,6 @@ import { make } from '../elements/make.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { toast } from '../elements/toast.ts'
 import { focusMode } from '../focusMode.ts'
-import { neighbours } from '../neighbours.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
@@ -232,5 +231,3 @@ export const bookmarksBar = {
     ipc.on('exitFocusMode', sync)
   },
 }
-
-neighbours.bookmarksBar = bookmarksBar

@@ -4,7 +4,6 @@ import { commandBus } from '../commandBus.ts'
 import { icon } from '../elements/icon.ts'
 import { toast } from '../elements/toast.ts'
 import { tabBar } from '../navbar/tabBar.ts'
-import { neighbours } from '../neighbours.ts'
 import { splitView } from '../splitView/splitView.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
@@ -182,5 +181,3 @@ function reportClosedTabs(): void {
     }, CLOSED_DELAY)
   })
 }
-
-neighbours.sleepingTabs = sleepingTabs

@@ -4,7 +4,6 @@ import { browserUI } from '../browserUI.ts'
 import { commandBus } from '../commandBus.ts'
 import { icon } from '../elements/icon.ts'
 import { tabBar } from '../navbar/tabBar.ts'
-import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { keybindings } from '../util/keybindings.ts'
@@ -270,5 +269,3 @@ function markTab(tabId: string, element: HTMLElement): void {
   badge.ariaLabel = badge.title
   element.querySelector('.title-container')?.before(badge)
 }
-
-neighbours.splitView = splitView

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { compareVersions, ProcessSpawner } from './processRunner.ts'
+
+const script = (source: string, timeout?: number) =>
+  new ProcessSpawner(process.execPath, ['-e', source], { GREETING: 'hello' }, timeout)
+
+test('a tool gets its environment and its input, and a failure carries its own words', async () => {
+  assert.equal(await script('process.stdout.write(process.env.GREETING)').execute(), 'hello')
+  assert.equal(await script('process.stdin.pipe(process.stdout)').executeInLine('a\nb\n\n'), 'a\nb\n')
+  await assert.rejects(
+    script('console.log("half"); console.error("Password?"); process.exitCode = 3').execute(),
+    { error: 'Password?\n', data: 'half\n', message: /Password\?\n, 3$/ },
+  )
+  await assert.rejects(new ProcessSpawner('no-such-tool').execute(), /ENOENT/)
+})
+
+test('tools in line follow each other, and one that hangs is ended', async () => {
+  const finished: string[] = []
+  const run = (name: string, source: string, timeout?: number) =>
+    script(source, timeout)
+      .executeInLine()
+      .then(
+        output => finished.push(`${name}: ${output}`),
+        error => finished.push(`${name}: ${/ETIMEDOUT/.exec(error.message)?.[0]}`),
+      )
+  await Promise.all([
+    run('slow', 'setTimeout(() => console.log(1), 300)'),
+    run('hanging', 'setInterval(() => {}, 1000)', 500),
+    run('quick', 'console.log(3)'),
+  ])
+  assert.deepEqual(finished, ['slow: 1', 'hanging: ETIMEDOUT', 'quick: 3'])
+})
+
+test('a tool is found by its name', async () => {
+  assert.equal(await new ProcessSpawner('node').checkCommandExists(), true)
+  assert.equal(await new ProcessSpawner('no-such-tool; echo found').checkCommandExists(), false)
+})
+
+test('versions are compared as numbers', () => {
+  const cases: [first: string, second: string, newer: number][] = [
+    ['1.9.0', '1.10.0', 1],
+    ['1.10.0', '1.9.0', -1],
+    ['2.2.0', '2.2.0', 0],
+    ['2.2.0', '2.30.3', 1],
+    ['1.2.0', '1.2.x', 0],
+  ]
+  for (const [first, second, newer] of cases) assert.equal(compareVersions(first, second), newer, first)
+})

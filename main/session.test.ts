@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict'
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { build } from 'esbuild'
+import { parseSession } from './session.ts'
+
+const KILLS = 50
+const AT_A_TIME = 10
+
+const base = mkdtempSync(join(tmpdir(), 'corvella-session-'))
+after(() => rmSync(base, { recursive: true }))
+
+/** Kills a program that saves without a pause, and gives what the next start finds. */
+async function killWhileSaving(writer: string): Promise<ReturnType<typeof parseSession>> {
+  const folder = mkdtempSync(join(base, 'profile-'))
+  const program = fork(writer, [folder], { execArgv: [] })
+  await once(program, 'message')
+  await sleep(Math.random() * 50)
+  program.kill('SIGKILL')
+  await once(program, 'exit')
+  return parseSession(readFileSync(join(folder, 'sessionRestore.json'), 'utf8'))
+}
+
+test('a program killed at any moment leaves a complete session', async () => {
+  // Compiled once, it starts ten times as fast.
+  const writer = join(base, 'writer.cjs')
+  const entryPoints = ['test/support/sessionWriter.ts']
+  await build({ entryPoints, outfile: writer, bundle: true, platform: 'node' })
+  for (let killed = 0; killed < KILLS; killed += AT_A_TIME) {
+    for (const read of await Promise.all(Array.from({ length: AT_A_TIME }, () => killWhileSaving(writer)))) {
+      const tabs = 'session' in read ? read.session?.tasks[0]?.tabs : undefined
+      assert.equal(tabs?.length, 2000)
+      assert.equal(new Set(tabs.map(tab => tab.url)).size, 1)
+    }
+  }
+})
+
+const task = { id: '1', name: null, tabs: [{ url: '' }], tabHistory: { depth: 10, stack: [] } }
+const cases: [name: string, text: string, expected: 'session' | 'nothing' | 'damaged'][] = [
+  ['this version', JSON.stringify({ version: 2, state: { tasks: [task] } }), 'session'],
+  ['no version', JSON.stringify({ state: { tasks: [task] } }), 'session'],
+  ['an empty file', '', 'nothing'],
+  ['a newer version', JSON.stringify({ version: 3, tabs: [] }), 'nothing'],
+  ['no tasks', JSON.stringify({ version: 2, state: {} }), 'damaged'],
+  ['a task without tabs', JSON.stringify({ version: 2, state: { tasks: [{}] } }), 'damaged'],
+  ['something else', '[]', 'damaged'],
+]
+
+for (const [name, text, expected] of cases) {
+  test(`a session file with ${name} gives ${expected}`, () => {
+    assert.equal(Object.keys(parseSession(text))[0] ?? 'nothing', expected)
+  })
+}

@@ -1,0 +1,44 @@
+import { Worker } from 'node:worker_threads'
+import { handle } from '../../platform/router.ts'
+import { addOwnWord, readOwnWords } from '../../platform/services/ownWords.ts'
+import { language, userDataPath } from '../program.ts'
+import type { FromSpellingWorker, ToSpellingWorker } from './worker.ts'
+
+/** Words come from web pages. */
+const isWord = (text: string) => /^[\p{L}\p{M}'’]{1,60}$/u.test(text)
+
+let worker: Promise<Worker> | undefined
+/** Whoever waits for an answer, in the order of the questions. */
+const waiting: ((answer: FromSpellingWorker) => void)[] = []
+
+async function start(workerFile: URL): Promise<Worker> {
+  const started = new Worker(workerFile, { workerData: await readOwnWords(userDataPath) })
+  started.unref()
+  started.on('message', (answer: FromSpellingWorker) => waiting.shift()?.(answer))
+  started.on('error', error => console.error('The spelling check broke down:', error))
+  started.on('exit', () => {
+    worker = undefined
+    for (const settle of waiting.splice(0)) settle(null)
+  })
+  return started
+}
+
+/** Checks the words that the user asks about. The dictionary takes a second to load: it waits for the first one. */
+export function checkSpelling(workerFile: URL): void {
+  const tell = async (message: ToSpellingWorker) => {
+    worker ??= start(workerFile)
+    ;(await worker).postMessage(message)
+  }
+
+  handle('findSpellings', word => {
+    // The only dictionary is an English one.
+    if (!language.startsWith('en') || !isWord(word)) return null
+    return new Promise(resolve => {
+      waiting.push(resolve)
+      tell({ check: word })
+    })
+  })
+  handle('addWordToSpellCheckerDictionary', async word => {
+    if (isWord(word)) await Promise.all([addOwnWord(userDataPath, word), tell({ learn: word })])
+  })
+}
