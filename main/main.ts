@@ -12,6 +12,7 @@ import { handleDroppedFiles } from './droppedFiles.ts'
 import { servePictures } from './favicons.ts'
 import { handleFocusModeMessages } from './focusMode.ts'
 import { keepHistory } from './history.ts'
+import { warnWithoutKeyring } from './keyringWarning.ts'
 import { bindKeysInPages, handleMenuMessages } from './menu.ts'
 import { handleNewTabBackground } from './newTabBackground.ts'
 import { answerPages } from './pageHooks.ts'
@@ -157,6 +158,7 @@ async function start(): Promise<void> {
   const first = createWindow()
   for (const url of addressesFrom(args, launch.folder)) sendIPCToWindow(first, 'addTab', { url })
   first.once('loaded', launches.open)
+  warnWithoutKeyring()
 }
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)

@@ -58,12 +58,29 @@ test('a window returns to its place, and a setting made just before quitting is 
   assert.equal(await browser.evaluate(bounds), place)
 })
 
+test('without a keyring the user is warned, once', async () => {
+  const set = (value: boolean) =>
+    browser!.evaluate(
+      `corvellaWindow.endpoint.invoke('settingChanged', { key: 'keyringWarningShown', value: ${value} })`,
+    )
+  await set(false)
+  await browser!.close()
+  browser = await startBrowser({ userDataPath: profile })
+  await browser.until(`document.querySelector('dialog')?.innerText.includes('No password keyring was found')`)
+  browser.press('Return')
+  await browser.until(`!document.querySelector('dialog')`)
+  assert.equal(readJson('settings.json').keyringWarningShown, true)
+})
+
 test('damaged settings are kept aside and stop nothing', async () => {
   await browser!.close()
   writeFileSync(join(profile, 'settings.json'), '{"searchEngine":')
   browser = await startBrowser({ userDataPath: profile })
   const copy = readdirSync(profile).find(name => name.startsWith('settings-damaged'))
   assert.equal(readFileSync(join(profile, copy!), 'utf8'), '{"searchEngine":')
+  await browser.evaluate(
+    `corvellaWindow.endpoint.invoke('settingChanged', { key: 'keyringWarningShown', value: true })`,
+  )
 })
 
 test('what one window sets shows in the others, the colours too', async () => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -53,6 +53,9 @@ export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
   /** Ends the page's process as a fault in it would. */
   crash(): void
 }
+
+/** A test's computer has no keyring, and the notice of it would come in between. */
+const NO_WARNING = { keyringWarningShown: true }
 
 interface Point {
   x: number
@@ -215,7 +218,10 @@ const clickIn =
 export async function startBrowser(options: BrowserOptions = {}): Promise<Browser> {
   const userDataPath = options.userDataPath ?? mkdtempSync(join(tmpdir(), 'corvella-browser-'))
   mkdirSync(userDataPath, { recursive: true })
-  if (options.settings) writeFileSync(join(userDataPath, 'settings.json'), JSON.stringify(options.settings))
+  const settingsFile = join(userDataPath, 'settings.json')
+  if (options.settings || !existsSync(settingsFile)) {
+    writeFileSync(settingsFile, JSON.stringify({ ...NO_WARNING, ...options.settings }))
+  }
 
   const port = await freePort()
   const launch = (args: string[] = []) =>
