@@ -70,11 +70,16 @@ function openProfile(): void {
   sweepGuestFolders(userDataPath)
 }
 
-/** Reports of crashes stay on this computer. */
+/** Reports of crashes stay on this computer. A fault in one feature must not take everybody's tabs with it. */
 function keepCrashReports(): void {
   process.report.directory = userDataPath
   process.report.compact = true
   process.report.reportOnFatalError = true
+  process.on('unhandledRejection', error => console.error(error))
+  process.on('uncaughtException', error => {
+    console.error(error)
+    process.report.writeReport(error)
+  })
 }
 
 /** Launches that come while the first window is still starting wait for it. */
@@ -146,6 +151,10 @@ async function start(): Promise<void> {
       isDefaultProfile: corvProfile.isDefault,
       args,
     }),
+  })
+  platform.engine.on('lost', reason => {
+    console.error(reason)
+    quit()
   })
   followThemeSetting(settings, platform.theme)
   followProxySetting(settings, platform.helper)

@@ -18,7 +18,8 @@ export async function quit(): Promise<void> {
   await Promise.allSettled(windows.getAll().map(win => win.close()))
   await Promise.allSettled([...beforeQuit].map(async listener => listener()))
   await flushStores()
-  await platform.engine.quit()
-  if (corvProfile.isGuest) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  // Asked to end while it starts, the program has no engine yet.
+  await platform?.engine.quit()
+  if (corvProfile?.isGuest) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
   process.exit()
 }

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { openStore, type StoreOptions } from './store.ts'
+import { openStore, removeUnfinishedFiles, type StoreOptions } from './store.ts'
 
 const inFolder = (name: string) => join(mkdtempSync(join(tmpdir(), 'corvella-store-')), name)
 const options = (file: string): StoreOptions<number[]> => ({
@@ -37,3 +37,10 @@ for (const damaged of ['{', '"text"', '[1,']) {
     assert.equal(readFileSync(file, 'utf8'), '[1]')
   })
 }
+
+test('what a killed program had begun to write goes, and nothing else', () => {
+  const file = inFolder('numbers.json')
+  for (const name of [file, `${file}.3735928559`, `${file}.old`]) writeFileSync(name, '[]')
+  removeUnfinishedFiles(dirname(file))
+  assert.deepEqual(readdirSync(dirname(file)), ['numbers.json', 'numbers.json.old'])
+})

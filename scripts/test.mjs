@@ -22,7 +22,7 @@ const STEPS = {
   e2e: (files = testFiles.filter(path => path.startsWith('test/'))) => {
     const display = isLinux ? ['--import', './scripts/ownDisplay.mjs'] : []
     // Each file runs a browser, which is a dozen busy processes.
-    return node([...display, '--test-concurrency=4', ...runner(4), ...files], 9)
+    return node([...display, '--test-concurrency=3', ...runner(4), ...files], 9)
   },
 }
 
