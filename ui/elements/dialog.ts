@@ -1,5 +1,5 @@
 import { closeMenu } from './menu.ts'
-import { keepKey, rememberFocus, topHost } from './topLayer.ts'
+import { FOCUS_SETTLES, keepKey, rememberFocus, topHost } from './topLayer.ts'
 
 export interface DialogOptions<Answer> {
   title?: string
@@ -20,9 +20,6 @@ export interface DialogOptions<Answer> {
 }
 
 const tabStops = ':is(button, input, select, textarea):enabled:not([tabindex="-1"]), a[href], [tabindex="0"]'
-
-/** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
-const FOCUS_SETTLES = 30
 
 let lastId = 0
 

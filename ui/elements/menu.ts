@@ -2,7 +2,7 @@ import { edit } from './editing.ts'
 import { lastInput } from './lastInput.ts'
 import { drawMenu, type MenuItem, menuItem, rowsOf } from './menuList.ts'
 import { type Point, placeBeside, placeUnder } from './placement.ts'
-import { rememberFocus, topHost } from './topLayer.ts'
+import { FOCUS_SETTLES, rememberFocus, topHost } from './topLayer.ts'
 import { createTypeAhead } from './typeAhead.ts'
 
 export type { MenuItem } from './menuList.ts'
@@ -69,7 +69,7 @@ class OpenMenu {
     this.#layer.addEventListener('click', event => this.#onClick(event))
     this.#layer.addEventListener('auxclick', event => this.#onClick(event))
     this.#layer.addEventListener('contextmenu', event => this.#onContextMenu(event))
-    window.addEventListener('blur', () => this.close(), { signal })
+    window.addEventListener('blur', () => setTimeout(() => this.#onBlur(), FOCUS_SETTLES), { signal })
     window.addEventListener('resize', () => this.close(), { signal })
   }
 
@@ -84,6 +84,14 @@ class OpenMenu {
     this.#whenClosed(chosen)
     if (chosen?.role) void edit(chosen.role)
     chosen?.click?.()
+  }
+
+  /** With the keyboard still in the menu, it is another window that has it now. */
+  #onBlur(): void {
+    if (openedMenu !== this || document.hasFocus()) return
+    if (this.#layer.contains(document.activeElement)) this.close()
+    // A page that was given the keyboard just before the menu opened takes it only afterwards.
+    else this.#innermost.focus({ preventScroll: true })
   }
 
   get #innermost(): HTMLElement {

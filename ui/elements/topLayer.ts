@@ -6,6 +6,9 @@ export function topHost(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
 }
 
+/** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
+export const FOCUS_SETTLES = 30
+
 /** Remembers which element has the focus (a page view too); the result gives the focus back. */
 export function rememberFocus(): () => void {
   const focused = document.activeElement
