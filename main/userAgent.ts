@@ -29,9 +29,13 @@ export function getFirefoxUA(now = Date.now(), platform = process.platform): str
 
 /** Google's sign-in turns away browsers that it does not know. Not for a user agent that the user chose. */
 export function enableGoogleUASwitcher(requests: Pick<RequestPipeline, 'use'>): void {
-  requests.use('userAgent', ({ url }) => {
-    // Nearly no address holds the name, and parsing each one would cost every request.
-    if (!url.includes(GOOGLE_SIGN_IN) || new URL(url).hostname !== GOOGLE_SIGN_IN) return undefined
-    return { action: 'headers', headers: { 'User-Agent': getFirefoxUA() } }
-  })
+  requests.use(
+    'userAgent',
+    ({ url }) => {
+      // Nearly no address holds the name, and parsing each one would cost every request.
+      if (!url.includes(GOOGLE_SIGN_IN) || new URL(url).hostname !== GOOGLE_SIGN_IN) return undefined
+      return { action: 'headers', headers: { 'User-Agent': getFirefoxUA() } }
+    },
+    [`https://${GOOGLE_SIGN_IN}/*`],
+  )
 }

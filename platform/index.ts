@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { Engine, type EngineOptions } from './engine/engine.ts'
-import { createInternalPages, type InternalPages } from './internalPages.ts'
+import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import { hostPages, type PageHost } from './pages/host.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
@@ -41,7 +41,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     createRequestPipeline(engine),
   ])
   const internalPages = createInternalPages(options.appFolder)
-  requests.use('internalPages', internalPages.step)
+  requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', chooseFiles, userDataPath } = options
   const theme = createNativeTheme(engine, windows)
   const pages = await hostPages({

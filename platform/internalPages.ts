@@ -1,6 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { contentType, fileInside } from './files.ts'
-import { fromLocalAddress, isLocalAddress, serveLocalFile, toLocalAddress } from './localFiles.ts'
+import {
+  fromLocalAddress,
+  isLocalAddress,
+  LOCAL_ADDRESSES,
+  serveLocalFile,
+  toLocalAddress,
+} from './localFiles.ts'
 import type { PageRequest, RequestStep, Verdict } from './requests.ts'
 import { ENGINE_ORIGIN } from './shared/origin.ts'
 
@@ -9,6 +15,9 @@ import { ENGINE_ORIGIN } from './shared/origin.ts'
  * ours, so they come from a reserved https host, which resolves nowhere: they exist only through this step.
  */
 const APP = 'zuli://app'
+
+/** What the step of these pages has to see. */
+export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, LOCAL_ADDRESSES]
 
 /** The interface's own files are not pages for a tab. */
 const SERVED = ['/pages/', '/reader/', '/ext/', '/icons.css']

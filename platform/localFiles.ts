@@ -11,6 +11,8 @@ import type { Verdict } from './requests.ts'
 const ENGINE_ORIGIN = 'https://file.zuli.invalid'
 const FILE = 'file://'
 
+export const LOCAL_ADDRESSES = `${ENGINE_ORIGIN}/*`
+
 export const isLocalAddress = (url: string): boolean => url.startsWith(`${ENGINE_ORIGIN}/`)
 
 export const toLocalAddress = (url: string): string =>

@@ -39,7 +39,11 @@ export interface SignInQuestion {
 export type SignIn = (question: SignInQuestion) => Promise<{ username: string; password: string } | undefined>
 
 export interface RequestPipeline {
-  use(name: StepName, step: RequestStep): void
+  /**
+   * The step sees the documents of all frames and, beyond them, the requests for these addresses (`*` stands for any
+   * text). All others pass without the detour through this process, which costs each half a millisecond.
+   */
+  use(name: StepName, step: RequestStep, addresses?: readonly string[]): void
   /** Asked when a site or proxy wants a name and password; without an answer the site's own refusal is shown. */
   onSignIn(signIn: SignIn): void
 }
@@ -59,6 +63,7 @@ function withHeaders(request: PageRequest, changed: Record<string, string>): Pag
  */
 export async function createRequestPipeline(engine: Engine): Promise<RequestPipeline> {
   const steps = new Map<StepName, RequestStep>()
+  const addresses = new Set<string>()
   let ordered: RequestStep[] = []
   let signIn: SignIn | undefined
 
@@ -141,15 +146,26 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
       })
     })
     browser.on('Fetch.authRequired', onAuthRequired)
-    await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true })
+    await watch()
+  }
+
+  /** Takes hold in documents loaded from now on, so steps join before the first tab. */
+  async function watch(): Promise<void> {
+    const patterns = [
+      { urlPattern: '*', resourceType: 'Document' as const },
+      ...Array.from(addresses, urlPattern => ({ urlPattern })),
+    ]
+    await engine.browser.send('Fetch.enable', { patterns, handleAuthRequests: true })
   }
 
   await start()
   engine.on('restarted', start)
 
   return {
-    use(name, step) {
+    use(name, step, wanted = []) {
       steps.set(name, step)
+      for (const address of wanted) addresses.add(address)
+      if (wanted.length > 0) watch().catch(error => console.error('Requests are not judged:', error))
       ordered = ORDER.flatMap(each => steps.get(each) ?? [])
     },
     onSignIn(answer) {

@@ -4,7 +4,7 @@ import type { Engine } from '../engine/engine.ts'
 import type { BoundKey } from '../guest/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
-import type { RequestPipeline } from '../requests.ts'
+import type { RequestPipeline, Verdict } from '../requests.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
@@ -88,11 +88,15 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   }
 
   requests.use('newWindows', emptyFirstDocuments(context.emptyAtFirst))
-  requests.use('leaving', async ({ type, frameId }) => {
+  async function mayLeave(page: PageView): Promise<Verdict | undefined> {
+    return (await questions.ask('leave', true, page)) ? undefined : { action: 'stay' }
+  }
+  // Nearly every request is answered at once: a page with hundreds of pictures would feel the waiting.
+  requests.use('leaving', ({ type, frameId }) => {
     const page = type === 'Document' ? context.leaving.get(frameId) : undefined
     if (!page) return undefined
     context.leaving.delete(frameId)
-    return (await questions.ask('leave', true, page)) ? undefined : { action: 'stay' }
+    return mayLeave(page)
   })
 
   return {
