@@ -11,9 +11,14 @@ import { windows } from './windows.ts'
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
 
+/** The engine's code for a load that was stopped, or that became a download. */
+const ABORTED = -3
+
 interface TabView {
   page: PageView
   hasLoaded: boolean
+  /** The last load ended without a page. */
+  isAborted?: boolean
 }
 
 const viewMap = new Map<string, TabView>()
@@ -83,9 +88,13 @@ async function createView(
     : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
   if (!page) return
   page.setBounds(bounds)
-  const view = { page, hasLoaded: existingViewId !== undefined }
+  const view: TabView = { page, hasLoaded: existingViewId !== undefined }
   viewMap.set(id, view)
-  page.on('did-stop-loading', () => takeBackEmptyPage(view))
+  page.on('did-fail-load', (code, _description, _url, isMainFrame) => {
+    if (!isMainFrame) return
+    view.isAborted = code === ABORTED
+    takeBackEmptyPage(view)
+  })
   relayEvents(id, page)
   neighbours.extensions?.tabCreated(page, window)
   if (url) await loadURLInView(id, url, window)
@@ -94,7 +103,7 @@ async function createView(
 /** A first load that became a download leaves an empty tab: the window's own new tab page shows again. */
 function takeBackEmptyPage(view: TabView): void {
   const { page } = view
-  if (page.url || page.isLoading()) return
+  if (!view.isAborted || page.url || page.isLoading()) return
   const { window } = page
   view.hasLoaded = false
   page.detach()
@@ -161,6 +170,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
   const view = viewMap.get(id)
   if (!view) return
   const { page } = view
+  view.isAborted = false
   const history = view.hasLoaded ? undefined : neighbours.sleepHistory?.take(id, url)
   if (!view.hasLoaded) {
     view.hasLoaded = true

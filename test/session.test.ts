@@ -73,7 +73,7 @@ test('a killed program brings back all but the last changes, in order and withou
   await sleep(MAY_BE_LOST)
   await killed.kill('program')
 
-  const restarted = await start()
+  const restarted = await start(`document.querySelectorAll('.tab-item').length > 1`)
   const restored = await restarted.evaluate<string[]>(openTabs)
   assert.ok(known.length > 3)
   assert.deepEqual(restored.slice(0, known.length), known)

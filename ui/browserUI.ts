@@ -121,7 +121,8 @@ export const browserUI = {
     tabs.setSelected(id)
     tabBar.setActiveTab(id)
     webviews.setSelected(id, { focus: focusWebview })
-    tabEditor.hide()
+    // Closing the editor gives the keyboard to the page, which would take the first letters typed for a new tab.
+    if (focusWebview) tabEditor.hide()
     showsNewTabPage(!tabs.get(id)?.url)
   },
 

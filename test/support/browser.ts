@@ -55,7 +55,7 @@ export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
 }
 
 /** A test's computer has no keyring, and the notice of it would come in between. */
-const NO_WARNING = { keyringWarningShown: true }
+export const NO_WARNING = { keyringWarningShown: true }
 
 interface Point {
   x: number

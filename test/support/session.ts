@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Json } from '../../messages/define.ts'
 import type { SavedTab, SavedTask } from '../../messages/tabState.ts'
+import { NO_WARNING } from './browser.ts'
 
 export interface TaskToRestore {
   name?: string
@@ -40,7 +41,7 @@ export function profileWithTasks(
     }),
   )
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings))
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ ...NO_WARNING, ...settings }))
   writeFileSync(join(folder, 'sessionRestore.json'), JSON.stringify({ version: 2, state: { tasks: saved } }))
   return folder
 }

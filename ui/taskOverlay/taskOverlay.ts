@@ -168,7 +168,8 @@ function addTaskFromMenu(): void {
   }
   browserUI.addTask()
   taskOverlay.show()
-  setTimeout(hideForEditor, NEW_TASK_SHOWN_FOR)
+  // Whoever has left the list meanwhile may be typing elsewhere.
+  setTimeout(() => isShown && hideForEditor(), NEW_TASK_SHOWN_FOR)
 }
 
 /** The caller takes the item away. */
