@@ -55,7 +55,7 @@ test('a window returns to its place, and a setting made just before quitting is 
   assert.deepEqual(readJson('settings.json').searchEngine, { name: 'Bing' })
 
   browser = await startBrowser({ userDataPath: profile })
-  assert.equal(await browser.evaluate(bounds), place)
+  await browser.until(`${bounds} === '${place}'`)
 })
 
 test('without a keyring the user is warned, once', async () => {

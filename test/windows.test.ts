@@ -156,7 +156,7 @@ test('a mail address asks before it opens another program, and other windows wor
   await browser.click('dialog[open] .primary')
   await browser.until(`!${dialog}`)
   assert.equal(await page.evaluate('location.pathname'), '/mail')
-  assert.equal(readFileSync(opened, 'utf8'), 'mailto:ann@example.com|')
+  await keepTrying('the mail program', async () => readFileSync(opened, 'utf8') === 'mailto:ann@example.com|')
 })
 
 test('what a page asks belongs to its tab and blocks no other', async () => {

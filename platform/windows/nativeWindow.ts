@@ -217,6 +217,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async close(): Promise<void> {
     if (this.#isClosing) return
     this.#isClosing = true
+    await this.#readBounds().catch(() => {})
     const listeners = [...this.#closeListeners].map(async listener => listener())
     await Promise.race([Promise.allSettled(listeners), sleep(CLOSE_LIMIT, undefined, { ref: false })])
     if (!this.#page) return this.#onClosed()
@@ -390,6 +391,20 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     }
     if (hasFocus) change()
     else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
+  }
+
+  /** The page's last word about its place can be on its way still. */
+  async #readBounds(): Promise<void> {
+    const { browser } = this.#engine
+    const { bounds } = await browser.send(
+      'Browser.getWindowForTarget',
+      { targetId: this.targetId },
+      CLOSE_LIMIT,
+    )
+    const { left, top, width, height, windowState } = bounds
+    if (windowState !== 'normal') return
+    this.#state = windowState
+    this.#bounds = { x: left ?? 0, y: top ?? 0, width: width ?? 0, height: height ?? 0 }
   }
 
   async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {

@@ -185,7 +185,7 @@ function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): Ta
         'sleep',
         0.1,
       ])
-      xdotool('keydown', key, 'sleep', 0.1, ...turns.flat(), 'keyup', key)
+      xdotool('keydown', key, 'sleep', 0.3, ...turns.flat(), 'keyup', key)
     },
     crash() {
       command('Page.crash', {})
