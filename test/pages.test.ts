@@ -184,7 +184,7 @@ test('a private tab sees nothing of the others and leaves nothing behind', async
   for (const name of ['jar', `jar?${secret}`]) {
     await open(name, 'ctrl+shift+p')
     const page = await browser.findPage(`/${name}`)
-    await page.until(`document.readyState === 'complete' && ${isEmpty}`)
+    await page.until(`document.readyState === 'complete' && document.hasFocus() && ${isEmpty}`)
     await page.evaluate(keep)
   }
   assert.equal(await normal.evaluate('document.cookie'), 'normal=1')

@@ -11,6 +11,7 @@ import { openWebSocket } from './webSocket.ts'
 
 /** Four browsers that start at the same time keep a computer busy. */
 const LIMIT = 40_000
+const ATTEMPT_LIMIT = 5000
 
 /** The running program as its user meets it: keys and clicks go through the display. */
 export interface Browser {
@@ -85,7 +86,11 @@ export async function keepTrying<Value>(
   attempt: () => Promise<Value | undefined>,
 ): Promise<Value> {
   for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
-    const value = await attempt().catch(() => undefined)
+    // A page that ends while it is asked never answers.
+    const value = await Promise.race([
+      attempt().catch(() => undefined),
+      sleep(ATTEMPT_LIMIT, undefined, { ref: false }),
+    ])
     if (value) return value
   }
   assert.fail(`Never came true: ${what}`)
