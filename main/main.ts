@@ -46,7 +46,7 @@ import { chosenUserAgent, enableGoogleUASwitcher } from './userAgent.ts'
 import { handleViewMessages } from './viewManager.ts'
 import { handleWindowActions } from './windowActions.ts'
 import { shareTabState } from './windowStart.ts'
-import { createWindow, onLastWindowClosed, sendIPCToWindow, windows } from './windows.ts'
+import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow, windows } from './windows.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
 const args = process.argv.slice(2)
@@ -88,7 +88,7 @@ function launchQueue(): { add(launch: Launch): void; open(): void } {
   const act = ({ args, folder }: Launch) => {
     const current = windows.getCurrent() ?? createWindow()
     current.focus().catch(() => {})
-    for (const url of addressesFrom(args, folder)) sendIPCToWindow(undefined, 'addTab', { url })
+    addressesFrom(args, folder).forEach(openTabInWindow)
   }
   return {
     add: launch => (waiting ? waiting.push(launch) : act(launch)),

@@ -1,12 +1,11 @@
+import { isRecord } from '../messages/define.ts'
 import type { InstantAnswer, RemoteBang } from '../messages/search.ts'
 
 type Members = Record<string, unknown>
 
-const isObject = (value: unknown): value is Members =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const objects = (value: unknown): Members[] => (Array.isArray(value) ? value.filter(isObject) : [])
+const objects = (value: unknown): Members[] =>
+  Array.isArray(value) ? value.filter(item => isRecord(item)) : []
 
 const textsOf = (members: Members): Record<string, string> =>
   Object.fromEntries(
@@ -31,12 +30,12 @@ export function readBangs(answer: unknown): RemoteBang[] {
 }
 
 export function readInstantAnswer(answer: unknown): InstantAnswer {
-  if (!isObject(answer)) throw new Error('The answer has an unknown form')
+  if (!isRecord(answer)) throw new Error('The answer has an unknown form')
   const { Answer } = answer
   return {
     AnswerType: text(answer.AnswerType),
-    Answer: isObject(Answer) ? textsOf(Answer) : text(Answer),
-    answerTitle: isObject(Answer) && isObject(Answer.data) ? text(Answer.data.title) : '',
+    Answer: isRecord(Answer) ? textsOf(Answer) : text(Answer),
+    answerTitle: isRecord(Answer) && isRecord(Answer.data) ? text(Answer.data.title) : '',
     Abstract: text(answer.Abstract),
     AbstractURL: text(answer.AbstractURL),
     Heading: text(answer.Heading),

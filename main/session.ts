@@ -3,6 +3,7 @@ import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import writeFileAtomic from 'write-file-atomic'
+import { isRecord } from '../messages/define.ts'
 import type { SavedSession } from '../messages/session.ts'
 import { userDataPath } from './program.ts'
 
@@ -28,21 +29,18 @@ export interface SessionWindow {
   ask(name: 'read-session', data: undefined): Promise<SavedSession | undefined>
 }
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 const isTask = (value: unknown): boolean =>
-  isObject(value) &&
+  isRecord(value) &&
   Array.isArray(value.tabs) &&
-  value.tabs.every(tab => isObject(tab) && typeof tab.url === 'string')
+  value.tabs.every(tab => isRecord(tab) && typeof tab.url === 'string')
 
 /** Tells a session of this version from one that a newer program wrote, and from damage. */
 export function parseSession(text: string): Read {
   if (text === '') return {}
   const stored: unknown = JSON.parse(text)
-  if (!isObject(stored)) return { damaged: true }
+  if (!isRecord(stored)) return { damaged: true }
   if (stored.version !== undefined && stored.version !== VERSION) return {}
-  const tasks = isObject(stored.state) ? stored.state.tasks : undefined
+  const tasks = isRecord(stored.state) ? stored.state.tasks : undefined
   if (!Array.isArray(tasks) || !tasks.every(isTask)) return { damaged: true }
   return { session: { tasks } as unknown as SavedSession }
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { createSettingsList } from '../ext/settings/settingsList.ts'
-import type { Json } from '../messages/define.ts'
+import { isRecord, type Json } from '../messages/define.ts'
 import type { SettingChange } from '../messages/settings.ts'
 import { openStore, type Store } from './store.ts'
 
@@ -11,15 +11,12 @@ const followers = new Set<Follower>()
 const list = createSettingsList<Json>({})
 let store: Store<Record<string, Json>>
 
-const isRecord = (value: unknown): value is Record<string, Json> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** The profile's settings: the one copy that is written to the disk, and from which every window's copy comes. */
 export const settings = {
   initialize(userDataPath: string): void {
     store = openStore({
       file: join(userDataPath, 'settings.json'),
-      read: stored => (isRecord(stored) ? stored : undefined),
+      read: stored => (isRecord<Json>(stored) ? stored : undefined),
       empty: () => ({}),
       delay: 0,
     })

@@ -38,3 +38,7 @@ export type Payload<Data> = [Data] extends [void] ? [] : [data: Data]
 
 /** Whatever survives the way between two processes. */
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json | undefined }
+
+/** Whether something from outside is an object with members, and neither a list nor nothing. */
+export const isRecord = <Value = unknown>(value: unknown): value is Record<string, Value> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

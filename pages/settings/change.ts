@@ -1,4 +1,4 @@
-import type { Json } from '../../messages/define.ts'
+import { isRecord, type Json } from '../../messages/define.ts'
 import { settings } from '../shared/settings.ts'
 
 type Value = Json | undefined
@@ -22,10 +22,8 @@ export function follow(key: string, show: (value: Value) => void): void {
   })
 }
 
-const isRecord = (value: Value): value is Record<string, Json> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
-export const asRecord = (value: Value): Record<string, Json | undefined> => (isRecord(value) ? value : {})
+export const asRecord = (value: Value): Record<string, Json | undefined> =>
+  isRecord<Json>(value) ? value : {}
 
 /** Changes one field of a setting that is a record; without a value the field is removed. */
 export function changeField(key: string, field: string, value: Value): void {
