@@ -5,6 +5,7 @@ export function reportMovement(): void {
   addEventListener(
     'wheel',
     event => {
+      if (!event.isTrusted) return
       const { deltaX, deltaY, metaKey, ctrlKey, defaultPrevented, clientX, clientY } = event
       corvellaPage.send('wheel-event', {
         deltaX,

@@ -18,12 +18,12 @@ const MAX_ADDRESS = 160
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
 
 function openNewWindow(page: PageView, request: NewWindowRequest): void {
-  const { url, hasFeatures, disposition } = request
+  const { url, hasFeatures, disposition, isMade } = request
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)
   if (!window || tabId === undefined) return
   if (url && neighbours.filterPopups?.(url) === false) return
-  if (url && url !== 'about:blank' && !hasFeatures) {
+  if (url && url !== 'about:blank' && !hasFeatures && (!isMade || disposition === 'background-tab')) {
     const args = [url, disposition !== 'background-tab']
     window.send('view-event', { tabId, event: 'new-tab', args })
     return

@@ -77,17 +77,30 @@ const bad = (): Verdict => ({
 
 export function createInternalPages(appFolder: string): InternalPages {
   const allowed = new Map<string, string>()
-  const shown = new Map<string, Reserved>()
+  const shown = new Map<string, Reserved | 'web'>()
+  /** Until a frame reports its new page nobody can tell that page's requests from the old one's: both wait. */
+  const arriving = new Map<string, (() => void)[]>()
   const parents = new Map<string, string>()
 
   function mayLoad({ type, frameId, url }: PageRequest, reserved: Reserved): boolean {
     if (type === 'Document' && allowed.get(frameId) === requestAddress(url)) {
       allowed.delete(frameId)
-      // The document's files can be asked for before the frame reports its new page.
-      shown.set(frameId, reserved)
+      if (shown.get(frameId) !== reserved && !arriving.has(frameId)) arriving.set(frameId, [])
       return true
     }
-    return shown.get(frameId) === reserved || shown.get(parents.get(frameId) ?? '') === reserved
+    return (shown.get(frameId) ?? shown.get(parents.get(frameId) ?? '')) === reserved
+  }
+
+  function arrived(frameId: string): void {
+    const waiting = arriving.get(frameId) ?? []
+    arriving.delete(frameId)
+    for (const goOn of waiting) goOn()
+  }
+
+  function judge(request: PageRequest, reserved: Reserved): Verdict | Promise<Verdict> {
+    const { url, type } = request
+    if (!mayLoad(request, reserved)) return { action: type === 'Document' ? 'stay' : 'block' }
+    return reserved === 'internal' ? serve(url) : serveLocalFile(url)
   }
 
   async function serve(url: string): Promise<Verdict> {
@@ -109,11 +122,11 @@ export function createInternalPages(appFolder: string): InternalPages {
 
   return {
     step(request) {
-      const { url, type } = request
-      const reserved = reservedFor(url)
+      const reserved = reservedFor(request.url)
       if (!reserved) return undefined
-      if (!mayLoad(request, reserved)) return { action: type === 'Document' ? 'stay' : 'block' }
-      return reserved === 'internal' ? serve(url) : serveLocalFile(url)
+      const waiting = request.type === 'Document' ? undefined : arriving.get(request.frameId)
+      if (!waiting) return judge(request, reserved)
+      return new Promise<void>(goOn => waiting.push(goOn)).then(() => judge(request, reserved))
     },
     allow(frameId, engineAddress) {
       if (reservedFor(engineAddress)) allowed.set(frameId, requestAddress(engineAddress))
@@ -121,13 +134,16 @@ export function createInternalPages(appFolder: string): InternalPages {
     committed(frameId, engineAddress) {
       const reserved = reservedFor(engineAddress)
       if (reserved) shown.set(frameId, reserved)
+      else if (/^https?:/.test(engineAddress)) shown.set(frameId, 'web')
       else shown.delete(frameId)
+      arrived(frameId)
     },
     frameAdded: (frameId, parentId) => parents.set(frameId, parentId),
     frameEnded(frameId) {
       allowed.delete(frameId)
       shown.delete(frameId)
       parents.delete(frameId)
+      arrived(frameId)
     },
   }
 }

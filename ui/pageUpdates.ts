@@ -39,11 +39,9 @@ function replaceCrashedPage(tabId: string): void {
 /** Keeps the tabs' records true to what their pages show, and puts the error page where a page failed. */
 export const pageUpdates = {
   initialize(): void {
-    webviews.bindEvent('did-start-navigation', (tabId, url, _isInPlace, isMainFrame) => {
-      if (isMainFrame) setAddress(tabId, url)
-    })
-    webviews.bindEvent('will-redirect', (tabId, url, _isInPlace, isMainFrame) => {
-      if (isMainFrame) setAddress(tabId, url)
+    // Until the next page is there the old one takes the user's input, and must not wear the new address.
+    webviews.bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
+      if (isMainFrame && isInPlace) setAddress(tabId, url)
     })
     webviews.bindEvent('did-navigate', setAddress)
     webviews.bindEvent('did-finish-load', tabId => {

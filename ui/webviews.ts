@@ -156,7 +156,9 @@ export const webviews = {
   },
 
   update(tabId: string, url: string): void {
-    ipc.send('loadURLInView', { id: tabId, url: urlParser.parse(url) })
+    const address = urlParser.parse(url)
+    updateTab(tabId, { url: address })
+    ipc.send('loadURLInView', { id: tabId, url: address })
   },
 
   /** Ends the tab's page; the tab itself stays. */

@@ -52,7 +52,7 @@ export function chooseProfile(args: readonly string[], base: string): Profile {
   const id = requestedId(args)
   const isDefault = id === 'default'
   const dir = isDefault ? base : join(base, 'Profiles', id)
-  mkdirSync(dir, { recursive: true })
+  mkdirSync(dir, { recursive: true, mode: 0o700 })
   return { id, base, isGuest: false, isDefault, dir }
 }
 

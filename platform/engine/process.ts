@@ -44,6 +44,8 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     '--no-default-browser-check',
     `--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,${WINDOWING}`,
     `--enable-blink-features=${WINDOWING}`,
+    // The pipe alone makes every page take the user for a robot.
+    '--disable-blink-features=AutomationControlled',
     `--host-resolver-rules=MAP ${APP_HOST}:80 127.0.0.1:${port}`,
     '--enable-unsafe-extension-debugging',
     '--disable-background-networking',

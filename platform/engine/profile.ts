@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path'
 
 /** Desktop commands that Chromium runs by itself and that must do nothing: menu entries for the installed app,
  *  and opening an outside program without asking the user. */
-const SILENCED = ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-database', 'xdg-open']
+const SILENCED = ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-database', 'xdg-open', 'xdg-email']
 
 /** Without a title bar the toolkit would draw its minimise, maximise and close signs over the interface's own. */
 const captionSigns = (hasTitleBar: boolean) =>

@@ -1,6 +1,9 @@
 import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
+import { isLocalAddress } from '../localFiles.ts'
 import type { GuestQuestion } from '../window/guestWire.ts'
+import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
+import type { FrameDocument } from './frames.ts'
 import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import { adoptWindow } from './newWindows.ts'
@@ -19,6 +22,13 @@ const DISPOSITIONS: Record<string, NewWindowRequest['disposition']> = {
 
 function originOf(url: string): string {
   return URL.canParse(url) ? new URL(url).origin : url
+}
+
+/** A new window gets only where its opener could go by itself. */
+function mayOpen(url: string, opener: FrameDocument | undefined): boolean {
+  if (isInternalAddress(url) || /^zuli:/i.test(url)) return opener?.isInternal === true
+  if (isLocalAddress(url)) return opener?.url.startsWith('file:') === true
+  return url === '' || /^(https?|about|blob):/i.test(url)
 }
 
 /** Brings a question of the guest's element to the program and the answer back. */
@@ -64,14 +74,15 @@ export async function answerElement(
   async function askNewWindow({ url, disposition, width, height }: Asked<'newWindow'>): Promise<boolean> {
     // Taken at once: only their order tells which window of the engine belongs to which question.
     const target = context.targets.takeOpenedBy(live.guest.targetId)
-    // A page could not go to such an address by itself.
-    if (/^data:/i.test(url) || (isInternalAddress(url) && !live.frames.main?.isInternal)) return false
+    if (isForOtherProgram(url)) questions.ask('otherApplication', undefined, page, url)
+    if (!mayOpen(url, live.frames.main)) return false
     const hasFeatures = disposition === 'new_popup'
     let adopted: PageView | undefined
     await questions.ask('newWindow', undefined, page, {
       url: fromEngineAddress(url),
       disposition: DISPOSITIONS[disposition] ?? 'foreground-tab',
       hasFeatures,
+      isMade: target !== undefined,
       size: hasFeatures && width && height ? { width, height } : undefined,
       adopt() {
         adopted ??= adoptWindow(context, page, live, { id, url, target })

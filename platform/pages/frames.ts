@@ -109,9 +109,9 @@ export class Frames extends EventEmitter<FrameEvents> {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) this.#receive(session, executionContextId, payload)
     })
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = this.#engine.session(sessionId)
-      this.watch(child).catch(() => {})
+      if (targetInfo.type === 'iframe') this.watch(child).catch(() => {})
       child.tell('Runtime.runIfWaitingForDebugger')
     })
     session.onEnd(() => {
@@ -128,7 +128,8 @@ export class Frames extends EventEmitter<FrameEvents> {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        // Workers wait for us too, whatever the filter says, and only an attached one can be let go.
+        filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
       }),
     ])
   }

@@ -118,9 +118,10 @@ export class Navigation {
     this.#inOrder(async () => {
       const timeOut = sleep(STATUS_LIMIT, undefined, { ref: false })
       const code = await Promise.race([status.catch(() => 0), timeOut])
-      if (this.#hasBlankEntry) session.tell('Page.resetNavigationHistory')
-      this.#hasBlankEntry = false
       const history = await Promise.race([readHistory(guest).catch(() => undefined), timeOut])
+      // The reset keeps one entry only: those that the page has added meanwhile would go with the empty one.
+      if (this.#hasBlankEntry && history?.entries.length === 1) session.tell('Page.resetNavigationHistory')
+      this.#hasBlankEntry = false
       if (history) this.#onHistory(history)
       if (isError) return
       const address = history?.entries[history.activeIndex]?.url ?? url

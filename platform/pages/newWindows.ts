@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
+import { isLocalAddress } from '../localFiles.ts'
 import type { RequestStep } from '../requests.ts'
 import type { PageContext } from './context.ts'
 import { callWindow } from './guest.ts'
@@ -26,7 +27,7 @@ export function adoptWindow(
 ): PageView {
   const { guest } = live
   const options = { partition: opener.partition, window: guest.window, bounds: opener.bounds }
-  if (!target?.canAccessOpener || isInternalAddress(url)) {
+  if (!target || isInternalAddress(url) || isLocalAddress(url)) {
     // Nothing ties it to its opener, or nothing may.
     callWindow(guest.window, 'refuseWindow', id).catch(() => {})
     const page = context.create(options)

@@ -45,6 +45,8 @@ export interface NewWindowRequest {
   disposition: 'foreground-tab' | 'background-tab' | 'new-window'
   /** The page asked for a window of its own with a size or other features: a pop-up, not a link. */
   hasFeatures: boolean
+  /** The engine has made the window already: only that one has the form's data, the referrer and the opener. */
+  isMade: boolean
   size: { width: number; height: number } | undefined
   /** Makes the page's new window a page of ours, which keeps its opener. It is there at once and loads meanwhile. */
   adopt(): PageView

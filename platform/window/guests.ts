@@ -35,6 +35,12 @@ function listen<Name extends keyof GuestElementEvents>(
   element.addEventListener(name, event => listener(event as GuestElementEvents[Name]))
 }
 
+/** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
+async function zoom(guest: Guest): Promise<void> {
+  await guest.element.setZoomMode('per-view')
+  guest.element.setZoom(guest.zoom)
+}
+
 /** The body is there as soon as the parser has met it, long before the page has loaded. */
 function whenBody(): Promise<void> {
   return new Promise(resolve => {
@@ -149,7 +155,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       listen(element, 'loadcommit', ({ isTopLevel }) => {
         if (!isTopLevel) return
         // The engine forgets the zoom whenever the page changes to another site.
-        if (guest.zoom !== 1) element.setZoom(guest.zoom)
+        if (guest.zoom !== 1) zoom(guest)
       })
     })
     layer.append(element)
@@ -214,7 +220,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       const guest = guests.get(id)
       if (!guest) return
       guest.zoom = factor
-      guest.element.setZoom(factor)
+      zoom(guest)
     },
     setMuted: (id, isMuted) => elementOf(id)?.setAudioMuted(isMuted),
     setRunsScripts(id, runsScripts) {

@@ -202,10 +202,13 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#early ??= []
     this.#isLoaded = false
     this.#record = await this.#options.startRecord()
-    await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript })
-    await this.#addScripts(session)
     this.#isReloading = true
-    await session.send('Page.reload')
+    // A crashed page answers the first two only once the third has given it a new process.
+    await Promise.all([
+      session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript }),
+      this.#addScripts(session),
+      session.send('Page.reload'),
+    ])
   }
 
   /** What must happen before the window goes; a listener may take its time, up to a limit. */
