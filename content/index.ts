@@ -1,7 +1,7 @@
 import { bridgeInternalPages } from './internalPages.ts'
-import { reportMovement } from './pageBase.ts'
-import { reportText } from './pageText.ts'
-import { watchInput } from './unsavedInput.ts'
+import { reportMovement } from './page/pageBase.ts'
+import { reportText } from './places/pageText.ts'
+import { watchInput } from './sleepingTabs/unsavedInput.ts'
 
 bridgeInternalPages()
 reportMovement()

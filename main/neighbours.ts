@@ -1,4 +1,4 @@
-import type { NavigationHistory } from '../messages/pages.ts'
+import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 

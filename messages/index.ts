@@ -3,24 +3,24 @@
  * of the lists it has something for.
  */
 import { browserImportMessages } from './browserImport.ts'
-import { droppedFileMessages } from './droppedFile.ts'
-import { type FileChooserQuestions, fileChooserMessages } from './fileChooser.ts'
+import { commandMessages } from './commands.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
-import { menuMessages } from './menu.ts'
-import { newTabBackgroundMessages } from './newTabBackground.ts'
-import type { PageDialogNotices, PageDialogQuestions } from './pageDialogs.ts'
-import { contentMessages, type PageNotices, pageMessages } from './pages.ts'
-import { pictureMessages } from './pictures.ts'
-import { type PlacesNotices, placesMessages } from './places.ts'
-import { searchMessages } from './search.ts'
-import { type SessionQuestions, sessionMessages } from './session.ts'
+import { newTabMessages } from './newTab.ts'
+import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
+import { pictureMessages } from './places/pictures.ts'
+import { type PlacesNotices, placesMessages } from './places/places.ts'
+import { searchbarMessages } from './searchbar.ts'
 import { type SettingsNotices, settingsMessages } from './settings.ts'
 import { sleepingTabsMessages } from './sleepingTabs.ts'
 import { spellingMessages } from './spelling.ts'
 import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
-import { textFileMessages } from './textFile.ts'
-import { type WindowDialogs, type WindowNotices, windowMessages } from './windows.ts'
+import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
+import { droppedFileMessages } from './windows/droppedFile.ts'
+import { type FileChooserQuestions, fileChooserMessages } from './windows/fileChooser.ts'
+import { type SessionQuestions, sessionMessages } from './windows/session.ts'
+import { textFileMessages } from './windows/textFile.ts'
+import { type WindowDialogs, type WindowNotices, windowMessages } from './windows/windows.ts'
 
 /** To the main process, with the sender that each of them is accepted from. */
 export const toMain = {
@@ -32,11 +32,11 @@ export const toMain = {
   ...internalPageMessages,
   ...placesMessages,
   ...browserImportMessages,
-  ...searchMessages,
+  ...searchbarMessages,
   ...fileChooserMessages,
   ...droppedFileMessages,
-  ...menuMessages,
-  ...newTabBackgroundMessages,
+  ...commandMessages,
+  ...newTabMessages,
   ...pictureMessages,
   ...splitViewMessages,
   ...sleepingTabsMessages,

@@ -1,5 +1,5 @@
 import { fromWindow } from './define.ts'
-import type { ViewBounds } from './pages.ts'
+import type { ViewBounds } from './tabs/pages.ts'
 
 /** Two tabs by their ids, from left to right. */
 export interface TabPair {

@@ -37,7 +37,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
   const engine = new Engine(options)
   await engine.start()
   const [windows, requests] = await Promise.all([
-    hostWindows(engine, join(options.scriptFolder, 'platformWindow.js')),
+    hostWindows(engine, join(options.scriptFolder, 'inWindow.js')),
     createRequestPipeline(engine),
   ])
   const internalPages = createInternalPages(options.appFolder)

@@ -42,9 +42,9 @@ const BUNDLES = [
     // The engine is handed these as text, so a map would have to travel with every page.
     options: { format: 'iife' },
     entries: [
-      [/^platform\/window\/index\.ts$/, 'platformWindow'],
-      [/^platform\/guest\/index\.ts$/, 'platformGuest'],
-      [/^platform\/guest\/find\.ts$/, 'platformFind'],
+      [/^platform\/inWindow\/index\.ts$/, 'inWindow'],
+      [/^platform\/inPage\/index\.ts$/, 'inPage'],
+      [/^platform\/inPage\/find\.ts$/, 'inPageFind'],
       [/^content\/index\.ts$/, 'content'],
     ],
   },

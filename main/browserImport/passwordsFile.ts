@@ -2,7 +2,7 @@ import { readFile, stat, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { showOpenDialog } from '../dialogs.ts'
+import { showOpenDialog } from '../windows/dialogs.ts'
 import { inspectCsv } from './inspectCsv.ts'
 
 const MAX_CSV_BYTES = 20 * 1024 * 1024

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { ImportOptions, ImportRunResult } from '../../messages/browserImport.ts'
-import type { ImportItem } from '../../messages/places.ts'
+import type { ImportItem } from '../../messages/places/places.ts'
 import { chromiumBookmarks, chromiumHistory } from './chromium.ts'
 import type { SourceBookmark, SourceVisit } from './cleaning.ts'
 import { withDatabase } from './databaseCopy.ts'

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { FoundBrowser, ImportOptions, ImportRunResult } from '../../messages/browserImport.ts'
-import type { ImportItem } from '../../messages/places.ts'
+import type { ImportItem } from '../../messages/places/places.ts'
 import { detect, publicList } from './profiles.ts'
 import { readProfile } from './readProfile.ts'
 

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
-import type { ImportItem, PlaceSnapshot, PlacesSyncChange } from '../../messages/places.ts'
+import type { ImportItem, PlaceSnapshot, PlacesSyncChange } from '../../messages/places/places.ts'
 import { corvImportPlaces, corvSyncApply, corvSyncSnapshot } from './batches.ts'
 import { createPlace, openPlaceStore, type PlaceStore } from './placeStore.ts'
 

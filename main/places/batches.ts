@@ -1,4 +1,9 @@
-import type { ImportItem, ImportResult, PlaceSnapshot, PlacesSyncChange } from '../../messages/places.ts'
+import type {
+  ImportItem,
+  ImportResult,
+  PlaceSnapshot,
+  PlacesSyncChange,
+} from '../../messages/places/places.ts'
 import type { PlaceDraft } from './database.ts'
 import { createPlace, formatTags, hasOwnName, type PlaceStore } from './placeStore.ts'
 

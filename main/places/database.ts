@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import Sqlite from 'better-sqlite3'
-import type { Place, PlaceFields } from '../../messages/places.ts'
+import type { Place, PlaceFields } from '../../messages/places/places.ts'
 import { tokenize } from './tokenize.ts'
 
 /** A place to be stored. Colour and text stay as they are when absent. */

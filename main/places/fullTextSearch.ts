@@ -1,4 +1,4 @@
-import type { FoundPlace, Place } from '../../messages/places.ts'
+import type { FoundPlace, Place } from '../../messages/places/places.ts'
 import type { PlacesDatabase } from './database.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'
 import type { PlaceList } from './placeList.ts'

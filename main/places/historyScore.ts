@@ -1,4 +1,4 @@
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 
 const SHORT_URL = 20
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Place, PlaceSearchOptions } from '../../messages/places.ts'
+import type { Place, PlaceSearchOptions } from '../../messages/places/places.ts'
 import { searchPlaces } from './historySearch.ts'
 import { PlaceList } from './placeList.ts'
 

@@ -1,5 +1,5 @@
 import { fuzzyScore } from '../../ext/fuzzyScore.ts'
-import type { Place, PlaceSearchOptions } from '../../messages/places.ts'
+import type { Place, PlaceSearchOptions } from '../../messages/places/places.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'
 import { type Block, findFirst, type PlaceList, searchedPart } from './placeList.ts'
 import { searchFormatURL } from './searchText.ts'

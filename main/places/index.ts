@@ -6,7 +6,7 @@ import type {
   PlacesFields,
   PlacesRequest,
   WindowPlacesActions,
-} from '../../messages/places.ts'
+} from '../../messages/places/places.ts'
 import type { FromPlacesWorker, ToPlacesWorker } from './worker.ts'
 
 export interface PlacesOptions {

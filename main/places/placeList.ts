@@ -1,4 +1,4 @@
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'
 import { searchFormatTitle, searchFormatURL } from './searchText.ts'
 

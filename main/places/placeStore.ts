@@ -1,4 +1,4 @@
-import type { FoundPlace, Place } from '../../messages/places.ts'
+import type { FoundPlace, Place } from '../../messages/places/places.ts'
 import { isDamage, openDatabase, type PlaceDraft, type PlacesDatabase, setAside } from './database.ts'
 import { fullTextPlacesSearch } from './fullTextSearch.ts'
 import { PlaceList } from './placeList.ts'

@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import Sqlite from 'better-sqlite3'
-import type { Place, PlaceFields } from '../../messages/places.ts'
+import type { Place, PlaceFields } from '../../messages/places/places.ts'
 import { createPlacesService, type PlacesService } from './placesService.ts'
 
 const DAY = 24 * 60 * 60 * 1000

@@ -1,4 +1,4 @@
-import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places.ts'
+import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places/places.ts'
 import { corvImportPlaces, corvSyncApply, corvSyncSnapshot } from './batches.ts'
 import { createChangeNotice } from './changeNotice.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'

@@ -1,4 +1,4 @@
-import type { FoundPlace } from '../../messages/places.ts'
+import type { FoundPlace } from '../../messages/places/places.ts'
 import { matchForm } from './tokenize.ts'
 
 const WINDOW = 11

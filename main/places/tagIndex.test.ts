@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { TagIndex } from './tagIndex.ts'
 
 const now = Date.UTC(2025, 5, 1)

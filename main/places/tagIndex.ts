@@ -1,4 +1,4 @@
-import type { Place, RankedTag } from '../../messages/places.ts'
+import type { Place, RankedTag } from '../../messages/places/places.ts'
 import { best } from './historyScore.ts'
 import { tokenize } from './tokenize.ts'
 

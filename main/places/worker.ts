@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { PlacesRequest } from '../../messages/places.ts'
+import type { PlacesRequest } from '../../messages/places/places.ts'
 import { isInUse } from './database.ts'
 import { createPlacesService, type PlacesService } from './placesService.ts'
 

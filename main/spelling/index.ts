@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import { handle } from '../../platform/router.ts'
 import { addOwnWord, readOwnWords } from '../../platform/services/ownWords.ts'
-import { language, userDataPath } from '../program.ts'
+import { language, userDataPath } from '../util/program.ts'
 import type { FromSpellingWorker, ToSpellingWorker } from './worker.ts'
 
 /** Words come from web pages. */

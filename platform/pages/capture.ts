@@ -1,4 +1,4 @@
-import type { Size } from '../window/wire.ts'
+import type { Size } from '../inWindow/wire.ts'
 import { callWindow, type Guest } from './guest.ts'
 
 /** A page that is not drawn never answers. */

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { WORLD } from '../guest/wire.ts'
+import { WORLD } from '../inPage/wire.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { Guest } from './guest.ts'
 

@@ -1,4 +1,4 @@
-import type { EditCommand } from '../../messages/pages.ts'
+import type { EditCommand } from '../../messages/tabs/pages.ts'
 import { writeClipboard } from '../services/clipboard.ts'
 import type { FrameDocument } from './frames.ts'
 import { callWindow, type Guest } from './guest.ts'

@@ -1,6 +1,6 @@
 import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
+import type { GuestQuestion } from '../inWindow/guestWire.ts'
 import { isLocalAddress } from '../localFiles.ts'
-import type { GuestQuestion } from '../window/guestWire.ts'
 import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
 import type { FrameDocument } from './frames.ts'

@@ -1,1 +1,1 @@
-export * from '../../messages/pageEvents.ts'
+export * from '../../messages/tabs/pageEvents.ts'

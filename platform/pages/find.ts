@@ -1,4 +1,4 @@
-import type { FindEnd, FrameFind } from '../guest/find.ts'
+import type { FindEnd, FrameFind } from '../inPage/find.ts'
 import type { FindResult } from './events.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
-import { BINDING, type FromFrame, RECEIVER, type ToFrame, WORLD } from '../guest/wire.ts'
+import { BINDING, type FromFrame, RECEIVER, type ToFrame, WORLD } from '../inPage/wire.ts'
 import { fromEngineAddress, type InternalPages, isInternalAddress } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'

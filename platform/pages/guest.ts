@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Engine } from '../engine/engine.ts'
+import { type ElementCommands, GUESTS, type GuestCommands, type GuestEvent } from '../inWindow/guestWire.ts'
+import type { Rectangle } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
-import { type ElementCommands, GUESTS, type GuestCommands, type GuestEvent } from '../window/guestWire.ts'
-import type { Rectangle } from '../window/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { GuestTargets } from './targets.ts'
 

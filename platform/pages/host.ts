@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Engine } from '../engine/engine.ts'
-import type { BoundKey } from '../guest/wire.ts'
+import type { BoundKey } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
 import type { RequestPipeline, Verdict } from '../requests.ts'
@@ -14,7 +14,7 @@ import { type PageOptions, PageView } from './pageView.ts'
 import { type PageQuestions, Questions } from './questions.ts'
 import { listGuests } from './targets.ts'
 
-export type { BoundKey } from '../guest/wire.ts'
+export type { BoundKey } from '../inPage/wire.ts'
 
 export interface PageHost {
   create(options: PageOptions): PageView
@@ -46,7 +46,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   const { onSession = () => {} } = options
   const readScript = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
   const targets = await listGuests(engine)
-  const frameScript = `${readScript('platformGuest.js')}\n${contentScript}`
+  const frameScript = `${readScript('inPage.js')}\n${contentScript}`
   const livePages = keepLivePages(engine, targets, internalPages, frameScript, onSession)
   const questions = new Questions()
   const pages = new Set<PageView>()
@@ -60,7 +60,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     livePages,
     internalPages,
     questions,
-    findScript: readScript('platformFind.js'),
+    findScript: readScript('inPageFind.js'),
     leaving: new Map(),
     emptyAtFirst: new Set(),
 

@@ -1,4 +1,4 @@
-import { type PageMemory, WORLD } from '../guest/wire.ts'
+import { type PageMemory, WORLD } from '../inPage/wire.ts'
 import type { LivePage } from './livePage.ts'
 
 const LIMIT = 500

@@ -1,4 +1,4 @@
-import type { FromFrame } from '../guest/wire.ts'
+import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
 import type { ContextMenuFacts } from './events.ts'

@@ -1,7 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fromEngineAddress } from '../internalPages.ts'
-import type { GuestEvent } from '../window/guestWire.ts'
+import type { GuestEvent } from '../inWindow/guestWire.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
 import { isFirstPage } from './guest.ts'

@@ -1,5 +1,5 @@
-import type { PageMemory } from '../guest/wire.ts'
-import type { Rectangle } from '../window/wire.ts'
+import type { PageMemory } from '../inPage/wire.ts'
+import type { Rectangle } from '../inWindow/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
 import type { Guest } from './guest.ts'

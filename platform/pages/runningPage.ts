@@ -1,4 +1,4 @@
-import type { GuestEvent } from '../window/guestWire.ts'
+import type { GuestEvent } from '../inWindow/guestWire.ts'
 import type { PageContext } from './context.ts'
 import { DevTools } from './devTools.ts'
 import { answerElement } from './elementQuestions.ts'

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import type { FileFilter, OpenDialogOptions } from '../../messages/windows.ts'
+import type { FileFilter, OpenDialogOptions } from '../../messages/windows/windows.ts'
 import type { Session } from '../protocol/session.ts'
 
 /** Gives the chosen paths, none after a cancel. */

@@ -1,5 +1,5 @@
+import { RECEIVER, type ToPage } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
-import { RECEIVER, type ToPage } from '../window/wire.ts'
 
 interface Waiting {
   resolve(value: unknown): void

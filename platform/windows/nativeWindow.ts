@@ -2,17 +2,24 @@ import { EventEmitter, once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
-import type { StartRecord } from '../../messages/start.ts'
+import type { StartRecord } from '../../messages/windows/start.ts'
 import { APP_ORIGIN, INVISIBLE_NAME } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
 import { ENGINE_ENDED } from '../engine/process.ts'
+import type { GuestEvent } from '../inWindow/guestWire.ts'
+import {
+  BINDING,
+  type FromPage,
+  type Rectangle,
+  type Size,
+  START,
+  type WindowState,
+} from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
-import type { GuestEvent } from '../window/guestWire.ts'
-import { BINDING, type FromPage, type Rectangle, type Size, START, type WindowState } from '../window/wire.ts'
 import { Channel } from './channel.ts'
 
-export type { Rectangle, WindowState } from '../window/wire.ts'
+export type { Rectangle, WindowState } from '../inWindow/wire.ts'
 
 export interface WindowOptions {
   bounds: Rectangle

@@ -1,4 +1,4 @@
-import type { StartRecord } from '../../messages/start.ts'
+import type { StartRecord } from '../../messages/windows/start.ts'
 import { startRecord } from './startRecord.ts'
 
 /** Lets a module of the window interface load in Node.js; nobody answers it. Call it before importing the module. */

@@ -1,5 +1,5 @@
-import { runProfile } from '../../main/program.ts'
-import { type SessionWindow, session } from '../../main/session.ts'
+import { runProfile } from '../../main/util/program.ts'
+import { type SessionWindow, session } from '../../main/windows/session.ts'
 import type { SavedTab } from '../../messages/tabState.ts'
 
 /** Saves one session after the other in the folder that it is given, until it is killed. */

@@ -1,4 +1,4 @@
-import type { StartRecord } from '../../messages/start.ts'
+import type { StartRecord } from '../../messages/windows/start.ts'
 
 /** What a window of a first start begins with, and what a test wants otherwise. */
 export const startRecord = (wanted: Partial<StartRecord> = {}): StartRecord => ({

@@ -1,4 +1,4 @@
-import type { EditCommand } from '../../messages/pages.ts'
+import type { EditCommand } from '../../messages/tabs/pages.ts'
 
 /** Does the command in the focused field, as its keys would: the field can undo it and reports its change. */
 export async function edit(role: EditCommand): Promise<void> {

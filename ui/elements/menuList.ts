@@ -1,4 +1,4 @@
-import type { EditCommand } from '../../messages/pages.ts'
+import type { EditCommand } from '../../messages/tabs/pages.ts'
 import { icon } from './icon.ts'
 
 export interface MenuItem {

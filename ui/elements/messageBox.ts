@@ -1,4 +1,4 @@
-import type { MessageBoxOptions } from '../../messages/windows.ts'
+import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
 import { type IconName, icon } from './icon.ts'
 

@@ -1,4 +1,4 @@
-import type { PromptAnswer, PromptField, PromptOptions } from '../../messages/windows.ts'
+import type { PromptAnswer, PromptField, PromptOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
 
 /** Asks for typed answers; the empty text stands for every way of closing other than OK. */

@@ -1,5 +1,5 @@
-import { browserUI } from '../browserUI.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { browserUI } from '../tabs/browserUI.ts'
 
 const button = document.getElementById('add-tab-button') as HTMLButtonElement
 

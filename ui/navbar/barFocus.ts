@@ -1,4 +1,4 @@
-import { webviews } from '../webviews.ts'
+import { webviews } from '../webviews/webviews.ts'
 
 /** A click on the bars' buttons leaves the keyboard with the page; who walks to them with keys stays there. */
 export const barFocus = {

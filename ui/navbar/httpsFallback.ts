@@ -1,6 +1,6 @@
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { webviews } from '../webviews.ts'
+import { webviews } from '../webviews/webviews.ts'
 
 /** How a site fails that speaks no HTTPS. */
 const UNREACHABLE = {

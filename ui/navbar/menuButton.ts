@@ -1,4 +1,4 @@
-import { applicationMenu } from '../applicationMenu.ts'
+import { applicationMenu } from '../commands/applicationMenu.ts'
 import { openMenu } from '../elements/menu.ts'
 import { keybindings } from '../util/keybindings.ts'
 

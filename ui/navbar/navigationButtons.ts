@@ -1,5 +1,5 @@
 import { tabs, tasks } from '../tabState/tabState.ts'
-import { webviews } from '../webviews.ts'
+import { webviews } from '../webviews/webviews.ts'
 
 const group = document.getElementById('toolbar-navigation-buttons') as HTMLElement
 const back = document.getElementById('back-button') as HTMLButtonElement

@@ -1,7 +1,7 @@
-import { browserParity } from '../browserParity.ts'
 import type { IconName } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import { browserParity } from '../tabs/browserParity.ts'
 import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabEditor } from './tabEditor.ts'

@@ -1,7 +1,7 @@
 import { icon } from '../elements/icon.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { keybindings } from '../util/keybindings.ts'
-import { tabRecord, updateTab, webviews } from '../webviews.ts'
+import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 
 const muteIcon = 'carbon:volume-mute'
 const volumeIcon = 'carbon:volume-up'

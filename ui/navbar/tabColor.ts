@@ -3,7 +3,7 @@ import { tabs, tasks } from '../tabState/tabState.ts'
 import { loadPicture } from '../util/pictures.ts'
 import { settings } from '../util/settings/settings.ts'
 import { isDarkMode } from '../util/theme.ts'
-import { tabRecord, updateTab, webviews } from '../webviews.ts'
+import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 import { type Color, dominantColor, luminance, type Surroundings, toColorRecord } from './siteColor.ts'
 
 type FrameColors = Pick<ColorRecord, 'color'> & { textColor: string; isLowContrast?: boolean }

@@ -1,9 +1,9 @@
-import { DROPPED_FILE } from '../../messages/droppedFile.ts'
-import { browserUI } from '../browserUI.ts'
+import { DROPPED_FILE } from '../../messages/windows/droppedFile.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
-import { tabRecord, webviews } from '../webviews.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { tabEditor } from './tabEditor.ts'
 
 const names = globalThis as unknown as Record<string, unknown>

@@ -1,11 +1,11 @@
 import { l } from '../../localization/index.ts'
-import { modalMode } from '../modalMode.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { webviews } from '../webviews.ts'
+import { webviews } from '../webviews/webviews.ts'
+import { modalMode } from '../windows/modalMode.ts'
 
 const container = document.getElementById('tab-editor') as HTMLElement
 const input = document.getElementById('tab-editor-input') as HTMLInputElement

@@ -1,4 +1,4 @@
-import { focusMode } from '../focusMode.ts'
+import { focusMode } from '../windows/focusMode.ts'
 
 const MIN_DISTANCE = 65
 const MAX_SIDEWAYS = 10

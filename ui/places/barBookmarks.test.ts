@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { labelOf, pick } from './barBookmarks.ts'
 
 const place = (id: number, title: string, tags: string[] = []): Place => ({

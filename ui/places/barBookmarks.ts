@@ -1,4 +1,4 @@
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { hasBarTag } from './tags.ts'
 
 const MAX_RECENT = 30

@@ -1,8 +1,8 @@
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { button, buttonRow } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
-import { makeOverlay } from '../houseOverlay.ts'
+import { makeOverlay } from '../windows/houseOverlay.ts'
 import { places } from './places.ts'
 import { hasBarTag, isBarTag, parseTags, withBar } from './tags.ts'
 

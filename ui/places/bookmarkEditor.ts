@@ -1,5 +1,5 @@
 import { l } from '../../localization/index.ts'
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'

@@ -1,4 +1,4 @@
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { places } from './places.ts'
 
 /** The bookmarks that match some words, or all of them: the one visited last comes first. */

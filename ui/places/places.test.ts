@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
-import type { PlacesRequest } from '../../messages/places.ts'
+import type { PlacesRequest } from '../../messages/places/places.ts'
 import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
 fakeWindow()

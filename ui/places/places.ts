@@ -8,7 +8,7 @@ import type {
   PlacesRequest,
   RankedTag,
   WindowPlacesActions,
-} from '../../messages/places.ts'
+} from '../../messages/places/places.ts'
 import { ipc } from '../util/ipc.ts'
 
 type Action = keyof WindowPlacesActions

@@ -1,5 +1,5 @@
 import { l } from '../../localization/index.ts'
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { make } from '../elements/make.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { showPrompt } from '../elements/prompt.ts'

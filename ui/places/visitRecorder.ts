@@ -1,8 +1,8 @@
-import type { PlaceFields } from '../../messages/places.ts'
+import type { PlaceFields } from '../../messages/places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
-import type { webviews } from '../webviews.ts'
+import type { webviews } from '../webviews/webviews.ts'
 import { places } from './places.ts'
 
 const MAX_URL_LENGTH = 5000

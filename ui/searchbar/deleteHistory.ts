@@ -1,5 +1,5 @@
 import { l } from '../../localization/index.ts'
-import type { Failure } from '../../messages/places.ts'
+import type { Failure } from '../../messages/places/places.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { toast } from '../elements/toast.ts'
 import { places } from '../places/places.ts'

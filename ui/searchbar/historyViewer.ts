@@ -1,5 +1,5 @@
 import { l } from '../../localization/index.ts'
-import type { Place } from '../../messages/places.ts'
+import type { Place } from '../../messages/places/places.ts'
 import { places } from '../places/places.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { bangsPlugin } from './bangsPlugin.ts'

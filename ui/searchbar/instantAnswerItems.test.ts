@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { InstantAnswer } from '../../messages/search.ts'
+import type { InstantAnswer } from '../../messages/searchbar.ts'
 import { mainItem, topicItems } from './instantAnswerItems.ts'
 
 const answer = (known: Partial<InstantAnswer>): InstantAnswer => ({

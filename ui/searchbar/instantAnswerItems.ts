@@ -1,5 +1,5 @@
 import { fill, l } from '../../localization/index.ts'
-import type { InstantAnswer } from '../../messages/search.ts'
+import type { InstantAnswer } from '../../messages/searchbar.ts'
 import type { SearchbarItem } from './searchbarItem.ts'
 
 const SITE = 'https://duckduckgo.com'

@@ -1,9 +1,9 @@
 import { fill, l } from '../../localization/index.ts'
-import { browserUI } from '../browserUI.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import type { TaskRecord } from '../tabState/taskList.ts'
+import { browserUI } from '../tabs/browserUI.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { tabRecord } from '../webviews.ts'
+import { tabRecord } from '../webviews/webviews.ts'
 import { searchbar } from './searchbar.ts'
 import type { TextActionButton } from './searchbarItem.ts'
 

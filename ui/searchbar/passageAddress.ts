@@ -1,4 +1,4 @@
-import type { TextFragment } from '../../messages/places.ts'
+import type { TextFragment } from '../../messages/places/places.ts'
 
 // A hyphen of its own would part the passage from what stands around it.
 const encode = (text: string): string => encodeURIComponent(text.toWellFormed()).replaceAll('-', '%2d')

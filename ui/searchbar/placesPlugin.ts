@@ -1,4 +1,4 @@
-import type { FoundPlace } from '../../messages/places.ts'
+import type { FoundPlace } from '../../messages/places/places.ts'
 import { neighbours } from '../neighbours.ts'
 import { places } from '../places/places.ts'
 import { searchEngine } from '../util/searchEngine.ts'

@@ -1,9 +1,9 @@
 import { fill, l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
-import { browserUI } from '../browserUI.ts'
-import { sessionRestore } from '../sessionRestore.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import type { TaskRecord } from '../tabState/taskList.ts'
+import { browserUI } from '../tabs/browserUI.ts'
+import { sessionRestore } from '../tabs/sessionRestore.ts'
 import { searchbarPlugins } from './searchbarPlugins.ts'
 import { searchbarUtils } from './searchbarUtils.ts'
 

@@ -2,7 +2,7 @@ import { tabs } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { tabRecord } from '../webviews.ts'
+import { tabRecord } from '../webviews/webviews.ts'
 import { searchbarPlugins } from './searchbarPlugins.ts'
 
 const NAME = 'searchSuggestions'

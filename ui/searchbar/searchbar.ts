@@ -1,8 +1,8 @@
 import { createEmitter } from '../util/emitter.ts'
 import { keybindings } from '../util/keybindings.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { webviews } from '../webviews.ts'
-import { platformType } from '../windowState.ts'
+import { webviews } from '../webviews/webviews.ts'
+import { platformType } from '../windows/windowState.ts'
 import { keyboardNavigationHelper } from './keyboardNavigationHelper.ts'
 import { searchbarPlugins } from './searchbarPlugins.ts'
 

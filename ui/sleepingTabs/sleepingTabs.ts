@@ -1,14 +1,14 @@
 import type { AwakeReason, SleepGuard } from '../../messages/sleepingTabs.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
-import { commandBus } from '../commandBus.ts'
 import { icon } from '../elements/icon.ts'
 import { toast } from '../elements/toast.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { splitView } from '../splitView/splitView.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
-import { tabRecord, webviews } from '../webviews.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { describe, type Feedback, type RunResult } from './feedback.ts'
 
 export interface RunOptions {

@@ -1,4 +1,4 @@
-import type { ViewBounds } from '../../messages/pages.ts'
+import type { ViewBounds } from '../../messages/tabs/pages.ts'
 
 /** No page covers the gap, which the divider fills, and the header above both panes. */
 export const GAP = 8

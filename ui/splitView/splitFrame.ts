@@ -1,4 +1,4 @@
-import type { ViewBounds } from '../../messages/pages.ts'
+import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
 import { keybindings } from '../util/keybindings.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'

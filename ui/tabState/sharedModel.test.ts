@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { mock, test } from 'node:test'
-import { createTabStateRelay, type TabStateWindow } from '../../main/tabStateRelay.ts'
+import { createTabStateRelay, type TabStateWindow } from '../../main/tabState/tabStateRelay.ts'
 import type { SharedEvent, TabRecord } from '../../messages/tabState.ts'
 import { createSharedModel, type ShownTask } from './sharedModel.ts'
 import type { TabList } from './tabList.ts'

@@ -1,5 +1,5 @@
 import type { WindowEndpoint } from '../../messages/endpoint.ts'
-import type { StartRecord } from '../../messages/start.ts'
+import type { StartRecord } from '../../messages/windows/start.ts'
 
 declare global {
   /** Put here by the engine layer before the page's first script. */

@@ -6,9 +6,9 @@ import {
   fixedKeyMap,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
-import { modalMode } from '../modalMode.ts'
-import { webviews } from '../webviews.ts'
-import { platformType } from '../windowState.ts'
+import { webviews } from '../webviews/webviews.ts'
+import { modalMode } from '../windows/modalMode.ts'
+import { platformType } from '../windows/windowState.ts'
 import { readableKeys } from './readableKeys.ts'
 import { settings } from './settings/settings.ts'
 

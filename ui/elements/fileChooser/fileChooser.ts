@@ -4,8 +4,8 @@ import type {
   FolderEntry,
   FolderListing,
   FoundPath,
-} from '../../../messages/fileChooser.ts'
-import type { FileFilter } from '../../../messages/windows.ts'
+} from '../../../messages/windows/fileChooser.ts'
+import type { FileFilter } from '../../../messages/windows/windows.ts'
 import { ipc, startRecord } from '../../util/ipc.ts'
 import { button, openDialog } from '../dialog.ts'
 import { type IconName, icon } from '../icon.ts'

@@ -1,4 +1,4 @@
-import type { FolderEntry } from '../../../messages/fileChooser.ts'
+import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
 import { icon } from '../icon.ts'
 import { createTypeAhead } from '../typeAhead.ts'
 import { sizeText } from './fileOrder.ts'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { FolderEntry } from '../../../messages/fileChooser.ts'
+import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
 import { matchesFilter, sizeText, sortEntries, withExtension } from './fileOrder.ts'
 
 const entry = (name: string, size: number, modified: number, isFolder = false): FolderEntry => ({

@@ -1,5 +1,5 @@
-import type { FolderEntry } from '../../../messages/fileChooser.ts'
-import type { FileFilter } from '../../../messages/windows.ts'
+import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
+import type { FileFilter } from '../../../messages/windows/windows.ts'
 
 export type SortKey = 'name' | 'size' | 'modified'
 export interface Order {

@@ -1,4 +1,4 @@
-import type { FolderListing } from '../../../messages/fileChooser.ts'
+import type { FolderListing } from '../../../messages/windows/fileChooser.ts'
 
 interface PathBarOptions {
   onOpen(path: string): void

@@ -1,0 +1,59 @@
+import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { DialogAnswer, PageDialog } from '../../platform/pages/questions.ts'
+import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
+import { sendToAllWindows, windows } from '../windows/windows.ts'
+
+/** From the second dialog of a page on, its user may silence it. */
+const FREE_DIALOGS = 1
+/** What ends a question unanswered. */
+const PAGE_IS_GONE = ['did-navigate', 'render-process-gone', 'destroyed'] as const
+
+/** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
+const shownDialogs = new WeakMap<PageView, number>()
+
+/** Every window gets the question, as any of them may come to show the tab; the first answer counts. */
+async function ask(
+  page: PageView,
+  request: Omit<PageDialogRequest, 'tabId'>,
+): Promise<PageDialogAnswer | undefined> {
+  const tabId = getTabIDFromWebContents(page)
+  if (tabId === undefined) return undefined
+  const answers: Promise<PageDialogAnswer | undefined>[] = windows
+    .getAll()
+    .map(win => win.ask('showPageDialog', { tabId, ...request }))
+  let end = () => {}
+  const ended = new Promise<undefined>(resolve => {
+    end = () => resolve(undefined)
+  })
+  for (const event of PAGE_IS_GONE) page.once(event, end)
+  try {
+    return await Promise.any([...answers, ended])
+  } finally {
+    for (const event of PAGE_IS_GONE) page.off(event, end)
+    sendToAllWindows('endPageDialog', tabId)
+  }
+}
+
+export async function showDialog(page: PageView, dialog: PageDialog): Promise<DialogAnswer | undefined> {
+  const shown = shownDialogs.get(page) ?? 0
+  if (shown === Number.POSITIVE_INFINITY) return undefined
+  if (shown === 0) page.once('did-navigate', () => shownDialogs.delete(page))
+  shownDialogs.set(page, shown + 1)
+
+  const { type, message, defaultText, url } = dialog
+  const answer = await ask(page, {
+    type,
+    message,
+    defaultText,
+    site: (URL.canParse(url) && new URL(url).host) || 'This page',
+    canSilence: shown >= FREE_DIALOGS,
+  })
+  if (answer?.isSilenced) shownDialogs.set(page, Number.POSITIVE_INFINITY)
+  return answer
+}
+
+export async function mayLeave(page: PageView): Promise<boolean> {
+  const question = { type: 'leave', message: '', defaultText: '', site: '', canSilence: false } as const
+  return (await ask(page, question))?.isAccepted ?? true
+}

@@ -1,0 +1,34 @@
+import { handle } from '../../platform/router.ts'
+import { onQuit } from '../startup/quit.ts'
+import { userDataPath } from '../util/program.ts'
+import { showMessageBox } from '../windows/dialogs.ts'
+import { firstWindow, sendToAllWindows } from '../windows/windows.ts'
+import { type Places, startPlaces } from './index.ts'
+
+/** The visited pages and bookmarks of this profile. */
+export let places: Places
+
+/** The service starts before any window does. */
+async function warn(message: string, detail: string): Promise<void> {
+  await firstWindow
+  await showMessageBox({ type: 'warning', message, detail, buttons: ['OK'] })
+}
+
+export function keepHistory(workerFile: URL): void {
+  places = startPlaces(userDataPath, {
+    workerFile,
+    onChange: () => sendToAllWindows('placesChanged'),
+    onDamage: aside =>
+      warn(
+        'Your history was damaged',
+        `Corvella goes on with the pages and bookmarks that could still be read. The damaged file was kept as ${aside}.`,
+      ),
+    onInUse: () =>
+      warn(
+        'Another program uses the history of this profile',
+        'Pages that you visit now are not remembered. Close the other program and start Corvella again.',
+      ),
+  })
+  handle('placesRequest', places.forward)
+  onQuit(places.close)
+}

@@ -1,0 +1,87 @@
+import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
+import type { NavigationHistory } from '../../messages/tabs/pages.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { handle } from '../../platform/router.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { neighbours } from '../neighbours.ts'
+import { panesOf } from '../splitView/splitView.ts'
+import { getView } from '../tabs/viewManager.ts'
+import { windows } from '../windows/windows.ts'
+
+const MAX_STASHED = 300
+
+interface Stashed {
+  history: NavigationHistory
+  url: string
+  /** The page that the history was taken from. */
+  pageId: number
+}
+
+/** The histories of sleeping tabs, the one that has slept longest first. */
+const sleepHistory = new Map<string, Stashed>()
+
+const selectedIn = (window: NativeWindow) => windows.getState(window).selectedView
+
+function reasonToStay(id: string): AwakeReason | undefined {
+  for (const window of windows.getAll()) {
+    if (selectedIn(window) === id) return 'on screen'
+    if (panesOf(window).includes(id)) return 'split view pane'
+  }
+  // Loading it again would send no form: the server would answer with another page.
+  const method = neighbours.networkLog?.currentDocument(id)?.method
+  return method !== undefined && method !== 'GET' ? 'form result page' : undefined
+}
+
+function stash(id: string, page: PageView, history: NavigationHistory | undefined): void {
+  sleepHistory.delete(id)
+  const active = history?.entries[history.activeIndex]
+  if (!history || !active) return
+  sleepHistory.set(id, { history, url: active.url, pageId: page.id })
+  if (sleepHistory.size > MAX_STASHED) sleepHistory.delete(sleepHistory.keys().next().value!)
+}
+
+async function prepare(id: string): Promise<SleepPermission> {
+  const history = await getView(id)
+    ?.getNavigationHistory()
+    .catch(() => undefined)
+  // Another window can have selected the tab meanwhile: from here on nothing waits.
+  const page = getView(id)
+  if (!page) return { ok: false, reason: 'already asleep' }
+  const reason = reasonToStay(id)
+  if (reason) return { ok: false, reason }
+  stash(id, page, history)
+  return { ok: true }
+}
+
+/** Gives the history once, and only to a new page that begins where the old one ended. */
+function take(id: string, url: string): NavigationHistory | undefined {
+  const stashed = sleepHistory.get(id)
+  sleepHistory.delete(id)
+  const isOver = stashed && !platform.pages.all().some(page => page.id === stashed.pageId)
+  return isOver && stashed.url === url ? stashed.history : undefined
+}
+
+/** Tells the windows which tabs may sleep, and keeps their histories until they wake. */
+export function handleSleepingTabs(): void {
+  neighbours.sleepHistory = { take }
+
+  handle('tabs:sleep-guard', (_, asking) => {
+    const open = windows.getAll()
+    return {
+      leader: open.every(window => window.id >= asking.id),
+      protectedIds: open.flatMap(window => [selectedIn(window) ?? [], panesOf(window)].flat()),
+    }
+  })
+  handle('tabs:has-unsaved-input', async id => {
+    const answers = await getView(id)?.askFrames('hasUnsavedInput')
+    return answers?.some(answer => answer !== false) ?? false
+  })
+  handle('tabs:sleep-prepare', prepare)
+  handle('tabs:sleep-cancel', id => {
+    sleepHistory.delete(id)
+  })
+  handle('tabs:closed', ids => {
+    for (const id of ids) sleepHistory.delete(id)
+  })
+}

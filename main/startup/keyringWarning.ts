@@ -1,0 +1,31 @@
+import { openSecrets } from '../../platform/services/secrets.ts'
+import { settings } from '../settings/settings.ts'
+import { userDataPath } from '../util/program.ts'
+import { showMessageBox } from '../windows/dialogs.ts'
+
+/** The window is there first, and in use. */
+const DELAY = 5000
+
+/** Says once in a profile's life that no keyring guards its secrets. */
+export function warnWithoutKeyring(): void {
+  const isDone = () => process.platform !== 'linux' || settings.get('keyringWarningShown') === true
+  if (isDone()) return
+  setTimeout(async () => {
+    if (isDone()) return
+    const backend = await openSecrets(userDataPath)
+      .backend()
+      .catch(() => undefined)
+    if (backend !== 'basic_text') return
+    settings.set('keyringWarningShown', true)
+    await showMessageBox({
+      type: 'warning',
+      title: 'Corvella',
+      message: 'No password keyring was found',
+      detail:
+        'Corvella keeps saved passwords, API keys and your Sync sign-in encrypted with your system keyring ' +
+        '(GNOME Keyring or KWallet). None is running, so they are stored with weaker protection that other ' +
+        'programs on this computer could read.\n\nInstall and unlock GNOME Keyring or KWallet, then restart Corvella.',
+      buttons: ['OK'],
+    })
+  }, DELAY).unref()
+}

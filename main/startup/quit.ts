@@ -1,0 +1,25 @@
+import { rmSync } from 'node:fs'
+import { platform } from '../../platform/index.ts'
+import { corvProfile, userDataPath } from '../util/program.ts'
+import { flushStores } from '../util/store.ts'
+import { windows } from '../windows/windows.ts'
+
+const beforeQuit = new Set<() => void | Promise<void>>()
+let isQuitting = false
+
+/** What a feature must bring to an end before the program goes. */
+export function onQuit(listener: () => void | Promise<void>): void {
+  beforeQuit.add(listener)
+}
+
+export async function quit(): Promise<void> {
+  if (isQuitting) return
+  isQuitting = true
+  await Promise.allSettled(windows.getAll().map(win => win.close()))
+  await Promise.allSettled([...beforeQuit].map(async listener => listener()))
+  await flushStores()
+  // Asked to end while it starts, the program has no engine yet.
+  await platform?.engine.quit()
+  if (corvProfile?.isGuest) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  process.exit()
+}

@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto'
+import { fill, l } from '../../localization/index.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { NewWindowRequest } from '../../platform/pages/questions.ts'
+import { shell } from '../../platform/services/shell.ts'
+import { neighbours } from '../neighbours.ts'
+import { mayLeave, showDialog } from '../page/pageDialogs.ts'
+import { createPrompt, showMessageBox } from '../windows/dialogs.ts'
+import { windows } from '../windows/windows.ts'
+import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from './viewManager.ts'
+
+/** So many questions about other programs within this time; a page that asks more often is ignored. */
+const MAX_LAUNCH_QUESTIONS = 2
+const LAUNCH_WINDOW = 20_000
+const MAX_ADDRESS = 160
+
+const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
+
+function openNewWindow(page: PageView, request: NewWindowRequest): void {
+  const { url, hasFeatures, disposition, isMade } = request
+  const tabId = getTabIDFromWebContents(page)
+  const window = windowOf(page)
+  if (!window || tabId === undefined) return
+  if (url && neighbours.filterPopups?.(url) === false) return
+  if (url && url !== 'about:blank' && !hasFeatures && (!isMade || disposition === 'background-tab')) {
+    const args = [url, disposition !== 'background-tab']
+    window.send('view-event', { tabId, event: 'new-tab', args })
+    return
+  }
+  if (neighbours.sitePermissions?.popupBlocked(page)) return
+  const popupId = randomUUID()
+  keepPopup(popupId, request.adopt())
+  window.send('view-event', { tabId, event: 'did-create-popup', args: [popupId, url] })
+}
+
+async function signIn(origin: string): Promise<{ username: string; password: string } | undefined> {
+  const answer = await createPrompt({
+    text: fill(l('loginPromptTitle'), { '%h': new URL(origin).host }),
+    values: [
+      { placeholder: l('username'), id: 'username', type: 'text' },
+      { placeholder: l('password'), id: 'password', type: 'password' },
+    ],
+    ok: l('dialogConfirmButton'),
+    cancel: l('dialogSkipButton'),
+    width: 400,
+    height: 200,
+  })
+  if (answer === '') return undefined
+  const { username = '', password = '' } = answer
+  return { username, password }
+}
+
+let launchQuestions = 0
+
+/** A link to another program, such as a mail address: the user decides whether it starts. */
+async function openOtherApplication(page: PageView, url: string): Promise<void> {
+  const application = await shell.applicationFor(url.slice(0, url.indexOf(':')))
+  if (!application || launchQuestions >= MAX_LAUNCH_QUESTIONS) return
+  launchQuestions++
+  setTimeout(() => launchQuestions--, LAUNCH_WINDOW)
+
+  const name = application.replace(/[^A-Za-z0-9.]/g, '')
+  const choice = await showMessageBox({
+    parent: windowOf(page),
+    type: 'question',
+    message: fill(l('openExternalApp'), { '%s': name }).replaceAll('\\', ''),
+    detail: url.length > MAX_ADDRESS ? `${url.slice(0, MAX_ADDRESS)}...` : url,
+    buttons: ['OK', 'Cancel'],
+  })
+  if (choice === 0) await shell.openAddress(url)
+}
+
+/** What needs no question: it ends with a key press, or with the page. */
+const HARMLESS = ['fullscreen', 'pointerLock', 'clipboardSanitizedWrite']
+
+/** Answers pages that want to leave their own rectangle: new windows, sign-ins, dialogs, other programs. */
+export function answerPages(): void {
+  const { pages, requests } = platform
+  pages.answer('newWindow', openNewWindow)
+  pages.answer('otherApplication', openOtherApplication)
+  pages.answer('dialog', showDialog)
+  pages.answer('leave', mayLeave)
+  pages.answer('permission', (_page, { permission }) => HARMLESS.includes(permission))
+  requests.onSignIn(async ({ origin, scheme }) =>
+    scheme.toLowerCase() === 'basic' ? signIn(origin) : undefined,
+  )
+}

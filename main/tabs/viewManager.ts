@@ -1,0 +1,233 @@
+import { RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
+import {
+  type CreateView,
+  PAGE_MEMBERS,
+  type PageMembers,
+  type ViewBounds,
+} from '../../messages/tabs/pages.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { handle, relayPageMessages } from '../../platform/router.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { neighbours } from '../neighbours.ts'
+import { settings } from '../settings/settings.ts'
+import { windows } from '../windows/windows.ts'
+
+/** A pop-up that no tab takes must not play on unseen. */
+const ADOPTION_LIMIT = 10_000
+
+/** The engine's code for a load that was stopped, or that became a download. */
+const ABORTED = -3
+
+interface TabView {
+  page: PageView
+  hasLoaded: boolean
+  /** The last load ended without a page. */
+  isAborted?: boolean
+}
+
+const viewMap = new Map<string, TabView>()
+const popups = new Map<string, { page: PageView; timer: NodeJS.Timeout }>()
+
+export const getView = (id: string): PageView | undefined => viewMap.get(id)?.page
+
+/** Until its first address a page is an empty white rectangle. */
+export const canBeShown = (id: string): boolean => viewMap.get(id)?.hasLoaded === true
+
+export function getTabIDFromWebContents(page: PageView): string | undefined {
+  for (const [id, view] of viewMap) if (view.page === page) return id
+  return undefined
+}
+
+const windowThatSelected = (id: string) =>
+  windows.getAll().find(win => windows.getState(win).selectedView === id)
+
+/** The window in which the user sees the page. */
+export function getWindowFromViewContents(page: PageView): NativeWindow | undefined {
+  const id = getTabIDFromWebContents(page)
+  if (id === undefined) return undefined
+  return windowThatSelected(id) ?? neighbours.split?.windowForView(id)
+}
+
+const listenerOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
+
+const runsPageScripts = (): boolean => {
+  const filtering = settings.get('filtering') as { contentTypes?: unknown } | undefined
+  return !(Array.isArray(filtering?.contentTypes) && filtering.contentTypes.includes('script'))
+}
+
+/** Keeps a page that another one opened until a tab takes it over under the given id. */
+export function keepPopup(popupId: string, page: PageView): void {
+  const timer = setTimeout(() => {
+    popups.delete(popupId)
+    page.close()
+  }, ADOPTION_LIMIT)
+  popups.set(popupId, { page, timer })
+}
+
+function adoptPopup(popupId: string): PageView | undefined {
+  const popup = popups.get(popupId)
+  if (!popup) return undefined
+  popups.delete(popupId)
+  clearTimeout(popup.timer)
+  popup.page.setBackground('#fff')
+  return popup.page
+}
+
+async function createView(
+  { id, existingViewId, partition, bounds, url }: CreateView,
+  window: NativeWindow,
+): Promise<void> {
+  const before = getView(id)
+  // The interface was started anew, after a crash for instance: the page goes on with its history.
+  if (before?.url && before.partition === partition && !existingViewId) {
+    before.setBounds(bounds)
+    return
+  }
+  if (before) {
+    console.warn('Creating duplicate view')
+    destroyView(id)
+  }
+  const page = existingViewId
+    ? adoptPopup(existingViewId)
+    : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
+  if (!page) return
+  page.setBounds(bounds)
+  const view: TabView = { page, hasLoaded: existingViewId !== undefined }
+  viewMap.set(id, view)
+  page.on('did-fail-load', (code, _description, _url, isMainFrame) => {
+    if (!isMainFrame) return
+    view.isAborted = code === ABORTED
+    takeBackEmptyPage(view)
+  })
+  relayEvents(id, page)
+  neighbours.extensions?.tabCreated(page, window)
+  if (url) await loadURLInView(id, url, window)
+}
+
+/** A first load that became a download leaves an empty tab: the window's own new tab page shows again. */
+function takeBackEmptyPage(view: TabView): void {
+  const { page } = view
+  if (!view.isAborted || page.url || page.isLoading()) return
+  const { window } = page
+  view.hasLoaded = false
+  page.detach()
+  if (window?.isFocused) window.focusInterface().catch(() => {})
+}
+
+function relayEvents(tabId: string, page: PageView): void {
+  for (const event of RELAYED_EVENTS) {
+    page.on(event, (...args: unknown[]) => {
+      listenerOf(page)?.send('view-event', { tabId, event, args })
+    })
+  }
+}
+
+function destroyView(id: string): void {
+  const view = viewMap.get(id)
+  if (!view) return
+  neighbours.split?.viewDestroyed(id)
+  for (const win of windows.getAll()) {
+    const state = windows.getState(win)
+    if (state.selectedView === id) state.selectedView = null
+  }
+  viewMap.delete(id)
+  view.page.close()
+}
+
+export function destroyAllViews(): void {
+  for (const id of [...viewMap.keys()]) destroyView(id)
+}
+
+function setView(id: string, window: NativeWindow): void {
+  const view = viewMap.get(id)
+  const state = windows.getState(window)
+  if (!view || (state.selectedView === id && view.page.window === window)) return
+  for (const shown of platform.pages.shownIn(window)) {
+    if (shown !== view.page && !neighbours.split?.isPairView(window, shown)) shown.detach()
+  }
+  if (view.hasLoaded) view.page.attach(window)
+  state.selectedView = id
+  neighbours.extensions?.tabSelected(view.page, window)
+}
+
+const setBounds = (id: string, bounds: ViewBounds) => getView(id)?.setBounds(bounds)
+
+/** A page without an address can't pass on what is typed: the interface takes the keyboard then. */
+async function focusView(id: string): Promise<void> {
+  const page = getView(id)
+  if (!page) return
+  if (page.url || page.isLoading()) await page.focus()
+  else await getWindowFromViewContents(page)?.focusInterface()
+}
+
+function hideCurrentView(window: NativeWindow): void {
+  const state = windows.getState(window)
+  if (state.selectedView) {
+    getView(state.selectedView)?.detach()
+    state.selectedView = null
+    if (window.isFocused) window.focusInterface().catch(() => {})
+  }
+  neighbours.split?.hide(window)
+}
+
+async function loadURLInView(id: string, url: string, window: NativeWindow | undefined): Promise<void> {
+  const view = viewMap.get(id)
+  if (!view) return
+  const { page } = view
+  view.isAborted = false
+  const history = view.hasLoaded ? undefined : neighbours.sleepHistory?.take(id, url)
+  if (!view.hasLoaded) {
+    view.hasLoaded = true
+    // A dark site paints before the white shows, and an empty tab shows the window's own background.
+    page.once('dom-ready', () => page.setBackground('#fff'))
+    if (window && windows.getState(window).selectedView === id) page.attach(window)
+  }
+  if (history) await page.restoreHistory(history).catch(() => page.load(url))
+  else await page.load(url)
+  takeBackEmptyPage(view)
+}
+
+function callPage(id: string, method: keyof PageMembers, args: unknown[]): unknown {
+  if (!Object.hasOwn(PAGE_MEMBERS, method)) throw new Error('Not allowed')
+  const page = getView(id)
+  if (!page) throw new Error('The tab has no page')
+  if (method === 'zoomFactor') {
+    const before = page.zoomFactor
+    if (typeof args[0] === 'number') page.zoomFactor = args[0]
+    return before
+  }
+  return (page[method] as (...args: unknown[]) => unknown).apply(page, args)
+}
+
+async function saveCapture(id: string): Promise<void> {
+  const page = getView(id)
+  const picture = await page?.capture()
+  if (picture) await page?.downloadURL(picture)
+}
+
+/** Owns one page for each tab, and lets the windows drive them. */
+export function handleViewMessages(): void {
+  handle('createView', createView)
+  handle('destroyView', destroyView)
+  handle('destroyAllViews', destroyAllViews)
+  handle('setView', async ({ id, bounds, focus }, window) => {
+    setView(id, window)
+    setBounds(id, bounds)
+    if (focus && window.isFocused) await focusView(id)
+  })
+  handle('setBounds', ({ id, bounds }) => setBounds(id, bounds))
+  handle('focusView', focusView)
+  handle('hideCurrentView', (_, window) => hideCurrentView(window))
+  handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))
+  handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
+  handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
+  handle('getCapture', ({ id, width, height }) => getView(id)?.capture({ width, height }))
+  handle('loadAddress', (url, { page }) => page.load(url))
+  handle('saveViewCapture', ({ id }) => saveCapture(id))
+
+  relayPageMessages((name, data, { page, frameId, frameURL }) => {
+    const id = getTabIDFromWebContents(page)
+    if (id !== undefined) listenerOf(page)?.send('view-ipc', { id, name, data, frameId, frameURL })
+  })
+}

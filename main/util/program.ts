@@ -1,0 +1,29 @@
+import { setLanguage } from '../../localization/index.ts'
+import type { Profile } from '../startup/profile.ts'
+
+export const appName = 'Corvella'
+/** Written in by the build. */
+export const appVersion = process.env.CORVELLA_VERSION ?? '0.0.0'
+
+const args = process.argv.slice(2)
+
+export const isDevelopmentMode = args.includes('--development-mode')
+export const isDebuggingEnabled = args.includes('--debug-browser')
+
+/** The running profile, and its folder, under which every file of the program lives. */
+export let corvProfile: Profile
+export let userDataPath: string
+/** The interface language, such as "de" or "en-US"; it stays until the next start. */
+export let language = 'en-US'
+
+export function runProfile(profile: Profile): void {
+  corvProfile = profile
+  userDataPath = profile.dir
+}
+
+/** Takes the user's choice, or without one the language of the system. */
+export function speak(chosen: string | undefined): void {
+  const system = Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '')
+  language = chosen || system || 'en-US'
+  setLanguage(language)
+}

@@ -1,0 +1,49 @@
+import type {
+  MessageBoxOptions,
+  OpenDialogOptions,
+  PromptAnswer,
+  PromptOptions,
+  SaveDialogOptions,
+} from '../../messages/windows/windows.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
+import { createWindow, windows } from './windows.ts'
+
+interface InWindow {
+  /** The window that shows it; the current one when absent. */
+  parent?: NativeWindow
+}
+
+const windowFor = ({ parent }: InWindow) => parent ?? windows.getCurrent() ?? createWindow()
+
+/** Gives the number of the chosen button. A window that closes meanwhile answers with the cancelling one. */
+export async function showMessageBox({ parent, ...options }: MessageBoxOptions & InWindow): Promise<number> {
+  const cancelled = options.cancelId ?? options.buttons.length - 1
+  return windowFor({ parent })
+    .ask('showMessageBox', options)
+    .catch(() => cancelled)
+}
+
+/** Asks for texts, or for a confirmation when it has no fields. Everything but OK answers the empty text. */
+export async function createPrompt({ parent, ...options }: PromptOptions & InWindow): Promise<PromptAnswer> {
+  return windowFor({ parent })
+    .ask('showPrompt', options)
+    .catch(() => '')
+}
+
+const chooserIn =
+  (options: InWindow): ShowChooser =>
+  request =>
+    windowFor(options)
+      .ask('showFileChooser', request)
+      .catch(() => [])
+
+/** Gives the chosen paths; none after a cancel. */
+export const showOpenDialog = ({ parent, ...options }: OpenDialogOptions & InWindow): Promise<string[]> =>
+  chooseToOpen(options, chooserIn({ parent }))
+
+/** Gives the chosen path, about which the user was asked if a file is there already; nothing after a cancel. */
+export const showSaveDialog = ({
+  parent,
+  ...options
+}: SaveDialogOptions & InWindow): Promise<string | undefined> => chooseToSave(options, chooserIn({ parent }))

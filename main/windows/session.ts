@@ -1,0 +1,127 @@
+import { readFileSync } from 'node:fs'
+import { rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import writeFileAtomic from 'write-file-atomic'
+import { isRecord } from '../../messages/define.ts'
+import type { SavedSession } from '../../messages/windows/session.ts'
+import { userDataPath } from '../util/program.ts'
+
+const VERSION = 2
+/** With the time that a write takes, a killed program loses less than two seconds. */
+const SAVE_DELAY = 1000
+const ANSWER_LIMIT = 1000
+
+type Read = { session?: SavedSession } | { damaged: true }
+
+const file = () => join(userDataPath, 'sessionRestore.json')
+
+/** The file as the last run left it, for a copy when it turns out to be damaged. */
+let readText = ''
+let latest: SavedSession | undefined
+let writtenState = ''
+let timer: NodeJS.Timeout | undefined
+let writing = Promise.resolve()
+
+/** Every window knows all tasks and tabs. */
+export interface SessionWindow {
+  readonly isLoaded: boolean
+  ask(name: 'read-session', data: undefined): Promise<SavedSession | undefined>
+}
+
+const isTask = (value: unknown): boolean =>
+  isRecord(value) &&
+  Array.isArray(value.tabs) &&
+  value.tabs.every(tab => isRecord(tab) && typeof tab.url === 'string')
+
+/** Tells a session of this version from one that a newer program wrote, and from damage. */
+export function parseSession(text: string): Read {
+  if (text === '') return {}
+  const stored: unknown = JSON.parse(text)
+  if (!isRecord(stored)) return { damaged: true }
+  if (stored.version !== undefined && stored.version !== VERSION) return {}
+  const tasks = isRecord(stored.state) ? stored.state.tasks : undefined
+  if (!Array.isArray(tasks) || !tasks.every(isTask)) return { damaged: true }
+  return { session: { tasks } as unknown as SavedSession }
+}
+
+const backupPath = () => join(userDataPath, `sessionRestoreBackup-${Date.now()}.json`)
+
+async function backUp(): Promise<string | undefined> {
+  const copy = backupPath()
+  try {
+    await writeFile(copy, readText)
+    return copy
+  } catch (error) {
+    console.error('The session could not be backed up:', error)
+    return undefined
+  }
+}
+
+async function write(session: SavedSession): Promise<void> {
+  const state = JSON.stringify(session)
+  if (state === writtenState) return
+  try {
+    await writeFileAtomic(file(), `{"version":${VERSION},"state":${state},"saveTime":${Date.now()}}`)
+    writtenState = state
+  } catch (error) {
+    console.warn('The session could not be saved:', error)
+  }
+}
+
+/** The file with all tasks and tabs. */
+export const session = {
+  /** Reads what the last run left. Whatever can't be used is kept as a copy before anything is written over it. */
+  async read(): Promise<{ session?: SavedSession; isDamaged?: boolean; backup?: string }> {
+    try {
+      readText = readFileSync(file(), 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+      console.warn('failed to read session restore data', error)
+      // What can't be copied can still be moved out of the way of the next save.
+      await rename(file(), backupPath()).catch(() => {})
+      return {}
+    }
+    try {
+      const read = parseSession(readText)
+      if ('damaged' in read) return { isDamaged: true, backup: await backUp() }
+      if (!read.session && readText !== '') await backUp()
+      latest = read.session
+      return read
+    } catch (error) {
+      console.warn('restoring session failed: ', error)
+      return { isDamaged: true, backup: await backUp() }
+    }
+  },
+
+  backUp,
+
+  /** The newest state that a window told. */
+  get latest(): SavedSession | undefined {
+    return latest
+  },
+
+  /** Something changed: the file follows soon, from the first of the windows that answers. */
+  changed(openWindows: () => readonly SessionWindow[]): void {
+    if (timer) return
+    timer = setTimeout(async () => {
+      timer = undefined
+      const windows = openWindows()
+      for (const window of windows) if (await session.saveFrom(window)) return
+      // One that hangs, or that the engine is about to open again, knows what is still to be saved.
+      if (windows.length > 0) session.changed(openWindows)
+    }, SAVE_DELAY)
+  },
+
+  /** Saves what a window knows, at once; false when it does not tell. */
+  async saveFrom(window: SessionWindow): Promise<boolean> {
+    if (!window.isLoaded) return false
+    const limit = sleep(ANSWER_LIMIT, undefined, { ref: false })
+    const answer = await Promise.race([window.ask('read-session', undefined), limit]).catch(() => undefined)
+    if (!answer) return false
+    latest = answer
+    writing = writing.then(() => write(answer))
+    await writing
+    return true
+  },
+}

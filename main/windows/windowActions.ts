@@ -1,0 +1,40 @@
+import { handle } from '../../platform/router.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { quit } from '../startup/quit.ts'
+import { createPrompt, showOpenDialog, showSaveDialog } from './dialogs.ts'
+import { fileChooser } from './fileChooser.ts'
+import { createWindow } from './windows.ts'
+
+const maximizedBefore = new WeakSet<NativeWindow>()
+
+/** A window leaves full screen the way it came. */
+function setFullScreen(isOn: boolean, window: NativeWindow): Promise<void> {
+  if (!isOn) return window.setState(maximizedBefore.has(window) ? 'maximized' : 'normal')
+  if (window.state === 'maximized') maximizedBefore.add(window)
+  else maximizedBefore.delete(window)
+  return window.setState('fullscreen')
+}
+
+/** What a window asks for itself: its native state, dialogs, and other windows. */
+export function handleWindowActions(): void {
+  handle('quit', () => {
+    quit()
+  })
+  handle('minimize', (_, window) => window.setState('minimized'))
+  handle('maximize', (_, window) => window.setState('maximized'))
+  handle('unmaximize', (_, window) => window.setState('normal'))
+  handle('setFullScreen', setFullScreen)
+  handle('close', (_, window) => {
+    window.close()
+  })
+  handle('set-window-title', (title, window) => window.setTitle(title))
+  handle('newWindow', ({ initialTask }) => {
+    createWindow({ initialTask })
+  })
+  handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
+  handle('showOpenDialog', (options, parent) => showOpenDialog({ ...options, parent }))
+  handle('showSaveDialog', (options, parent) => showSaveDialog({ ...options, parent }))
+  handle('listFolder', fileChooser.listFolder)
+  handle('findPath', fileChooser.findPath)
+  handle('createFolder', fileChooser.createFolder)
+}

@@ -1,0 +1,90 @@
+import type { StartSession } from '../../messages/windows/session.ts'
+import type { StartRecord } from '../../messages/windows/start.ts'
+import { platform } from '../../platform/index.ts'
+import { handle } from '../../platform/router.ts'
+import { settings } from '../settings/settings.ts'
+import { createTabStateRelay } from '../tabState/tabStateRelay.ts'
+import { readKnownHosts } from '../util/hostsFile.ts'
+import { appName, appVersion, isDebuggingEnabled, isDevelopmentMode, language } from '../util/program.ts'
+import { focusMode } from './focusMode.ts'
+import { session } from './session.ts'
+import { type WindowEntry, windows } from './windows.ts'
+
+const PLATFORMS: Partial<Record<NodeJS.Platform, StartRecord['platform']>> = {
+  darwin: 'mac',
+  win32: 'windows',
+}
+
+export const tabStateRelay = createTabStateRelay(
+  () =>
+    windows.entries().map(({ id, win }) => ({
+      id,
+      send: (name, change) => win.send(name, change),
+      ask: (name, data) => win.ask(name, data),
+    })),
+  () => session.latest?.tasks,
+)
+
+/** Windows whose page was there before: a page that loads again goes on where it was. */
+const started = new Set<string>()
+let hasReadSession = false
+
+async function startSession(entry: WindowEntry): Promise<StartSession> {
+  const others = windows.entries().filter(other => other !== entry)
+  const isFirst = windows.entries()[0] === entry && !others.some(other => other.win.isLoaded)
+  if (!isFirst) return { kind: 'shared', state: await tabStateRelay.getState(entry.id) }
+  if (started.has(entry.id)) return { kind: 'recovered', session: session.latest }
+  if (hasReadSession) return { kind: 'saved', session: session.latest }
+  hasReadSession = true
+  const { session: saved, isDamaged, backup } = await session.read()
+  return isDamaged ? { kind: 'damaged', backup } : { kind: 'saved', session: saved }
+}
+
+interface StartOptions {
+  initialTask?: string
+  isLaunch: boolean
+}
+
+/** What a window's page starts from, at this moment. */
+export async function startRecordFor(
+  entry: WindowEntry,
+  { initialTask, isLaunch }: StartOptions,
+): Promise<StartRecord> {
+  const [start, knownHosts] = await Promise.all([
+    startSession(entry),
+    readKnownHosts(),
+    // The window's pages load at once, and must not go past the proxy.
+    platform.helper.proxyInForce(),
+  ])
+  const shownTask = tabStateRelay.taskShownIn(entry.id) ?? initialTask
+  started.add(entry.id)
+  return {
+    args: {
+      'app-name': appName,
+      'app-version': appVersion,
+      'window-id': entry.id,
+      ...(isDevelopmentMode && { 'development-mode': '' }),
+      ...(isDebuggingEnabled && { 'debug-browser': '' }),
+      ...(start.kind !== 'shared' && { 'initial-window': '' }),
+      ...(isLaunch && { 'launch-window': '' }),
+      ...(shownTask !== undefined && { 'initial-task': shownTask }),
+    },
+    settings: settings.list,
+    language,
+    platform: PLATFORMS[process.platform] ?? 'linux',
+    isFocusMode: focusMode.isEnabled,
+    knownHosts,
+    session: start,
+  }
+}
+
+export function shareTabState(): void {
+  handle('tab-state-change', (events, win) => {
+    const entry = windows.entryOf(win)
+    // What a closing window takes down is not a change for the others.
+    if (!entry || entry.closed) return
+    tabStateRelay.change(entry.id, events)
+    session.changed(windows.byLastUse)
+  })
+  handle('backUpSession', session.backUp)
+}

@@ -1,0 +1,152 @@
+import { fromContent, fromInternal, fromWindow } from '../define.ts'
+import type { PageEvents, RELAYED_EVENTS } from './pageEvents.ts'
+
+/** A place in the window's content, in whole pixels from its top left corner. */
+export interface ViewBounds {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface NavigationHistory {
+  activeIndex: number
+  entries: { url: string; title: string }[]
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'
+
+/** What a window may ask of a tab's page, by the name of the page's member. */
+export interface PageMembers {
+  canGoBack(): boolean
+  canGoForward(): boolean
+  canGoToOffset(offset: number): boolean
+  copyImageAt(x: number, y: number): void
+  downloadURL(url: string): void
+  edit(command: EditCommand): void
+  executeJavaScript(code: string, hasUserGesture?: boolean): unknown
+  executeJavaScriptInIsolatedWorld(world: number, code: string): unknown
+  findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): void
+  focus(): void
+  getZoomFactor(): number
+  goBack(): void
+  goForward(): void
+  goToOffset(offset: number): void
+  inspectElement(x: number, y: number): void
+  isDevToolsOpened(): boolean
+  isFocused(): boolean
+  isLoading(): boolean
+  reload(): void
+  reloadIgnoringCache(): void
+  replaceMisspelling(word: string): void
+  send(name: string, data?: unknown): void
+  sendToFrame(frameId: number, name: string, data?: unknown): void
+  setAudioMuted(isMuted: boolean): void
+  setVisualZoomLevelLimits(minimum: number, maximum: number): void
+  stop(): void
+  stopFindInPage(action: 'clearSelection' | 'keepSelection' | 'activateSelection'): void
+  toggleDevTools(): void
+  /** Sets the factor when one is given; the answer is the one before. */
+  zoomFactor(factor?: number): number
+}
+
+/** The relay checks names against this list, whatever a window sends. */
+export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
+  canGoBack: true,
+  canGoForward: true,
+  canGoToOffset: true,
+  copyImageAt: true,
+  downloadURL: true,
+  edit: true,
+  executeJavaScript: true,
+  executeJavaScriptInIsolatedWorld: true,
+  findInPage: true,
+  focus: true,
+  getZoomFactor: true,
+  goBack: true,
+  goForward: true,
+  goToOffset: true,
+  inspectElement: true,
+  isDevToolsOpened: true,
+  isFocused: true,
+  isLoading: true,
+  reload: true,
+  reloadIgnoringCache: true,
+  replaceMisspelling: true,
+  send: true,
+  sendToFrame: true,
+  setAudioMuted: true,
+  setVisualZoomLevelLimits: true,
+  stop: true,
+  stopFindInPage: true,
+  toggleDevTools: true,
+  zoomFactor: true,
+}
+
+export interface CreateView {
+  /** The tab's id. */
+  id: string
+  /** A pop-up that waits for a tab. */
+  existingViewId?: string
+  partition: string
+  bounds: ViewBounds
+  /** What to load; nothing for an empty tab and for a pop-up. */
+  url?: string
+}
+
+export const pageMessages = {
+  createView: fromWindow<CreateView>(),
+  destroyView: fromWindow<string>(),
+  destroyAllViews: fromWindow(),
+  setView: fromWindow<{ id: string; bounds: ViewBounds; focus: boolean }>(),
+  setBounds: fromWindow<{ id: string; bounds: ViewBounds }>(),
+  focusView: fromWindow<string>(),
+  hideCurrentView: fromWindow(),
+  loadURLInView: fromWindow<{ id: string; url: string }>(),
+  callViewMethod: fromWindow<{ id: string; method: keyof PageMembers; args: unknown[] }, unknown>(),
+  getNavigationHistory: fromWindow<string, NavigationHistory | null>(),
+  /** Answers a PNG data address; nothing when the page could not be drawn. */
+  getCapture: fromWindow<{ id: string; width: number; height: number }, string | undefined>(),
+  saveViewCapture: fromWindow<{ id: string }>(),
+}
+
+export interface WheelRecord {
+  deltaX: number
+  deltaY: number
+  metaKey: boolean
+  ctrlKey: boolean
+  defaultPrevented: boolean
+  /** In the frame's own view. */
+  clientX: number
+  clientY: number
+  isInFrame: boolean
+}
+
+/** What the scripts in tab pages tell the window that shows the page. */
+export const contentMessages = {
+  'wheel-event': fromContent<WheelRecord>(),
+  'scroll-position-change': fromContent<number>(),
+  downloadFile: fromInternal<string>(),
+}
+
+export interface ViewEventMap extends Pick<PageEvents, (typeof RELAYED_EVENTS)[number]> {
+  /** A page opened an address in a tab of its own. */
+  'new-tab': [url: string, isForeground: boolean]
+  /** A page opened a window that keeps its opener; it waits for a tab. */
+  'did-create-popup': [popupId: string, url: string]
+}
+
+export interface PageNotices {
+  'view-event': {
+    tabId: string
+    event: keyof ViewEventMap
+    args: unknown[]
+  }
+  'view-ipc': {
+    id: string
+    name: string
+    data: unknown
+    frameId: number
+    frameURL: string
+  }
+}

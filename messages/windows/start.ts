@@ -1,0 +1,19 @@
+import type { Json } from '../define.ts'
+import type { StartSession } from './session.ts'
+
+/**
+ * Everything an interface page needs before its first module starts. The main process puts it into the page, so
+ * that the boot is one uninterrupted run of plain reads.
+ */
+export interface StartRecord {
+  /** `--window-id=2` is `{ 'window-id': '2' }`; a flag without a value is an empty text. */
+  readonly args: Readonly<Record<string, string>>
+  readonly settings: Readonly<Record<string, Json>>
+  /** The interface language, such as "en-US". */
+  readonly language: string
+  readonly platform: 'mac' | 'windows' | 'linux'
+  readonly isFocusMode: boolean
+  /** Host names of this computer's hosts file, in lower case. */
+  readonly knownHosts: readonly string[]
+  readonly session: StartSession
+}

@@ -1,0 +1,91 @@
+import { fromWindow } from '../define.ts'
+
+export interface FileFilter {
+  name: string
+  /** Without the dot; `*` stands for every file. */
+  extensions: string[]
+}
+
+export interface OpenDialogOptions {
+  title?: string
+  defaultPath?: string
+  buttonLabel?: string
+  filters?: FileFilter[]
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections')[]
+}
+
+export interface SaveDialogOptions {
+  title?: string
+  defaultPath?: string
+  buttonLabel?: string
+  filters?: FileFilter[]
+}
+
+export interface PromptField {
+  id: string
+  type?: 'text' | 'password'
+  placeholder?: string
+  value?: string
+}
+
+export interface PromptOptions {
+  text?: string
+  values?: PromptField[]
+  ok?: string
+  cancel?: string
+  width?: number
+  height?: number
+  title?: string
+}
+
+/** What was typed, by field id; the empty text after every way of closing other than OK. */
+export type PromptAnswer = Record<string, string> | ''
+
+export interface MessageBoxOptions {
+  type?: 'info' | 'warning' | 'question' | 'error'
+  title?: string
+  message: string
+  detail?: string
+  buttons: string[]
+  /** The button that Enter presses; 0 when absent. */
+  defaultId?: number
+  /** The button that Escape presses; the last one when absent. */
+  cancelId?: number
+}
+
+export const windowMessages = {
+  quit: fromWindow(),
+  showFocusModeDialog2: fromWindow(),
+  'set-window-title': fromWindow<string>(),
+  minimize: fromWindow(),
+  maximize: fromWindow(),
+  unmaximize: fromWindow(),
+  close: fromWindow(),
+  setFullScreen: fromWindow<boolean>(),
+  newWindow: fromWindow<{ initialTask?: string }>(),
+  prompt: fromWindow<PromptOptions, PromptAnswer>(),
+  showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
+  showSaveDialog: fromWindow<SaveDialogOptions, string | undefined>(),
+  clearStorageData: fromWindow(),
+}
+
+export interface WindowNotices {
+  maximize: undefined
+  unmaximize: undefined
+  minimize: undefined
+  'enter-full-screen': undefined
+  'leave-full-screen': undefined
+  focus: undefined
+  blur: undefined
+  windowFocus: undefined
+  enterFocusMode: undefined
+  exitFocusMode: undefined
+  addTab: { url?: string }
+}
+
+/** Drawn by the window above its pages. */
+export interface WindowDialogs {
+  showPrompt: { data: PromptOptions; answer: PromptAnswer }
+  /** Answers the number of the chosen button. */
+  showMessageBox: { data: MessageBoxOptions; answer: number }
+}

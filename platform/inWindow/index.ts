@@ -1,0 +1,38 @@
+import type { StartRecord } from '../../messages/windows/start.ts'
+import { createEndpoint } from './endpoint.ts'
+import { keepKeysFromEngine } from './engineKeys.ts'
+import { ownGuests } from './guests.ts'
+import { GUESTS } from './guestWire.ts'
+import { reportPlace } from './place.ts'
+import { BINDING, type FromPage, RECEIVER, START, type ToPage } from './wire.ts'
+
+/** Runs in an interface page before the page's own first script: its line to the main process. */
+
+const names = globalThis as unknown as Record<string, unknown>
+
+function take<Value>(name: string): Value {
+  const value = names[name] as Value
+  delete names[name]
+  return value
+}
+
+const toMain = take<(text: string) => void>(BINDING)
+const start = take<StartRecord>(START)
+const send = (message: FromPage) => toMain(JSON.stringify(message))
+
+const { endpoint, receive } = createEndpoint(send)
+Object.defineProperty(globalThis, RECEIVER, { value: (message: ToPage) => receive(message) })
+Object.defineProperty(globalThis, 'corvellaWindow', { value: Object.freeze({ endpoint, start }) })
+
+// Lets the main process decide when the user closes the window.
+addEventListener('beforeunload', event => event.preventDefault())
+// The interface must never be replaced by a file or link dropped on it.
+for (const type of ['dragover', 'drop']) {
+  addEventListener(type, event => {
+    if (!event.defaultPrevented) event.preventDefault()
+  })
+}
+
+Object.defineProperty(globalThis, GUESTS, { value: ownGuests(send) })
+keepKeysFromEngine(send)
+reportPlace(send)

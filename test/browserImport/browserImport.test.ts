@@ -1,0 +1,154 @@
+import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
+import Sqlite from 'better-sqlite3'
+import type { Place } from '../../messages/places/places.ts'
+import { findChromium } from '../../platform/engine/executable.ts'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { choose } from '../support/menu.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+const PAGES = 20_000
+const home = mkdtempSync(join(tmpdir(), 'corvella-import-test-'))
+const chromium = join(home, 'Local/Google/Chrome/User Data')
+const edge = join(home, 'Local/Microsoft/Edge/User Data')
+
+let site: Site
+let browser: Browser
+
+/** Lets Chromium itself make a profile: with a bookmark in a folder, and visited pages. */
+async function makeChromiumProfile(): Promise<void> {
+  const link = { type: 'url', name: 'Tea', url: `${site.address}/tea`, date_added: '13390000000000000' }
+  const folder = { type: 'folder', name: 'To read', children: [link] }
+  const root = (name: string, ...children: object[]) => ({ type: 'folder', name, children })
+  mkdirSync(join(chromium, 'Default'), { recursive: true })
+  writeFileSync(
+    join(chromium, 'Default/Bookmarks'),
+    JSON.stringify({
+      roots: { bookmark_bar: root('Bar'), other: root('Other', folder), synced: root('Mobile') },
+      version: 1,
+    }),
+  )
+  const args = [
+    '--headless=new',
+    '--no-sandbox',
+    '--no-first-run',
+    '--dump-dom',
+    `--user-data-dir=${chromium}`,
+  ]
+  for (const page of ['tea', 'milk']) {
+    await promisify(execFile)(findChromium()!, [...args, `${site.address}/${page}`], { timeout: 30_000 })
+  }
+}
+
+function makeLargeHistory(): void {
+  mkdirSync(join(edge, 'Default'), { recursive: true })
+  const database = new Sqlite(join(edge, 'Default/History'))
+  const now = (BigInt(Date.now()) + 11_644_473_600_000n) * 1000n
+  database.exec(
+    'CREATE TABLE urls (url, title, visit_count INTEGER, last_visit_time INTEGER, hidden INTEGER)',
+  )
+  const add = database.prepare('INSERT INTO urls VALUES (?, ?, 1, ?, 0)')
+  database.transaction(() => {
+    for (let page = 0; page < PAGES; page++) add.run(`https://${page}.example/`, `Page ${page}`, now)
+  })()
+  database.close()
+}
+
+async function openImport(): Promise<void> {
+  await browser.click('#menu-button')
+  await choose(browser, 'Import from another browser...')
+  await browser.until(`document.querySelector('#corv-browser-import form')`)
+}
+
+const headlineIs = (text: string) =>
+  browser.until(`document.querySelector('.import-headline')?.textContent === ${JSON.stringify(text)}`)
+
+before(async () => {
+  site = await openSite({ tea: 'Tea.', milk: 'Milk.' })
+  await makeChromiumProfile()
+  makeLargeHistory()
+  browser = await startBrowser({ environment: { CORVELLA_TEST_BROWSER_ROOTS: home } })
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('a profile of Chromium moves in, and a second time adds nothing', async () => {
+  await openImport()
+  await browser.click('#corv-browser-import .primary')
+  await headlineIs('Imported 1 bookmark, 2 history entries')
+  const places = await browser.evaluate<Place[]>(
+    `corvellaWindow.endpoint.invoke('placesRequest', { action: 'getAllPlaces' })`,
+  )
+  const found = places.map(({ url, title, tags, visitCount }) => ({ url, title, tags, visitCount }))
+  assert.deepEqual(
+    found.sort((a, b) => b.url.localeCompare(a.url)),
+    [
+      { url: `${site.address}/tea`, title: 'Tea', tags: ['To-read'], visitCount: 1 },
+      { url: `${site.address}/milk`, title: 'milk', tags: [], visitCount: 1 },
+    ],
+  )
+  await browser.click('.dialog-buttons .button')
+  await browser.click('#corv-browser-import .primary')
+  await headlineIs('Imported 0 bookmarks, 0 history entries')
+  browser.press('Escape')
+})
+
+test('the window answers while many pages move in', async () => {
+  const { added, waits } = await browser.evaluate<{ added: number; waits: number[] }>(`(async () => {
+    const { invoke } = corvellaWindow.endpoint
+    const { browsers } = await invoke('import:detect')
+    const { id, profiles } = browsers.find(({ id }) => id === 'edge')
+    const options = { browser: id, profile: profiles[0].key, bookmarks: false, history: 'all' }
+    let result
+    const run = invoke('import:run', options).then(answer => { result = answer })
+    const waits = []
+    while (!result) {
+      const asked = performance.now()
+      await invoke('getVersions')
+      waits.push(performance.now() - asked)
+      await new Promise(requestAnimationFrame)
+    }
+    await run
+    return { added: result.history.added, waits: waits.sort((a, b) => a - b) }
+  })()`)
+  assert.equal(added, PAGES)
+  const usual = waits[Math.floor(waits.length * 0.9)]!
+  assert.ok(usual < 100, `An answer takes ${usual} ms`)
+})
+
+test('a file of passwords is counted, and deleted when the user agrees', async () => {
+  const file = join(home, 'Chrome Passwords.csv')
+  writeFileSync(
+    file,
+    'name,url,username,password\na,https://a.example,me,"two\nlines"\nb,https://b.example,me,x\n',
+  )
+  await openImport()
+  await browser.click('.import-box .button')
+  await browser.click('.import-passwords [data-autofocus]')
+  await browser.until(`document.querySelector('dialog .file-table')`)
+  browser.press('ctrl+l', 'ctrl+a')
+  browser.type(file)
+  browser.press('Return')
+  await browser.until(`document.querySelector('.import-outcome').textContent
+    .startsWith('Chrome Passwords.csv: 2 saved passwords (Chrome')`)
+
+  const deletion = '.import-passwords section .import-row'
+  await browser.click(`${deletion} .button`)
+  await browser.until(`document.activeElement?.textContent === 'Delete'`)
+  browser.press('Escape')
+  await browser.until(`document.activeElement?.textContent === 'Delete the CSV file'`)
+  assert.ok(existsSync(file))
+  await browser.click(`${deletion} .button`)
+  await browser.click(`${deletion} .primary`)
+  await browser.until(`document.querySelector('.toast')?.textContent === 'Chrome Passwords.csv was deleted.'`)
+  assert.ok(!existsSync(file))
+})

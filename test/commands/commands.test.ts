@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { choose, menuItems } from '../support/menu.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+let site: Site
+let browser: Browser
+
+const tabsAre = (...titles: string[]) =>
+  browser.until(
+    `[...document.querySelectorAll('.tab-item .title')].map(title => title.textContent).join() === '${titles}'`,
+  )
+
+const editorHolds = (text: string) =>
+  browser.until(
+    `document.activeElement?.id === 'tab-editor-input' && document.activeElement.value === '${text}'`,
+  )
+
+async function open(name: string): Promise<TabPage> {
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  browser.type(`${site.address}/${name}`)
+  browser.press('Return')
+  await tabsAre(name)
+  await browser.until('!document.hasFocus()')
+  return browser.findPage(`/${name}`)
+}
+
+before(async () => {
+  site = await openSite({
+    text: '<p>Some text.</p><textarea>one two</textarea><iframe src="OTHER/field"></iframe>',
+    field: '<textarea style="position: fixed; inset: 0"></textarea>',
+    next: '',
+  })
+  browser = await startBrowser({ settings: { keyMap: { showHistory: ['shift+mod+j', 'f9'] } } })
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+test('Ctrl+T opens one tab, wherever the keyboard is', async () => {
+  const page = await open('text')
+  const places = {
+    'the page': () => page.click('p'),
+    'a field of the page': () => page.click('textarea'),
+    'a frame of another site': () => page.click('iframe'),
+    'the address bar': () => browser.click('#omnibox'),
+  }
+  for (const [place, press] of Object.entries(places)) {
+    await press()
+    browser.press('ctrl+t')
+    await editorHolds('')
+    await tabsAre('text', 'New Tab')
+    assert.equal(await browser.countWindows(), 1, place)
+    browser.press('ctrl+w')
+    await tabsAre('text')
+  }
+})
+
+test('the keys of text editing stay with a field, and act outside of it', async () => {
+  await open('text')
+  const page = await open('next').then(() => open('text'))
+  await page.click('textarea')
+  browser.press('ctrl+End', 'ctrl+Left')
+  browser.type('and ')
+  await page.until(`document.querySelector('textarea').value === 'one and two'`)
+  await page.click('p')
+  browser.press('ctrl+Left')
+  await tabsAre('next')
+})
+
+test("the menu shows the user's own keys and can be used without a mouse", async () => {
+  browser.press('ctrl+m')
+  const items = await menuItems(browser)
+  assert.ok(items.includes('New Tab Ctrl+T'))
+  assert.ok(items.includes('History Ctrl+Shift+J'), items.join())
+  browser.type('hist')
+  browser.press('Return')
+  await editorHolds('!history ')
+  browser.press('Escape', 'F9')
+  await editorHolds('!history ')
+  browser.press('Escape')
+})
+
+test('a tab that moved to a new window is not reopened here', async () => {
+  await open('next')
+  browser.press('ctrl+t')
+  await tabsAre('next', 'New Tab')
+  await browser.click('.tab-item', 3)
+  await choose(browser, 'Move Tab to New Window')
+  await tabsAre('New Tab')
+  await browser.until(`!document.hasFocus()`)
+  await browser.findPage('/next')
+  browser.press('ctrl+shift+w')
+  await browser.until(`document.hasFocus()`)
+  browser.press('ctrl+shift+t', 'ctrl+t')
+  await tabsAre('New Tab', 'New Tab')
+})

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { findChromium } from '../../platform/engine/executable.ts'
+import { type Browser, startBrowser } from '../support/browser.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
+const server = createServer((request, response) => {
+  response.setHeader('Content-Type', 'text/html')
+  response.end(`<!doctype html><title>${request.url}</title>
+    <input autofocus oninput="document.title = value" style="position: fixed; inset: 0">`)
+})
+
+let browser: Browser
+let port: number
+/** How often somebody has tried to speak HTTPS with the server, which it can't. */
+let secureTries = 0
+
+/** An engine that finds every example site on this computer. */
+function engineWithSites(): string {
+  const file = join(folder, 'chromium.sh')
+  const addRule = 's/^--host-resolver-rules=.*/&,MAP *.example.com 127.0.0.1/'
+  writeFileSync(
+    file,
+    `#!/bin/bash
+for argument; do set -- "$@" "$(sed '${addRule}' <<< "$argument")"; shift; done
+exec '${findChromium()}' "$@"
+`,
+  )
+  chmodSync(file, 0o755)
+  return file
+}
+
+const titleIs = (title: string) =>
+  browser.until(`document.querySelector('.tab-item.active .title').textContent === ${JSON.stringify(title)}`)
+
+const field = `document.getElementById('tab-editor-input')`
+const selectedText = `${field}.value.slice(${field}.selectionStart, ${field}.selectionEnd)`
+
+async function open(address: string): Promise<void> {
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement === ${field} && document.hasFocus()`)
+  browser.type(address)
+  browser.press('Return')
+}
+
+before(async () => {
+  server.on('clientError', (_, socket) => {
+    secureTries++
+    socket.destroy()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  port = (server.address() as AddressInfo).port
+  browser = await startBrowser({
+    userDataPath: join(folder, 'profile'),
+    environment: { CORVELLA_CHROMIUM: engineWithSites() },
+  })
+})
+
+after(async () => {
+  await browser?.close()
+  server.closeAllConnections()
+  server.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('a site without HTTPS opens after one try, and at once the next time', async () => {
+  await open(`plain.example.com:${port}/first`)
+  await titleIs('/first')
+  assert.deepEqual(
+    await browser.evaluate(
+      `['host', 'path'].map(part => document.getElementById('omnibox-' + part).textContent)`,
+    ),
+    [`plain.example.com:${port}`, '/first'],
+  )
+  assert.equal(await browser.evaluate(`document.getElementById('omnibox-icon').title`), 'Not secure')
+
+  const tries = secureTries
+  assert.ok(tries > 0)
+  await open(`plain.example.com:${port}/second`)
+  await titleIs('/second')
+  assert.equal(secureTries, tries)
+})
+
+test('the bar opens with its address selected, and Escape gives the keyboard back to the page', async () => {
+  const address = `http://localhost:${port}/page`
+  await open(address)
+  await titleIs('/page')
+  await browser.click('#omnibox')
+  await browser.until(`${selectedText} === '${address}'`)
+  browser.type('other')
+  await browser.until(`${field}.value === 'other'`)
+  browser.press('Escape')
+  await browser.until(`!document.body.classList.contains('is-edit-mode')`)
+  browser.type('typed into the page')
+  await titleIs('typed into the page')
+})
+
+test('own tiles and the background are there after a restart', async () => {
+  browser.press('ctrl+t')
+  await browser.until(`document.activeElement === ${field}`)
+  browser.press('Escape')
+  await browser.click('.ntp-add-tile button')
+  browser.type('Mine')
+  browser.press('Tab')
+  browser.type(`http://localhost:${port}/mine`)
+  browser.press('Return')
+  await browser.until(`document.querySelector('.ntp-tile[title^="Mine"]')`)
+  await browser.click('#ntp-image-picker')
+  await browser.click('.ntp-bg-tile:nth-child(4)')
+  await browser.until(`document.body.classList.contains('ntp-has-background')`)
+
+  await browser.close()
+  browser = await startBrowser({ userDataPath: join(folder, 'profile') })
+  await browser.until(`document.getElementById('ntp-background').src.endsWith('/sunrise.jpg')`)
+  await browser.click('.ntp-tile[title^="Mine"]')
+  await titleIs('/mine')
+})

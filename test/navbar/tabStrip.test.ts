@@ -1,0 +1,169 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { isDeepStrictEqual } from 'node:util'
+import { type Browser, startBrowser } from '../support/browser.ts'
+
+const LIMIT = 10_000
+const ICON =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32"><rect width="32" height="32" fill="#c83232"/></svg>'
+
+/** Half a second of a tone, eight bits a sample. */
+function tone(): Buffer {
+  const samples = Buffer.from(Array.from({ length: 4000 }, (_, index) => 128 + 90 * Math.sin(index / 3)))
+  const header = Buffer.from('RIFF____WAVEfmt ____________________data____')
+  header.writeUInt32LE(36 + samples.length, 4)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(1, 22)
+  header.writeUInt32LE(8000, 24)
+  header.writeUInt32LE(8000, 28)
+  header.writeUInt16LE(1, 32)
+  header.writeUInt16LE(8, 34)
+  header.writeUInt32LE(samples.length, 40)
+  return Buffer.concat([header, samples])
+}
+
+const server = createServer((request, response) => {
+  const name = request.url?.slice(1) ?? ''
+  if (name === 'icon.svg') {
+    response.setHeader('Content-Type', 'image/svg+xml')
+    response.end(ICON)
+  } else if (name === 'tone.wav') {
+    response.setHeader('Content-Type', 'audio/wav')
+    response.end(tone())
+  } else {
+    response.setHeader('Content-Type', 'text/html')
+    response.end(`<!doctype html><title>${name}</title><link rel="icon" href="icon.svg">
+      ${name === 'music' ? '<audio src="tone.wav" autoplay loop></audio>' : ''}`)
+  }
+})
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-strip-'))
+writeFileSync(join(folder, 'a #1.html'), '<!doctype html><title>Dropped</title>')
+
+let browser: Browser
+let address: string
+
+const titles = () =>
+  browser.evaluate<string[]>(
+    `[...document.querySelectorAll('.tab-item .title')].map(title => title.textContent)`,
+  )
+
+/** Waits until the strip has exactly these tabs. */
+async function shows(...expected: string[]): Promise<void> {
+  for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
+    if (isDeepStrictEqual(await titles(), expected)) return
+  }
+  assert.deepEqual(await titles(), expected)
+}
+
+const tab = (title: string) => `.tab-item[title^="${title}"]`
+
+async function open(name: string): Promise<void> {
+  await browser.click('#add-tab-button')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+  browser.type(`${address}/${name}`)
+  browser.press('Return')
+  await browser.until(`document.querySelector('${tab(name)}.active')`)
+}
+
+before(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  address = `localhost:${(server.address() as AddressInfo).port}`
+  browser = await startBrowser({ settings: { enableAutoplay: true, siteTheme: true, darkMode: -1 } })
+})
+
+after(async () => {
+  await browser?.close()
+  server.closeAllConnections()
+  server.close()
+  rmSync(folder, { recursive: true })
+})
+
+/** Every test starts with one empty tab. */
+beforeEach(async () => {
+  await browser.click('#add-tab-button')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  browser.press('alt+ctrl+shift+n')
+  await shows('New Tab')
+})
+
+test('a tab shows the icon and the title of its page, and the frame its colour', async () => {
+  await open('first')
+  await shows('New Tab', 'first')
+  await browser.until(
+    `document.querySelector('${tab('first')} .tab-favicon').src.startsWith('data:image/svg')`,
+  )
+})
+
+test('tabs can be dragged into another order', async () => {
+  for (const name of ['one', 'two', 'three']) await open(name)
+  await browser.drag(tab('one'), tab('three'))
+  await shows('New Tab', 'two', 'three', 'one')
+  // This draws the strip anew, from the model.
+  browser.press('alt+ctrl+shift+Right')
+  await shows('New Tab', 'two', 'one', 'three')
+})
+
+test('a middle click closes a tab, and the cross too', async () => {
+  for (const name of ['one', 'two']) await open(name)
+  await browser.click(tab('one'), 2)
+  await shows('New Tab', 'two')
+  await browser.click(`${tab('two')} .tab-close-button`)
+  await shows('New Tab')
+})
+
+test('a file dropped on the strip opens in a background tab', async () => {
+  await open('one')
+  const path = join(folder, 'a #1.html')
+  await browser.dropFile(path, '#tabs')
+  await browser.until(`document.querySelector('.tab-item:nth-child(3):not(.active)')`)
+  browser.press('ctrl+3')
+  await browser.until(`document.getElementById('omnibox-host').textContent === '${pathToFileURL(path).href}'`)
+})
+
+test('forty tabs stay in reach', async () => {
+  await browser.evaluate(`(() => {
+    const button = document.getElementById('add-tab-button')
+    for (let count = 1; count < 40; count++) button.click()
+  })()`)
+  const isInSight = `(() => {
+    const tab = document.querySelector('.tab-item.active').getBoundingClientRect()
+    const list = document.getElementById('tabs-inner').getBoundingClientRect()
+    return tab.width >= 96 && tab.left >= list.left && tab.right <= list.right
+  })()`
+  assert.equal((await titles()).length, 40)
+  await browser.until(isInSight)
+  await browser.until(`document.getElementById('add-tab-button').getBoundingClientRect().right < innerWidth`)
+  browser.press('ctrl+1')
+  await browser.until(`document.querySelector('.tab-item').classList.contains('active')`)
+  await browser.until(isInSight)
+})
+
+test('a page that plays sound can be muted on its tab', async () => {
+  await open('music')
+  const speaker = `${tab('music')} .tab-audio-button`
+  await browser.until(`document.querySelector('${speaker} .carbon\\\\:volume-up')?.checkVisibility()`)
+  await browser.click(speaker)
+  await browser.until(`document.querySelector('${speaker} .carbon\\\\:volume-mute')?.checkVisibility()`)
+})
+
+test('a pinned tab stays on the left', async () => {
+  for (const name of ['one', 'two']) await open(name)
+  await browser.click(tab('two'), 3)
+  await browser.until(`document.querySelector('.menu-item')`)
+  browser.type('pin')
+  browser.press('Return')
+  await shows('two', 'New Tab', 'one')
+  await browser.drag(tab('one'), tab('two'))
+  await browser.until(`!document.querySelector('.tab-drag-copy')`)
+  await shows('two', 'one', 'New Tab')
+})

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { choose, menuItems } from '../support/menu.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+const FILL = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
+
+let site: Site
+let browser: Browser
+
+const count = `document.getElementById('findinpage-count').textContent`
+
+async function open(name: string): Promise<TabPage> {
+  const asked = Date.now()
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  browser.type(`${site.address}/${name}`)
+  browser.press('Return')
+  const page = await browser.findPage(`/${name}`)
+  await page.until(`document.readyState === 'complete' && performance.timeOrigin > ${asked}`)
+  await browser.until('!document.hasFocus()')
+  return page
+}
+
+before(async () => {
+  site = await openSite({
+    text: `<b id="selected">a word or two</b> <a href="/linked">a link</a> <img src="square.svg" alt="">
+      <textarea>teh</textarea><iframe id="link" src="OTHER/link"></iframe><iframe id="word" src="OTHER/word"></iframe>`,
+    'square.svg':
+      '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>',
+    link: `<a ${FILL} href="/linked">a link</a>`,
+    word: `<textarea ${FILL} rows="1">borwn</textarea>`,
+    find: `<p>apple, <a href="/linked">apple</a> and</p><iframe src="OTHER/apples"></iframe>`,
+    apples: 'apple',
+    many: `<p>${'a b '.repeat(10_000)}</p>`,
+    linked: '',
+    plain: 'Some text.',
+  })
+  browser = await startBrowser()
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+test('a link offers to be opened and copied, in a frame of another site too', async () => {
+  const page = await open('text')
+  for (const [selector, address] of [
+    ['a', `${site.address}/linked`],
+    ['#link', `${site.address.replace('127.0.0.1', 'localhost')}/linked`],
+  ] as const) {
+    await page.click(selector, 3)
+    assert.deepEqual((await menuItems(browser)).slice(0, 4), [
+      address,
+      'Open in New Tab',
+      'Open in New Private Tab',
+      'Save Link As...',
+    ])
+    await choose(browser, 'Copy Link')
+    await browser.until(`navigator.clipboard.readText().then(text => text === '${address}')`)
+  }
+  await page.click('#link', 3)
+  await choose(browser, 'Open in New Tab')
+  await browser.until(`document.querySelector('.tab-item:last-child .title').textContent === 'linked'`)
+  await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'text'`)
+})
+
+test('a picture and a selected text offer what can be done with them', async () => {
+  const page = await open('text')
+  await page.click('img', 3)
+  await choose(browser, 'Copy')
+  await browser.until(`navigator.clipboard.read().then(([item]) => item.types.includes('image/png'))`)
+
+  await page.evaluate(`getSelection().selectAllChildren(document.getElementById('selected'))`)
+  await page.click('#selected', 3)
+  assert.equal((await menuItems(browser))[0], 'Search with DuckDuckGo')
+  await choose(browser, 'Copy')
+  await browser.until(`navigator.clipboard.readText().then(text => text === 'a word or two')`)
+})
+
+test('a misspelt word is put right or learnt, in a frame of another site too', async () => {
+  const page = await open('text')
+  await page.click('textarea', 3)
+  await choose(browser, 'the')
+  await page.until(`document.querySelector('textarea').value === 'the'`)
+
+  await page.click('#word', 3)
+  assert.deepEqual((await menuItems(browser)).slice(0, 2), ['brown', 'boron'])
+  await choose(browser, 'Add to Dictionary')
+  await page.click('#word', 3)
+  assert.ok(!(await menuItems(browser)).includes('Add to Dictionary'))
+  browser.press('Escape')
+})
+
+test('find counts through all frames, steps, and follows a link', async () => {
+  const page = await open('find')
+  await page.click('p')
+  browser.press('ctrl+f')
+  browser.type('apple')
+  await browser.until(`${count} === '1 of 3 matches'`)
+  browser.press('Return')
+  await browser.until(`${count} === '2 of 3 matches'`)
+  browser.press('shift+Return', 'shift+Return')
+  await browser.until(`${count} === '3 of 3 matches'`)
+  browser.press('Return', 'Return')
+  await browser.until(`${count} === '2 of 3 matches'`)
+  browser.press('ctrl+Return')
+  await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'linked'`)
+  await browser.until(`document.getElementById('findinpage-bar').hidden`)
+})
+
+test('the address bar takes the keyboard from a search, and ten thousand matches are no trouble', async () => {
+  await open('many')
+  browser.press('ctrl+f')
+  browser.type('a')
+  await browser.until(`${count} === '1 of 10000 matches'`)
+  browser.press('shift+Return')
+  await browser.until(`${count} === '10000 of 10000 matches'`)
+  browser.press('ctrl+l')
+  browser.type('typed')
+  await browser.until(`document.getElementById('tab-editor-input').value.startsWith('typed')`)
+  await browser.until(`document.getElementById('findinpage-bar').hidden`)
+})
+
+test('Control and the wheel zoom the page and nothing else', async () => {
+  const page = await open('plain')
+  await page.wheel('html', -4, 'ctrl')
+  await page.until('devicePixelRatio > 1.5')
+  assert.equal(await browser.evaluate('devicePixelRatio'), 1)
+  browser.press('ctrl+0')
+  await page.until('devicePixelRatio === 1')
+})

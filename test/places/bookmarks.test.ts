@@ -1,0 +1,223 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { openDatabase } from '../../main/places/database.ts'
+import type { Place } from '../../messages/places/places.ts'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { choose } from '../support/menu.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
+
+let site: Site
+let browser: Browser
+
+const titles = `[...document.querySelectorAll('#searchbar .bookmark-item .title')].map(title => title.textContent)`
+const chips = `[...document.querySelectorAll('#corv-bookmarks-bar .bookmark')].map(chip => chip.textContent.slice(1))`
+const shows = (list: string, ...expected: string[]) =>
+  browser.until(`JSON.stringify(${list}) === ${JSON.stringify(JSON.stringify(expected))}`)
+
+async function open(text: string): Promise<void> {
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  browser.press('ctrl+a')
+  browser.type(text)
+}
+
+async function visit(page: string): Promise<void> {
+  await open(`${site.address}/${page}`)
+  browser.press('Return')
+  await browser.until(`document.activeElement?.localName === 'controlledframe' && !document.hasFocus() &&
+    document.querySelector('.tab-item.active .title').textContent === '${page}'`)
+}
+
+const readBookmarks = async (): Promise<Pick<Place, 'url' | 'title' | 'tags'>[]> => {
+  const places = await browser.evaluate<Place[]>(
+    `corvellaWindow.endpoint.invoke('placesRequest', { action: 'getAllPlaces' })`,
+  )
+  return places
+    .filter(({ isBookmarked }) => isBookmarked)
+    .map(({ url, title, tags }) => ({ url, title, tags: tags.toSorted() }))
+    .sort((a, b) => a.url.localeCompare(b.url))
+}
+
+const pageHeight = () =>
+  browser.evaluate<number>(
+    `[...document.querySelectorAll('controlledframe')].find(page => page.style.visibility !== 'hidden').clientHeight`,
+  )
+
+async function toggleBar(): Promise<void> {
+  await browser.click('#menu-button')
+  await choose(browser, 'View')
+  await choose(browser, 'Show bookmarks bar')
+}
+
+/** Gives a file of the program once it is written. */
+async function readWritten(file: string): Promise<string> {
+  while (!existsSync(file)) await sleep(25)
+  return readFileSync(file, 'utf8')
+}
+
+/** Answers the open file chooser. */
+async function chooseFile(path: string): Promise<void> {
+  await browser.until(`document.querySelector('dialog .file-table')`)
+  browser.press('ctrl+l', 'ctrl+a')
+  browser.type(path)
+  browser.press('Return')
+}
+
+/** Bookmarks from earlier days, which the bar does not show. */
+function fillBookmarks(): void {
+  const database = openDatabase(join(folder, 'browsingData2.sqlite'))
+  for (let day = 1; day <= 10; day++) {
+    database.save({
+      url: `https://old.example/${day}`,
+      title: `Old ${day}`,
+      visitCount: 1,
+      lastVisit: Date.now() - day * 24 * 60 * 60 * 1000,
+      isBookmarked: true,
+      tags: ['old'],
+    })
+  }
+  database.close()
+}
+
+before(async () => {
+  site = await openSite({ green: 'Green tea.', black: 'Black tea.' })
+  fillBookmarks()
+  browser = await startBrowser({ userDataPath: folder })
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('the star saves a page, and a tag finds it again', async () => {
+  await visit('green')
+  browser.press('ctrl+d')
+  await browser.until(`document.activeElement?.className === 'tag-input'`)
+  browser.type('hot drinks,bar')
+  browser.press('Return')
+  await browser.until(`document.querySelectorAll('.tag.selected').length === 2`)
+  await visit('black')
+  browser.press('ctrl+d')
+  await browser.click('.bar-toggle')
+  await browser.until(`document.querySelector('.bar-toggle').ariaPressed === 'true'`)
+  await open('!bookmarks #hot')
+  await shows(titles, 'green')
+  await browser.click('#bookmark-tag-bar .selected')
+  await browser.until(`${titles}.length === 12`)
+})
+
+test('the bar takes 32 pixels from the page and gives them back', async () => {
+  await visit('black')
+  const height = await pageHeight()
+  await toggleBar()
+  await shows(chips, 'black', 'green')
+  assert.equal(await pageHeight(), height - 32)
+  await toggleBar()
+  await browser.until(`!document.getElementById('corv-bookmarks-bar').checkVisibility()`)
+  assert.equal(await pageHeight(), height)
+})
+
+test('a name given on the bar outlives the next visit', async () => {
+  await toggleBar()
+  await shows(chips, 'black', 'green')
+  await browser.click('#corv-bookmarks-bar .bookmark', 3)
+  await choose(browser, 'Edit...')
+  await browser.until(`document.activeElement?.name === 'title'`)
+  browser.press('ctrl+a')
+  browser.type('A tea')
+  browser.press('Return')
+  await shows(chips, 'A tea', 'green')
+  await visit('green')
+  await browser.click('#corv-bookmarks-bar .bookmark')
+  await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'black'`)
+  await shows(chips, 'A tea', 'green')
+})
+
+test('exported bookmarks come back with their names and tags', async () => {
+  const file = join(folder, 'mine.html')
+  const before = await readBookmarks()
+  await open('!exportbookmarks')
+  browser.press('Return')
+  await browser.until(`document.querySelector('dialog .file-foot .field')`)
+  browser.press('ctrl+a')
+  browser.type(file)
+  browser.press('Return')
+  assert.match(await readWritten(file), /^<body><h1>Bookmarks<\/h1><dl><dt><dl><dt><a href="/)
+
+  await browser.evaluate(`Promise.all(${JSON.stringify(before)}.map(({ url }) =>
+    corvellaWindow.endpoint.invoke('placesRequest', { action: 'deleteHistory', pageData: { url } })))`)
+  assert.deepEqual(await readBookmarks(), [])
+  await open('!importbookmarks')
+  browser.press('Return')
+  await chooseFile(file)
+  await shows(chips, 'A tea', 'green')
+  assert.deepEqual(await readBookmarks(), before)
+})
+
+test("other browsers' files come in whole, and a visited page keeps its last visit", async () => {
+  const file = join(folder, 'theirs.html')
+  const { address } = site
+  await visit('green')
+  writeFileSync(
+    file,
+    `<!DOCTYPE NETSCAPE-Bookmark-file-1><META HTTP-EQUIV="Content-Type" CONTENT="text/html; charset=UTF-8">
+    <H1>Bookmarks</H1><DL><p>
+      <DT><H3 PERSONAL_TOOLBAR_FOLDER="true">Bookmarks bar</H3><DL><p>
+        <DT><A HREF="${address}/green" ADD_DATE="1000000000" ICON="data:image/png;base64,AA">Green &amp; strong</A>
+        <DT><H3>To read</H3><DL><p><DT><A HREF="https://read.example/" TAGS="a,b">Read</A></DL><p>
+      </DL><p>
+      <DT><A HREF="place:sort=8">Most visited</A>
+      <DT><A HREF="javascript:alert(1)">Script</A>
+    </DL><p>`,
+  )
+  await browser.click('#menu-button')
+  await choose(browser, 'Import from another browser...')
+  await browser.until(`document.querySelector('#corv-browser-import form')`)
+  await browser.evaluate(`(() => {
+    const from = document.getElementById('corv-bi-browser')
+    from.value = 'html'
+    from.dispatchEvent(new Event('change'))
+  })()`)
+  await browser.click('#corv-browser-import .primary')
+  await chooseFile(file)
+  await browser.until(`document.querySelector('.import-headline')?.textContent === 'Imported 2 bookmarks'`)
+  browser.press('Return')
+
+  const bookmarks = await readBookmarks()
+  const tagsOf = (url: string) => bookmarks.find(bookmark => bookmark.url === url)?.tags
+  assert.deepEqual(tagsOf(`${address}/green`), ['Bookmarks-bar'])
+  assert.deepEqual(tagsOf('https://read.example/'), ['To-read', 'a', 'b'])
+  await open('!bookmarks strong')
+  await shows(titles, 'Green & strong')
+  await browser.until(`document.querySelector('.searchbar-heading').textContent === 'Just now'`)
+})
+
+test('a copy of the bookmarks is kept for a bad day', async () => {
+  const backup = await readWritten(join(folder, 'bookmarksBackup.html'))
+  assert.match(backup, /^<body><h1>Bookmarks.+<a href="https:\/\/old\.example\/10"/s)
+})
+
+test('another window shows what is bookmarked here, and the rest of a full bar is in a menu', async () => {
+  browser.press('ctrl+shift+n')
+  const other = await browser.findWindow(`corvellaWindow.start.args['window-id'] === '2'`)
+  await other.until(`${chips}.length === 2`)
+  await browser.evaluate(`Promise.all(Array.from({ length: 40 }, (_, index) =>
+    corvellaWindow.endpoint.invoke('placesRequest', {
+      action: 'updatePlace',
+      pageData: { url: 'https://' + index + '.example/', title: 'Number ' + index, isBookmarked: true, tags: ['bar'] },
+    })))`)
+  await other.until(`${chips}.length === 42`)
+  await other.until(`(() => {
+    const hidden = document.querySelectorAll('#corv-bookmarks-bar .bookmark[hidden]').length
+    const more = document.querySelector('.more-bookmarks')
+    return hidden > 0 && more.checkVisibility() && more.title === 'More bookmarks (' + hidden + ')'
+  })()`)
+})

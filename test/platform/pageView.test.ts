@@ -1,0 +1,392 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { type Layer, next, startLayer } from '../support/layer.ts'
+
+let layer: Layer
+
+const FIELD =
+  '<textarea id="field" style="position:fixed;left:10px;top:10px;width:200px;height:50px"></textarea>'
+const FRAME = 'position:fixed;left:10px;top:100px;width:300px;height:200px'
+
+before(async () => {
+  layer = await startLayer({
+    page({ url = '' }) {
+      const frame =
+        url === '/framed' ? `<iframe src="${layer.otherSite}/inner" style="${FRAME}"></iframe>` : ''
+      return `<title>Page ${url}</title><p>find <b>m</b>e</p>${FIELD}${frame}<p style="height:3000px">`
+    },
+    files: { 'pages/own/index.html': '<!doctype html><title>Own page</title>own' },
+    contentScript: `if (/hostile|own/.test(location.pathname)) corvellaPage.send('getSettingsData')`,
+  })
+})
+
+after(() => layer.close())
+
+async function until(what: string, isSo: () => unknown): Promise<void> {
+  for (const started = Date.now(); Date.now() - started < 20_000; await sleep(25)) {
+    if (await isSo()) return
+  }
+  assert.fail(`Never came true: ${what}`)
+}
+
+const type = (page: PageView, text: string) =>
+  page.executeJavaScript(`document.getElementById('field').value = ${JSON.stringify(text)}`)
+const typed = (page: PageView) => page.executeJavaScript(`document.getElementById('field').value`)
+
+test('a load raises its events in order, and the empty first page is nothing to go back to', async () => {
+  const { pages, window, site } = layer
+  const page = pages.create({ partition: 'persist:test', window })
+  const names = [
+    'did-start-navigation',
+    'did-start-loading',
+    'did-navigate',
+    'dom-ready',
+    'did-finish-load',
+    'did-stop-loading',
+  ] as const
+  const raised: string[] = []
+  for (const name of names) page.on(name, () => raised.push(name))
+  page.load(`${site}/first#part`)
+  assert.equal(page.isLoading(), true)
+  const [url, status, text] = await next(page, 'did-navigate')
+  await next(page, 'did-stop-loading')
+  assert.deepEqual([url, status, text], [`${site}/first#part`, 200, 'OK'])
+  assert.deepEqual(raised, names)
+  assert.deepEqual([page.url, await page.canGoBack()], [`${site}/first#part`, false])
+  page.close()
+})
+
+test('back and forward move through the history, which another page can take over', async () => {
+  const { pages, window, site, open, served } = layer
+  const page = await open(`${site}/one`)
+  for (const path of ['/two', '/three']) {
+    page.load(site + path)
+    await next(page, 'did-finish-load')
+  }
+  page.goBack()
+  assert.equal((await next(page, 'did-navigate'))[0], `${site}/two`)
+  assert.deepEqual(
+    [await page.canGoBack(), await page.canGoForward(), await page.canGoToOffset(2)],
+    [true, true, false],
+  )
+
+  const history = await page.getNavigationHistory()
+  assert.deepEqual(history.entries[0], { url: `${site}/one`, title: 'Page /one' })
+  served.length = 0
+  const copy = pages.create({ partition: 'persist:test', window })
+  const isShown = next(copy, 'did-finish-load')
+  await copy.restoreHistory(history)
+  await isShown
+  assert.deepEqual(await copy.getNavigationHistory(), history)
+  assert.deepEqual(
+    served.filter(request => !request.includes('favicon')),
+    ['GET /two'],
+  )
+  page.close()
+  copy.close()
+})
+
+test('what was typed outlives hiding, and goes along to another window', async () => {
+  const { site, window, open, openWindow } = layer
+  const page = await open(`${site}/typed`)
+  await type(page, 'half a sentence')
+  await page.executeJavaScript(`scrollTo(0, 700); sessionStorage.setItem('step', '2')`)
+  page.detach()
+  await until('the page is hidden', () => page.executeJavaScript('document.hidden'))
+  page.attach(window)
+  assert.equal(await typed(page), 'half a sentence')
+
+  const other = await openWindow()
+  const isThere = next(page, 'did-finish-load')
+  page.attach(other)
+  await isThere
+  await until('the text is back', async () => (await typed(page)) === 'half a sentence')
+  await until('the page is scrolled', async () => (await page.executeJavaScript('scrollY')) === 700)
+  assert.equal(await page.executeJavaScript(`sessionStorage.getItem('step')`), '2')
+
+  // The page outlives that window too.
+  await other.close()
+  await until('the page is in no window', () => page.window === undefined)
+  const isBack = next(page, 'did-finish-load')
+  page.attach(window)
+  await isBack
+  await until('the text is back', async () => (await typed(page)) === 'half a sentence')
+  page.close()
+})
+
+test('a crash fails waiting calls at once, and the next load revives the page', async () => {
+  const { site, open } = layer
+  const page = await open(`${site}/fragile`)
+  const waiting = page.executeJavaScript('new Promise(() => {})')
+  const isGone = next(page, 'render-process-gone')
+  page.load('chrome://crash')
+  await assert.rejects(waiting, /crashed/)
+  assert.equal((await isGone)[0].reason, 'crashed')
+  await assert.rejects(page.executeJavaScript('1'), /crashed/)
+  page.load(`${site}/revived`)
+  await next(page, 'did-finish-load')
+  assert.equal(await page.executeJavaScript('document.title'), 'Page /revived')
+  page.close()
+})
+
+test('a page that hangs can be left and closed', async () => {
+  const { site, open } = layer
+  const hung = await open(`${site}/hung`)
+  const waiting = hung.executeJavaScript('for (;;);')
+  const other = await open(`${site}/alive`)
+  hung.close()
+  await assert.rejects(waiting, /closed/)
+  assert.equal(await other.executeJavaScript('1 + 1'), 2)
+  other.close()
+})
+
+test('private pages share nothing with others and leave nothing behind', async () => {
+  const { site, open } = layer
+  const keep = `document.cookie = 'secret=1'; localStorage.setItem('secret', '1'); caches.open('secret').then(() => 1)`
+  const read = `caches.keys().then(keys => document.cookie + localStorage.getItem('secret') + keys)`
+  const normal = await open(`${site}/normal`)
+  const secret = await open(`${site}/secret`, { partition: 'private-1' })
+  await secret.executeJavaScript(keep)
+  const neighbour = await open(`${site}/neighbour`, { partition: 'private-2' })
+  const same = await open(`${site}/same`, { partition: 'private-1' })
+  assert.deepEqual(
+    [
+      await normal.executeJavaScript(read),
+      await neighbour.executeJavaScript(read),
+      await same.executeJavaScript(read),
+    ],
+    ['null', 'null', 'secret=11secret'],
+  )
+  await normal.executeJavaScript(keep)
+  await normal.clearPartition()
+  assert.equal(await normal.executeJavaScript(read), 'null')
+  assert.equal(await secret.executeJavaScript(read), 'secret=11secret')
+  secret.close()
+  same.close()
+  await until('the data is gone', async () => {
+    const later = await open(`${site}/later`, { partition: 'private-1' })
+    const left = await later.executeJavaScript(read)
+    later.close()
+    return left === 'null'
+  })
+  normal.close()
+  neighbour.close()
+})
+
+test("no web page reaches the browser's own pages or their messages", async () => {
+  const { handle } = await import('../../platform/router.ts')
+  const askedBy = new Set<string>()
+  handle('getSettingsData', (_, { frameURL }) => {
+    askedBy.add(frameURL)
+  })
+  const { site, open, pages } = layer
+  const page = await open(`${site}/hostile`)
+  const own = 'https://app.zuli.invalid/pages/own/index.html'
+  const frameText = `new Promise(done => {
+    const frame = document.createElement('iframe')
+    frame.src = '${own}'
+    document.body.append(frame)
+    setTimeout(() => done(frame.contentDocument?.body.innerText ?? 'loaded'), 500)
+  })`
+  assert.equal(await page.executeJavaScript(frameText), '')
+  assert.equal(
+    await page.executeJavaScript(
+      `fetch('${own}', { mode: 'no-cors' }).then(() => 'got it', () => 'refused')`,
+    ),
+    'refused',
+  )
+  assert.equal(
+    await page.executeJavaScript('Object.keys(globalThis).filter(name => /corvella/i.test(name)).join()'),
+    '',
+  )
+
+  const isRefused = next(page, 'did-fail-load')
+  await page.executeJavaScript(`location.href = '${own}'`)
+  assert.equal((await isRefused)[0], -3)
+  assert.equal(page.url, `${site}/hostile`)
+
+  const asked: string[] = []
+  pages.answer('newWindow', (_, request) => {
+    asked.push(request.url)
+    request.adopt()
+  })
+  await page.executeJavaScript(
+    `open('${own}', 'own', 'width=200,height=200'); open('${site}/allowed'); 1`,
+    true,
+  )
+  await until('the harmless window is asked for', () => asked.includes(`${site}/allowed`))
+  assert.deepEqual(asked, [`${site}/allowed`])
+  assert.deepEqual([...askedBy], [])
+
+  page.load('zuli://app/pages/own/index.html')
+  await next(page, 'did-finish-load')
+  assert.equal(page.url, 'zuli://app/pages/own/index.html')
+  await until('the own page may ask', () => askedBy.has('zuli://app/pages/own/index.html'))
+  for (const each of pages.all()) each.close()
+})
+
+test('a local page shows with its pictures, and nobody reads the files of this computer', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvella-local-'))
+  writeFileSync(join(folder, 'secret.txt'), 'secret')
+  writeFileSync(join(folder, 'dot.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+  writeFileSync(join(folder, 'a #1.html'), '<title>local</title><img src="dot.svg">')
+  const { site, open } = layer
+  const { href } = pathToFileURL(join(folder, 'a #1.html'))
+  const local = await open(href)
+  assert.equal(local.url, href)
+  assert.equal(await local.executeJavaScript('document.images[0].width'), 7)
+
+  const read = (url: string) =>
+    `fetch('${url}').then(answer => answer.text(), () => 'refused').then(text => text.includes('secret'))`
+  assert.equal(await local.executeJavaScript(read('secret.txt')), false)
+  const web = await open(`${site}/hostile`)
+  assert.equal(await web.executeJavaScript(read(`https://file.zuli.invalid${folder}/secret.txt`)), false)
+  const shown = `new Promise(done => {
+    const picture = new Image()
+    picture.onload = picture.onerror = () => done(picture.naturalWidth)
+    picture.src = 'https://file.zuli.invalid${folder}/dot.svg'
+  })`
+  assert.equal(await web.executeJavaScript(shown), 0)
+  local.close()
+  web.close()
+  rmSync(folder, { recursive: true })
+})
+
+test('a window that a page opens keeps its opener, and a form is sent once', async () => {
+  const { site, open, pages, served } = layer
+  const page = await open(`${site}/opener`)
+  let adopted: PageView | undefined
+  pages.answer('newWindow', (_, request) => {
+    adopted = request.adopt()
+  })
+  served.length = 0
+  await page.executeJavaScript(
+    `{ const form = document.createElement('form')
+      Object.assign(form, { method: 'post', action: '/form', target: '_blank', rel: 'opener' })
+      document.body.append(form)
+      form.submit() } 1`,
+    true,
+  )
+  await until('the window is there', () => adopted)
+  await next(adopted!, 'did-finish-load')
+  assert.equal(await adopted!.executeJavaScript('opener !== null && location.pathname'), '/form')
+  assert.deepEqual(
+    served.filter(request => request.endsWith('/form')),
+    ['POST /form'],
+  )
+  const isClosed = next(adopted!, 'close-requested')
+  await adopted!.executeJavaScript('close()')
+  await isClosed
+  adopted!.close()
+  page.close()
+})
+
+test("no key pressed in a page runs one of the engine's own commands", async () => {
+  const { site, open, pages, window, press, click } = layer
+  pages.setBoundKeys([{ key: 'a', control: true }])
+  const page = await open(`${site}/framed`)
+  await page.executeJavaScript(
+    `seen = []; addEventListener('keydown', event => { if (event.key.length === 1) seen.push(event.key) }); 1`,
+  )
+  await window.evaluate('alive = true')
+  const windows = async () => {
+    const { targetInfos } = await layer.engine.browser.send('Target.getTargets', {
+      filter: [{ type: 'tab' }],
+    })
+    return targetInfos.length
+  }
+  const before = await windows()
+  const places = { page: [500, 300], field: [50, 30], 'frame of another site': [200, 250] } as const
+  for (const [place, [x, y]] of Object.entries(places)) {
+    const pressed: string[] = []
+    const listen = ({ type, key }: { type: string; key: string }) => type === 'keyDown' && pressed.push(key)
+    page.on('before-input-event', listen)
+    click(x, y)
+    await until(`the ${place} has the keyboard`, () => page.isFocused())
+    press(
+      'y',
+      'ctrl+a',
+      'ctrl+r',
+      'F5',
+      'ctrl+w',
+      'ctrl+t',
+      'ctrl+n',
+      'ctrl+j',
+      'ctrl+shift+w',
+      'ctrl+plus',
+      'x',
+    )
+    await until(`the keys in the ${place} are reported`, () => pressed.includes('x'))
+    page.off('before-input-event', listen)
+    assert.deepEqual(
+      pressed.filter(key => 'rwtnj'.includes(key)),
+      ['r', 'w', 't', 'n', 'j'],
+      place,
+    )
+  }
+  assert.deepEqual([await window.evaluate('alive && devicePixelRatio'), await windows()], [1, before])
+  // The browser's own Ctrl+A has selected nothing, and the page has seen everything.
+  assert.equal(await typed(page), 'yx')
+  assert.equal(await page.executeJavaScript('seen.join("")'), 'yarwtnjW+x'.repeat(2))
+  page.close()
+})
+
+test("text is found across tags and frames, and a right-click in a frame is told in the page's own pixels", async () => {
+  const { site, open, click } = layer
+  const page = await open(`${site}/framed`)
+  await until('the frame is there', async () => {
+    const found = next(page, 'found-in-page')
+    await page.findInPage('find me')
+    return (await found)[0].matches === 2
+  })
+  const ordinals: number[] = []
+  page.on('found-in-page', ({ activeMatchOrdinal }) => ordinals.push(activeMatchOrdinal))
+  for (const forward of [true, true, false]) await page.findInPage('find me', { forward })
+  assert.deepEqual(ordinals, [2, 1, 2])
+  await page.stopFindInPage('clearSelection')
+
+  const menu = next(page, 'context-menu')
+  click(150, 220, 3)
+  const [{ x, y, frameURL }] = await menu
+  assert.deepEqual([x, y, frameURL], [150, 220, `${layer.otherSite}/inner`])
+  page.close()
+})
+
+test('a dialog that nobody answers is refused', async () => {
+  const { site, open } = layer
+  const page = await open(`${site}/asks`)
+  assert.deepEqual(await page.executeJavaScript(`[confirm('Sure?'), prompt('Name?')]`), [false, null])
+  page.close()
+})
+
+test('scripts of a page can be stopped, those of the program go on', async () => {
+  const { site, pages, window } = layer
+  const page = pages.create({ partition: 'persist:test', window, runsScripts: false })
+  page.load(`${site}/still`)
+  // The title is told by the program's own script.
+  assert.deepEqual(await next(page, 'page-title-updated'), ['Page /still', true])
+  const text = `document.body.setAttribute('onclick', 'ran = 1'); document.body.click(); typeof ran`
+  assert.equal(await page.executeJavaScript(text), 'undefined')
+  page.close()
+})
+
+test('pages come back after the engine was started anew', async () => {
+  const { site, open, engine, window } = layer
+  const page = await open(`${site}/survivor`)
+  const { processInfo } = await engine.browser.send('SystemInfo.getProcessInfo')
+  const isRestarted = once(engine, 'restarted')
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  await isRestarted
+  assert.equal(page.window, undefined)
+  const isBack = next(page, 'did-finish-load')
+  page.attach(window)
+  await isBack
+  assert.equal(await page.executeJavaScript('document.title'), 'Page /survivor')
+})

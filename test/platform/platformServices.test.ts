@@ -1,0 +1,173 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Engine } from '../../platform/engine/engine.ts'
+import { writeClipboard } from '../../platform/services/clipboard.ts'
+import { createEngineHelper, type EngineHelper } from '../../platform/services/engineHelper.ts'
+import { offerFileForDrag } from '../../platform/services/fileDrag.ts'
+import { answerFileInputs } from '../../platform/services/fileInput.ts'
+import { createHiddenPage } from '../../platform/services/hiddenPage.ts'
+import { createNativeTheme, type NativeTheme } from '../../platform/services/nativeTheme.ts'
+import { windowManager } from '../../platform/services/windowManager.ts'
+import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { startRecord } from '../support/startRecord.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-services-'))
+const proxy = createServer((request, response) => {
+  response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(`proxied ${request.url}`)
+})
+const appFolder = join(folder, 'app')
+const engine = new Engine({ userDataPath: join(folder, 'profile'), appFolder })
+
+let windows: WindowHost
+let helper: EngineHelper
+let theme: NativeTheme
+let first: NativeWindow
+let second: NativeWindow
+
+async function openWindow(x: number): Promise<NativeWindow> {
+  const window = windows.create({
+    bounds: { x, y: 60, width: 500, height: 400 },
+    startRecord: () => startRecord(),
+  })
+  await new Promise<void>(resolve => window.once('loaded', resolve))
+  return window
+}
+
+async function until(what: string, isSo: () => unknown): Promise<void> {
+  for (const started = Date.now(); Date.now() - started < 10_000; await sleep(25)) if (await isSo()) return
+  assert.fail(`Never came true: ${what}`)
+}
+
+before(async () => {
+  mkdirSync(appFolder)
+  writeFileSync(join(appFolder, 'index.html'), '<!doctype html><title>Services</title><body></body>')
+  writeFileSync(
+    join(appFolder, 'icon.svg'),
+    '<svg xmlns="http://www.w3.org/2000/svg" width="256" height="256"><rect width="256" height="256"/></svg>',
+  )
+  await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve))
+  await engine.start()
+  windows = await hostWindows(engine, 'dist/inWindow.js')
+  helper = createEngineHelper(engine, join(folder, 'profile/engine/helper'))
+  helper.setProxy({ proxyRules: `127.0.0.1:${(proxy.address() as AddressInfo).port}` })
+  theme = createNativeTheme(engine, windows)
+  first = await openWindow(20)
+  second = await openWindow(600)
+})
+
+after(async () => {
+  await engine.quit()
+  proxy.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('two windows, and one opened later, follow the theme', async () => {
+  const isDark = (window: NativeWindow) =>
+    window.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`)
+  theme.source = 'dark'
+  await until('both are dark', async () => (await isDark(first)) && (await isDark(second)))
+  const later = await openWindow(300)
+  await until('the new one is dark', () => isDark(later))
+  assert.equal(theme.shouldUseDarkColors, true)
+  theme.source = 'system'
+  await until('the system is light', () => theme.shouldUseDarkColors === false)
+  assert.equal(await isDark(later), false)
+  await later.close()
+})
+
+test('a window stays on top, and shows no sign of being looked for', async () => {
+  await first.setTitle('Example')
+  const stateOf = (title: string) => {
+    const ids =
+      execFileSync('xprop', ['-root', '_NET_CLIENT_LIST'], { encoding: 'utf8' }).match(/0x\w+/g) ?? []
+    const read = (id: string) =>
+      execFileSync('xprop', ['-id', id, '_NET_WM_NAME', '_NET_WM_STATE'], { encoding: 'utf8' })
+    return ids.map(read).find(properties => properties.includes(`${title}"`))
+  }
+  await windowManager.setAlwaysOnTop(first, true)
+  await until('on top', () => stateOf('Example')?.includes('_NET_WM_STATE_ABOVE'))
+  await windowManager.setAlwaysOnTop(first, false)
+  await until('among the others', () => stateOf('Example')?.includes('_NET_WM_STATE_ABOVE') === false)
+})
+
+test('the clipboard takes text, HTML and a picture at once', async () => {
+  const png = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  )
+  await writeClipboard(first, { text: 'a "b"\n</script>', html: '<b>b</b>', png })
+  const read = await second.evaluate(`navigator.clipboard.read().then(async ([item]) => [
+    await (await item.getType('text/plain')).text(),
+    await (await item.getType('text/html')).text(),
+    (await createImageBitmap(await item.getType('image/png'))).width,
+  ])`)
+  assert.deepEqual(read, ['a "b"\n</script>', '<b>b</b>', 1])
+})
+
+test('a file input gets the chosen files, and hears of a cancel', async () => {
+  const files = ['one, two.txt', 'drei ß.txt'].map(name => join(folder, name))
+  for (const file of files) writeFileSync(file, 'text')
+  const answers = [files, []]
+  const asked: unknown[] = []
+  await answerFileInputs(second.session, async options => {
+    asked.push(options.properties)
+    return answers.shift()!
+  })
+  const choose = `new Promise(resolve => {
+    const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true })
+    for (const end of ['change', 'cancel']) {
+      input.addEventListener(end, () => resolve([end, ...Array.from(input.files, file => file.name)]))
+    }
+    input.click()
+  })`
+  assert.deepEqual(await second.evaluate(choose), ['change', 'one, two.txt', 'drei ß.txt'])
+  assert.deepEqual(await second.evaluate(choose), ['cancel'])
+  assert.deepEqual(asked[0], ['openFile', 'multiSelections'])
+})
+
+test('a drag out of a window carries the offered file', async () => {
+  const file = join(folder, 'dragged.txt')
+  writeFileSync(file, 'text')
+  await first.evaluate(`
+    const item = document.createElement('div')
+    Object.assign(item, { draggable: true, textContent: 'drag', style: 'position: fixed; inset: 0' })
+    document.body.append(item)
+    addEventListener('dragend', event => { globalThis.dragged = event.dataTransfer.types.join() })`)
+  await first.focus()
+  const { x, y } = first.bounds
+  const mouse = (...action: (string | number)[]) => execFileSync('xdotool', action.map(String))
+  mouse('mousemove', x + 100, y + 100, 'mousedown', 1)
+  await offerFileForDrag(first, file)
+  for (let step = 1; step <= 10; step++) {
+    mouse('mousemove', x + 100 + step * 10, y + 100)
+    await sleep(20)
+  }
+  mouse('mouseup', 1)
+  await until('the drag has ended', () => first.evaluate(`'dragged' in globalThis`))
+  assert.equal(await first.evaluate('dragged'), 'Files')
+})
+
+test('a hidden page goes through the proxy, also after a crash of the engine', async () => {
+  const hidden = createHiddenPage(engine, {
+    name: 'test',
+    folder: join(folder, 'profile/engine/test'),
+    script: 'const load = async address => (await fetch(address)).text()',
+  })
+  await helper.proxyInForce()
+  assert.equal(await hidden.call('load', 'http://site.test/a'), 'proxied http://site.test/a')
+
+  const running = (await helper.processes()).find(({ type }) => type === 'browser')
+  const restarted = new Promise<void>(resolve => engine.once('restarted', resolve))
+  process.kill(running!.pid, 'SIGKILL')
+  await restarted
+  await helper.proxyInForce()
+  assert.equal(await hidden.call('load', 'http://site.test/b'), 'proxied http://site.test/b')
+})

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { choose } from '../support/menu.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
+
+const pages = {
+  story: '<p>Once upon a time</p><div style="height: 5000px"></div>',
+  choice: '<select><option>one<option>two</select><input type="password">',
+  // The frame is of another site, and tells the page what happens in it.
+  letter: `<iframe src="OTHER/form" ${FILLING}></iframe>
+    <script>onmessage = ({ data }) => { globalThis.heard = data }</script>`,
+  form: `<textarea ${FILLING} onfocus="top.postMessage('focus', '*')" oninput="top.postMessage(value, '*')"></textarea>
+    <script>top.postMessage('loaded', '*')</script>`,
+  // Many editors are like this: a frame that a script has written.
+  editor: `<iframe ${FILLING}></iframe><script>
+    const { contentDocument } = document.querySelector('iframe')
+    contentDocument.open()
+    contentDocument.write('<body contenteditable style="height: 100vh">')
+    contentDocument.close()
+  </script>`,
+}
+
+let site: Site
+let browser: Browser
+
+const tab = (title: string) => `.tab-item[title^="${title}"]`
+
+async function open(name: string): Promise<void> {
+  await takeKeyboard('ctrl+t')
+  await load(name)
+}
+
+/** A page that has just got the keyboard can still take it back from a menu. */
+async function takeKeyboard(keys: string): Promise<void> {
+  browser.press(keys)
+  await browser.until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+}
+
+async function load(name: string, window: Pick<Browser, 'until'> = browser): Promise<void> {
+  browser.type(`${site.address}/${name}`)
+  browser.press('Return')
+  await window.until(`document.querySelector('${tab(name)}.active')`)
+}
+
+const isAsleep = (name: string) =>
+  browser.evaluate<boolean>(`document.querySelector('${tab(name)}.corv-sleeping') !== null`)
+
+/** Gives what the browser says about it. */
+async function putOthersToSleep(): Promise<string> {
+  await takeKeyboard('ctrl+l')
+  await browser.click('#menu-button')
+  await choose(browser, 'Tools')
+  await choose(browser, 'Put other tabs to sleep')
+  await browser.until(`document.querySelector('.toast')`)
+  return browser.evaluate(`document.querySelector('.toast').textContent`)
+}
+
+before(async () => {
+  site = await openSite(pages)
+  browser = await startBrowser()
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+test('tabs sleep when the user asks for it, but for those that hold something typed', async () => {
+  await load('start')
+  await takeKeyboard('ctrl+l')
+  await load('story')
+  const story = await browser.findPage('/story')
+  await story.click('p')
+  browser.press('End')
+  await story.until('scrollY > 1000')
+  await open('choice')
+  await open('letter')
+  const letter = await browser.findPage('/letter')
+  await letter.until(`heard === 'loaded'`)
+  await letter.click('iframe')
+  await letter.until(`heard === 'focus'`)
+  browser.type('hello')
+  await letter.until(`heard === 'hello'`)
+  await open('editor')
+  const editor = await browser.findPage('/editor')
+  await editor.click('iframe')
+  await editor.until('contentDocument.hasFocus()')
+  browser.type('hello')
+  await editor.until(`contentDocument.body.textContent === 'hello'`)
+  await open('last')
+
+  assert.equal(await putOthersToSleep(), 'Put 2 tabs to sleep (2 kept awake: unsaved input x2).')
+  const asleep = await Promise.all(['story', 'choice', 'letter', 'editor', 'last'].map(isAsleep))
+  assert.deepEqual(asleep, [true, true, false, false, false])
+})
+
+test('a tab wakes where it was scrolled to, and the way back is there', async () => {
+  await browser.click(tab('story'))
+  const story = await browser.findPage('/story')
+  await story.until('scrollY > 1000')
+  await browser.click('#back-button')
+  await browser.until(`document.querySelector('${tab('start')}.active')`)
+})
+
+test('a tab that another window shows stays awake', async () => {
+  browser.press('ctrl+shift+n')
+  const other = await browser.findWindow(
+    `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`,
+  )
+  await load('shown', other)
+  browser.press('alt+Tab')
+  await browser.until(`document.body.classList.contains('focused')`)
+  assert.equal(await putOthersToSleep(), 'Put 1 tab to sleep (2 kept awake: unsaved input x2).')
+  await (await browser.findPage('/shown')).until('true')
+})

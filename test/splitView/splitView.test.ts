@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+interface Pane {
+  page: string
+  left: number
+  width: number
+}
+
+let site: Site
+let browser: Browser
+
+const tab = (title: string) => `.tab-item[title^="${title}"]`
+const divider = '#corv-split-divider'
+
+async function open(name: string): Promise<void> {
+  browser.press('ctrl+t')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+  browser.type(`${site.address}/${name}`)
+  browser.press('Return')
+  await browser.until(`document.querySelector('${tab(name)}.active')`)
+}
+
+/** The pages on screen, from left to right. */
+const SHOWN = `[...document.querySelectorAll('controlledframe')]
+  .filter(page => page.checkVisibility({ visibilityProperty: true }))
+  .map(page => ({ page: new URL(page.src).pathname.slice(1), ...page.getBoundingClientRect().toJSON() }))
+  .sort((one, other) => one.left - other.left)`
+
+const shown = () => browser.evaluate<Pane[]>(SHOWN)
+const showsPages = (...names: string[]) =>
+  browser.until(`${SHOWN}.map(({ page }) => page).join() === '${names.join()}'`)
+const isSelected = (name: string) => browser.until(`document.querySelector('${tab(name)}.active')`)
+
+before(async () => {
+  site = await openSite({})
+  browser = await startBrowser()
+  for (const name of ['other', 'left', 'right']) await open(name)
+  await browser.click(tab('left'))
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+test('two pages fill the window side by side', async () => {
+  browser.press('ctrl+shift+g')
+  await showsPages('left', 'right')
+  await browser.until(`${SHOWN}[0].width < innerWidth / 2`)
+  const [left, right] = await shown()
+  assert.deepEqual([left!.left, left!.width + right!.width + 8], [0, await browser.evaluate('innerWidth')])
+  assert.equal(right!.left, left!.width + 8)
+})
+
+test('a click in a page selects its tab, and the pages keep their sides', async () => {
+  await browser.click('controlledframe[src$="/right"]')
+  await isSelected('right')
+  await showsPages('left', 'right')
+  await browser.click('controlledframe[src$="/left"]')
+  await isSelected('left')
+  await showsPages('left', 'right')
+})
+
+test('another tab hides the pair, and each of the two brings it back', async () => {
+  await browser.click(tab('other'))
+  await showsPages('other')
+  await browser.until(
+    `${SHOWN}[0].width === innerWidth && !document.querySelector('${divider}').checkVisibility()`,
+  )
+  await browser.click(tab('right'))
+  await showsPages('left', 'right')
+})
+
+test('the divider resizes both pages, and the next pair begins where it was left', async () => {
+  await browser.drag(divider, 'controlledframe[src$="/left"]')
+  await showsPages('left', 'right')
+  await browser.until(`Math.abs(${SHOWN}[0].width / innerWidth - 0.25) < 0.01`)
+  browser.press('ctrl+shift+g')
+  await showsPages('right')
+  browser.press('ctrl+shift+g')
+  await showsPages('right', 'other')
+  await browser.until(`Math.abs(${SHOWN}[0].width / innerWidth - 0.25) < 0.01`)
+})
+
+test('closing one of the two tabs leaves the other the whole width', async () => {
+  await browser.click(tab('other'), 2)
+  await showsPages('right')
+  await browser.until(`${SHOWN}[0].width === innerWidth && !document.querySelector('.corv-split-badge')`)
+})

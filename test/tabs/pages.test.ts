@@ -1,0 +1,197 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { after, before, beforeEach, test } from 'node:test'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { openSite, type Site } from '../support/site.ts'
+import { openTab, showsTabs, tabTitles } from '../support/tabs.ts'
+
+const FIELD = '<input id="field">'
+const pages = {
+  one: FIELD,
+  two: FIELD,
+  three: FIELD,
+  files: '<a id="file" href="things.zip">Things</a>',
+  late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
+  jar: FIELD,
+}
+
+let site: Site
+let browser: Browser
+
+const address = () => site.address.replace('http://', '')
+const open = (page: string, key?: string) => openTab(browser, `${address()}/${page}`, key)
+const shownAddress = `document.getElementById('omnibox-display').textContent`
+
+/** Every test starts with the first page alone. */
+beforeEach(async () => {
+  for (let count = (await tabTitles(browser)).length; count > 1; count--) {
+    await browser.click('.tab-item:last-child', 2)
+    await browser.until(`document.querySelectorAll('.tab-item').length < ${count}`)
+  }
+})
+
+before(async () => {
+  site = await openSite(pages)
+  browser = await startBrowser({
+    args: [`${site.address}/one`],
+    isReady: `document.querySelector('.tab-item .title')?.textContent === 'one'`,
+  })
+})
+
+after(async () => {
+  await browser?.close()
+  site.close()
+})
+
+test('an address of the command line opens a page that takes keys and names the window', async () => {
+  const page = await browser.findPage('/one')
+  await page.click('#field')
+  browser.type('typed')
+  await page.until(`field.value === 'typed'`)
+  assert.match(await browser.evaluate('document.title'), /one \| Corvella$/)
+})
+
+test('a page keeps what was typed while other tabs are shown', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  await open('three')
+  await showsTabs(browser, 'one', 'two', '[three]')
+  browser.press('ctrl+1')
+  await showsTabs(browser, '[one]', 'two', 'three')
+  const page = await browser.findPage('/one')
+  await page.until('document.hasFocus()')
+  browser.type(' again')
+  await page.until(`field.value === 'typed again'`)
+})
+
+test('the keys of the browser work inside a page, and never reload or close the window', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  await open('three')
+  await showsTabs(browser, 'one', 'two', '[three]')
+  const page = await browser.findPage('/three')
+  for (const key of ['ctrl+r', 'F5']) {
+    await page.click('#field')
+    await page.evaluate('globalThis.isOld = true')
+    browser.press(key)
+    await page.until('!globalThis.isOld')
+  }
+  await page.click('#field')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[two]')
+  await (await browser.findPage('/two')).click('#field')
+  browser.press('ctrl+t')
+  await showsTabs(browser, 'one', 'two', '[New Tab]')
+  assert.equal(await browser.countWindows(), 1)
+})
+
+test('an overlay hides the page behind its picture, and gives it back with the keyboard', async () => {
+  const page = await browser.findPage('/one')
+  await page.click('#field')
+  browser.press('ctrl+shift+e')
+  await page.until(`document.visibilityState === 'hidden'`)
+  await browser.until(`document.getElementById('webview-placeholder').naturalWidth > 0`)
+  browser.press('Escape')
+  await page.until(`document.visibilityState === 'visible' && document.hasFocus()`)
+  browser.press('ctrl+a')
+  browser.type('live')
+  await page.until(`field.value === 'live'`)
+})
+
+test('a dead server gives an error page, which "back" passes over once the server runs', async () => {
+  const { port } = new URL(site.address)
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  site.close()
+  browser.press('ctrl+l')
+  browser.type(`${address()}/three`)
+  browser.press('Return')
+  await showsTabs(browser, 'one', '[An error occurred]')
+  await browser.until(`${shownAddress} === '${address()}/three'`)
+  const errorPage = await browser.findPage('three')
+  await errorPage.until(`document.activeElement.id === 'primary-button' && document.hasFocus()`)
+  site = await openSite(pages, Number(port))
+  browser.press('Return')
+  await showsTabs(browser, 'one', '[three]')
+  await browser.click('#back-button')
+  await showsTabs(browser, 'one', '[two]')
+})
+
+test('an error page runs no script in the name of trying again', async () => {
+  await openTab(
+    browser,
+    `zuli://app/pages/error/index.html?ec=-102&url=javascript:document.title='ran'//script`,
+  )
+  await showsTabs(browser, 'one', '[An error occurred]')
+  const page = await browser.findPage('//script')
+  await page.click('#primary-button')
+  await page.evaluate('new Promise(resolve => setTimeout(resolve, 300))')
+  await showsTabs(browser, 'one', '[An error occurred]')
+})
+
+test('a page whose process ends can be brought back, and one that hangs can be closed', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  const page = await browser.findPage('/two')
+  page.crash()
+  await showsTabs(browser, 'one', '[Something went wrong.]')
+  await (await browser.findPage('two')).click('#primary-button')
+  await showsTabs(browser, 'one', '[two]')
+
+  const revived = await browser.findPage('/two')
+  revived.evaluate('for (;;);').catch(() => {})
+  await browser.click('.tab-item.active .tab-close-button')
+  await showsTabs(browser, '[one]')
+})
+
+test('a download leaves the tab the address of the page that it shows', async () => {
+  const asksWhereTo = `document.querySelector('dialog[open]')`
+  await open('files')
+  await showsTabs(browser, 'one', '[files]')
+  await (await browser.findPage('/files')).click('#file')
+  await browser.until(asksWhereTo)
+  browser.press('Escape')
+  await browser.until(`!${asksWhereTo} && ${shownAddress} === '${address()}/files'`)
+
+  await open('things.zip')
+  await browser.until(asksWhereTo)
+  browser.press('Escape')
+  await browser.until(`!${asksWhereTo} && document.body.classList.contains('is-ntp')`)
+  await showsTabs(browser, 'one', 'files', '[New Tab]')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[files]')
+})
+
+test('a page of another task goes on, and its tab follows', async () => {
+  await open('late')
+  await showsTabs(browser, 'one', '[late]')
+  const page = await browser.findPage('/late')
+  browser.press('ctrl+n')
+  await showsTabs(browser, '[New Tab]')
+  await page.evaluate(`location.hash = 'later'`)
+  await page.until(`document.title === 'renamed'`)
+  browser.press('Escape', 'ctrl+bracketleft')
+  await showsTabs(browser, 'one', '[renamed]')
+  await browser.until(`${shownAddress} === '${address()}/late#later'`)
+})
+
+test('a private tab sees nothing of the others and leaves nothing behind', async () => {
+  const secret = `secret${Math.random().toString(36).slice(2)}`
+  const keep = `document.cookie = localStorage.kept = '${secret}=1'`
+  const isEmpty = `document.cookie + localStorage.length === '0'`
+  const normal = await browser.findPage('/one')
+  await normal.evaluate(`document.cookie = localStorage.kept = 'normal=1'`)
+  for (const name of ['jar', `jar?${secret}`]) {
+    await open(name, 'ctrl+shift+p')
+    const page = await browser.findPage(`/${name}`)
+    await page.until(`document.readyState === 'complete' && document.hasFocus() && ${isEmpty}`)
+    await page.evaluate(keep)
+  }
+  assert.equal(await normal.evaluate('document.cookie'), 'normal=1')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[jar]')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  const search = ['--recursive', '--files-with-matches', secret, browser.userDataPath]
+  assert.throws(() => execFileSync('grep', search), { status: 1 })
+})

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { SavedTask } from '../../messages/tabState.ts'
+import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
+import { startOtherProgram } from '../support/otherProgram.ts'
+import { openSite } from '../support/site.ts'
+import { openTab, showsTabs } from '../support/tabs.ts'
+
+/** What may be missing after a kill, in ms. */
+const MAY_BE_LOST = 2000
+const SHOW_PREVIOUS_TABS = 1
+
+const profile = mkdtempSync(join(tmpdir(), 'corvella-session-'))
+const file = join(profile, 'sessionRestore.json')
+const site = await openSite({ one: '<a id="next" href="two">Next</a>' })
+const settings = { startupTabOption: SHOW_PREVIOUS_TABS }
+
+let browser: Browser | undefined
+const start = async (isReady?: string): Promise<Browser> => {
+  browser = await startBrowser({ userDataPath: profile, settings, isReady })
+  return browser
+}
+after(async () => {
+  await browser?.close()
+  site.close()
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const backups = () => readdirSync(profile).filter(name => name.startsWith('sessionRestoreBackup-'))
+const savedTabs = (): string[] =>
+  (JSON.parse(readFileSync(file, 'utf8')).state.tasks as SavedTask[]).flatMap(task =>
+    task.tabs.map(tab => tab.id),
+  )
+const openTabs = `[...document.querySelectorAll('.tab-item')].map(tab => tab.dataset.tab)`
+
+test('a damaged session is kept aside, and a page says where', async () => {
+  const damaged = '{"version":2,"state":{"tasks":[{"id":"1","tabs":[{"url":'
+  writeFileSync(file, damaged)
+  const { findPage, close } = await start(
+    `document.querySelector('.tab-item .title')?.textContent === 'An error occurred'`,
+  )
+  const [backup = ''] = backups()
+  assert.equal(readFileSync(join(profile, backup), 'utf8'), damaged)
+  const page = await findPage(backup)
+  await page.until(`document.body.innerText.includes(${JSON.stringify(join(profile, backup))})`)
+  await close()
+  rmSync(join(profile, backup))
+})
+
+test('the session of a newer version is kept aside, and the browser starts as new', async () => {
+  const newer = '{"version":3,"workspaces":[]}'
+  writeFileSync(file, newer)
+  await showsTabs(await start(), '[New Tab]')
+  assert.deepEqual(
+    backups().map(name => readFileSync(join(profile, name), 'utf8')),
+    [newer],
+  )
+})
+
+test('a killed program brings back all but the last changes, in order and without private tabs', async () => {
+  const killed = browser!
+  await openTab(killed, `${site.address}/private`, 'ctrl+shift+p')
+  await showsTabs(killed, '[private]')
+  const [secret] = await killed.evaluate<string[]>(openTabs)
+  killed.evaluate(`setInterval(() => document.getElementById('add-tab-button').click(), 150); 0`)
+  await sleep(1500 + 1000 * Math.random())
+  const known = (await killed.evaluate<string[]>(openTabs)).filter(tab => tab !== secret)
+  await sleep(MAY_BE_LOST)
+  await killed.kill('program')
+
+  const restarted = await start(`document.querySelectorAll('.tab-item').length > 1`)
+  const restored = await restarted.evaluate<string[]>(openTabs)
+  assert.ok(known.length > 3)
+  assert.deepEqual(restored.slice(0, known.length), known)
+  assert.ok(!restored.includes(secret!))
+})
+
+test('after the end of the engine alone, "back" still works', async () => {
+  await openTab(browser!, `${site.address}/one`)
+  await (await browser!.findPage('/one')).click('#next')
+  await browser!.until(`document.querySelector('.tab-item.active .title').textContent === 'two'`)
+  await sleep(MAY_BE_LOST)
+  await browser!.kill('engine')
+  const shows = (title: string) =>
+    `document.querySelector('.tab-item.active .title')?.textContent === '${title}'`
+  const window = await browser!.findWindow(shows('two'))
+  await (await browser!.findPage('/two')).until(`document.readyState === 'complete'`)
+  await window.click('#back-button')
+  await window.until(shows('one'))
+})
+
+test('a window that is closed while another program is used loses nothing', async () => {
+  const window = await browser!.findWindow()
+  const other = await startOtherProgram()
+  await window.until('!document.hasFocus()')
+  await window.evaluate(`document.getElementById('add-tab-button').click()`)
+  const open = await window.evaluate<string[]>(openTabs)
+  const ids = execFileSync('xdotool', ['search', '--onlyvisible', '--name', 'Corvella$'], {
+    encoding: 'utf8',
+  })
+  for (const id of ids.trim().split('\n')) other.closeWindow(Number(id))
+  await keepTrying('the end of the program', async () => (await browser!.countWindows().catch(() => 0)) === 0)
+  other.end()
+  assert.deepEqual(savedTabs(), open)
+})

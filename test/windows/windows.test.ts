@@ -1,0 +1,233 @@
+import assert from 'node:assert/strict'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { type Browser, type BrowserWindow, keepTrying, startBrowser } from '../support/browser.ts'
+import { choose } from '../support/menu.ts'
+import { openSite, type Site } from '../support/site.ts'
+import { openTab, showsTabs, tabTitles } from '../support/tabs.ts'
+
+const FIELD = '<input id="field">'
+const pages = {
+  home: FIELD,
+  first: '<a id="next" href="long">Next</a>',
+  long: `${FIELD}<p style="height:5000px">`,
+  links: '<a id="link" href="linked">Link</a>',
+  login: `<button id="open" onclick="open('OTHER/provider', 'login', 'width=400,height=300')">Log in</button>
+    <script>addEventListener('message', ({ data }) => { document.title = data })</script>`,
+  provider: `<button id="allow" onclick="opener.postMessage('logged in', '*'); window.close()">Allow</button>`,
+  mail: '<a id="mail" href="mailto:ann@example.com">Write</a>',
+  asks: `${FIELD}<button id="leave" onclick="location = 'home'">Leave</button>`,
+}
+
+/** Stands in for the desktop: one program for mail, and a note of what it was opened with. */
+const desktop = mkdtempSync(join(tmpdir(), 'corvella-desktop-'))
+const opened = join(desktop, 'opened')
+const programs = {
+  'xdg-mime': `[ "$3" = x-scheme-handler/mailto ] && echo 'Post & Co.desktop'`,
+  'xdg-open': `printf '%s|' "$@" > '${opened}'`,
+}
+for (const [name, script] of Object.entries(programs)) {
+  writeFileSync(join(desktop, name), `#!/bin/sh\n${script}\n`)
+  chmodSync(join(desktop, name), 0o755)
+}
+
+const guarded = createServer(({ headers }, response) => {
+  const isIn = headers.authorization === `Basic ${btoa('ann:secret')}`
+  response.writeHead(isIn ? 200 : 401, { 'Content-Type': 'text/html', 'WWW-Authenticate': 'Basic realm="a"' })
+  response.end(`<title>${isIn ? 'Welcome' : 'Members only'}</title>`)
+})
+
+let site: Site
+let browser: Browser
+let other: BrowserWindow | undefined
+
+const open = (page: string) => openTab(browser, `${site.address}/${page}`)
+const dialog = `document.querySelector('dialog[open]')`
+
+async function openSecondWindow(): Promise<BrowserWindow> {
+  browser.press('ctrl+shift+n')
+  return browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.id === 'tab-editor-input' && document.hasFocus()`,
+  )
+}
+
+async function closeSecondWindow(): Promise<void> {
+  await other?.evaluate(`corvellaWindow.endpoint.send('close')`)
+  other = undefined
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+}
+
+before(async () => {
+  site = await openSite(pages)
+  guarded.listen(0, '127.0.0.1')
+  browser = await startBrowser({
+    args: [`${site.address}/home`],
+    environment: { PATH: `${desktop}:${process.env.PATH}` },
+    isReady: `document.querySelector('.tab-item .title')?.textContent === 'home'`,
+  })
+})
+
+after(async () => {
+  await browser?.close()
+  site.close()
+  guarded.close()
+  rmSync(desktop, { recursive: true })
+})
+
+afterEach(closeSecondWindow)
+
+/** Every test starts with one window and its first page. */
+beforeEach(async () => {
+  for (let count = (await tabTitles(browser)).length; count > 1; count--) {
+    await browser.click('.tab-item:last-child', 2)
+    await browser.until(`document.querySelectorAll('.tab-item').length < ${count}`)
+  }
+})
+
+test('a tab moves to a new window with its place in the page, its text and its history', async () => {
+  await open('first')
+  await showsTabs(browser, 'home', '[first]')
+  await (await browser.findPage('/first')).click('#next')
+  await showsTabs(browser, 'home', '[long]')
+  const page = await browser.findPage('/long')
+  await page.click('#field')
+  browser.type('kept')
+  await page.until(`field.value === 'kept'`)
+  await page.evaluate('scrollTo(0, 1234)')
+
+  await browser.click('.tab-item.active', 3)
+  await choose(browser, 'Move Tab to New Window')
+  await showsTabs(browser, '[home]')
+  other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'long'`)
+  const moved = await browser.findPage('/long')
+  await moved.until(`scrollY === 1234 && field.value === 'kept'`)
+  await other.click('#back-button')
+  await showsTabs(other, '[first]')
+})
+
+test('a middle click opens a link in the background', async () => {
+  await open('links')
+  await showsTabs(browser, 'home', '[links]')
+  await (await browser.findPage('/links')).click('#link', 2)
+  await showsTabs(browser, 'home', '[links]', 'linked')
+})
+
+test('a pop-up to log in reports to its opener and closes itself', async () => {
+  await open('login')
+  await showsTabs(browser, 'home', '[login]')
+  await (await browser.findPage('/login')).click('#open')
+  await showsTabs(browser, 'home', 'login', '[provider]')
+  await (await browser.findPage('/provider')).click('#allow')
+  await showsTabs(browser, 'home', '[logged in]')
+})
+
+test('a page behind a login asks for it, and shows its own answer after Cancel', async () => {
+  const { port } = guarded.address() as AddressInfo
+  const asks = `document.activeElement?.id === 'username'`
+  await openTab(browser, `127.0.0.1:${port}/`)
+  await browser.until(asks)
+  browser.type('ann')
+  browser.press('Tab')
+  browser.type('secret')
+  browser.press('Return')
+  await showsTabs(browser, 'home', '[Welcome]')
+
+  await openTab(browser, `localhost:${port}/`)
+  await browser.until(asks)
+  browser.press('Escape')
+  await showsTabs(browser, 'home', 'Welcome', '[Members only]')
+})
+
+test('a mail address asks before it opens another program, and other windows work on', async () => {
+  await open('mail')
+  await showsTabs(browser, 'home', '[mail]')
+  const page = await browser.findPage('/mail')
+  other = await openSecondWindow()
+  await page.evaluate('mail.click()')
+  await browser.until(`${dialog}?.innerText.startsWith('Open in "PostCo"?')`)
+  browser.type(`${site.address}/asks`)
+  browser.press('Return')
+  await showsTabs(other, '[asks]')
+  await closeSecondWindow()
+  await browser.click('dialog[open] .primary')
+  await browser.until(`!${dialog}`)
+  assert.equal(await page.evaluate('location.pathname'), '/mail')
+  await keepTrying('the mail program', async () => readFileSync(opened, 'utf8') === 'mailto:ann@example.com|')
+})
+
+test('what a page asks belongs to its tab and blocks no other', async () => {
+  await open('asks')
+  await showsTabs(browser, 'home', '[asks]')
+  const page = await browser.findPage('/asks')
+  browser.press('ctrl+1')
+  await showsTabs(browser, '[home]', 'asks')
+  await page.evaluate(`setTimeout(() => { document.title = prompt('Name?', 'Ann') + confirm('Sure?') }); 0`)
+  await browser.until(`${dialog} && !${dialog}.checkVisibility()`)
+  const home = await browser.findPage('/home')
+  await home.click('#field')
+  browser.type('free')
+  await home.until(`field.value === 'free'`)
+
+  browser.press('ctrl+2')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  browser.type('Bob')
+  browser.press('Return')
+  await browser.until(`${dialog}?.innerText.includes('Sure?') && ${dialog}.contains(document.activeElement)`)
+  browser.press('Escape')
+  await showsTabs(browser, 'home', '[Bobfalse]')
+
+  await page.click('#field')
+  browser.type('unsaved')
+  await page.evaluate(`addEventListener('beforeunload', event => event.preventDefault())`)
+  for (const [key, title] of [
+    ['Escape', 'Bobfalse'],
+    ['Return', 'home'],
+  ]) {
+    await page.click('#leave')
+    await browser.until(
+      `${dialog}?.innerText.includes('Leave this page?') && ${dialog}.contains(document.activeElement)`,
+    )
+    browser.press(key!)
+    await browser.until(`!${dialog}`)
+    await showsTabs(browser, 'home', `[${title}]`)
+  }
+})
+
+test('windows that change tabs at the same time end with the same tasks', async () => {
+  other = await openSecondWindow()
+  const changeTabs = `(async () => {
+    for (let count = 0; count < 12; count++) {
+      document.getElementById('add-tab-button').click()
+      if (count % 3 === 0) document.querySelector('.tab-item:not(.active) .tab-close-button').click()
+      await new Promise(resolve => setTimeout(resolve, 20 * Math.random()))
+    }
+  })()`
+  await Promise.all([browser.evaluate(changeTabs), other.evaluate(changeTabs)])
+  const listTasks = async (window: BrowserWindow): Promise<string[][]> => {
+    await window.click('#switch-task-button')
+    await window.until(`document.querySelector('.task-container')`)
+    return window.evaluate(`[...document.querySelectorAll('.task-container')].map(task =>
+      [...task.querySelectorAll('.task-tab-item')].map(item => item.getAttribute('data-tab')))`)
+  }
+  const tasks = await listTasks(other)
+  assert.ok(tasks.flat().length >= 16)
+
+  // A tab that is closed in one window's list leaves the other window's strip.
+  const closed = await other.evaluate<string>(`(() => {
+    const item = document.querySelector('.task-container .task-tab-item:last-child')
+    item.querySelector('button').click()
+    return item.dataset.tab
+  })()`)
+  await browser.until(`!document.querySelector('.tab-item[data-tab="${closed}"]')`)
+  await closeSecondWindow()
+  const left = tasks.map(tabs => tabs.filter(tab => tab !== closed))
+  assert.deepEqual(
+    (await listTasks(browser)).map(tabs => tabs.sort()).sort(),
+    left.map(tabs => tabs.sort()).sort(),
+  )
+  browser.press('Escape')
+})

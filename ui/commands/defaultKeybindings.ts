@@ -1,0 +1,155 @@
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { browserParity } from '../tabs/browserParity.ts'
+import { browserUI } from '../tabs/browserUI.ts'
+import { copyLink } from '../util/clipboard.ts'
+import { ipc } from '../util/ipc.ts'
+import { keybindings, type NamedAction } from '../util/keybindings.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews/webviews.ts'
+import { focusMode } from '../windows/focusMode.ts'
+import { modalMode } from '../windows/modalMode.ts'
+import { menuRenderer } from './menuRenderer.ts'
+
+const onSelectedTab = (run: (tabId: string) => void) => (): void => {
+  const selected = tabs.getSelected()
+  if (selected !== null) run(selected)
+}
+
+const unlessFocused = (run: () => void) => (): void => {
+  if (focusMode.enabled()) focusMode.warn()
+  else run()
+}
+
+function selectTabAt(index: number): void {
+  const tab = tabs.getAtIndex(index)
+  if (tab) browserUI.switchToTab(tab.id)
+}
+
+/** From the last tab on to the first. */
+function switchTab(by: 1 | -1): void {
+  const selected = tabs.getSelected()
+  if (selected !== null) selectTabAt((tabs.getIndex(selected) + by + tabs.count()) % tabs.count())
+}
+
+const openTasks = () => tasks.filter(task => !tasks.isCollapsed(task.id))
+
+function selectTaskAt(index: number): void {
+  const task = openTasks().at(index)
+  if (task) browserUI.switchToTask(task.id)
+}
+
+function switchTask(by: 1 | -1): void {
+  const all = openTasks()
+  const index = all.findIndex(task => task.id === tasks.getSelected()?.id)
+  if (index === -1) selectTaskAt(by === 1 ? 0 : -1)
+  else selectTaskAt((index + by + all.length) % all.length)
+}
+
+function restoreTab(): void {
+  const closed = tasks.getSelected()?.tabHistory.pop()
+  if (closed) browserUI.addTab(tabs.add(closed), { enterEditMode: false })
+}
+
+function closeTab(tabId: string): void {
+  if (tabs.get(tabId)?.pinned) browserParity.pinnedCloseBlocked()
+  else browserUI.closeTab(tabId)
+}
+
+function closeAllTabs(): void {
+  for (const tab of tabs.get()) if (!tab.pinned) browserUI.destroyTab(tab.id)
+  browserUI.addTab(tabs.add({}, { atEnd: true }))
+}
+
+function addToFavorites(tabId: string): void {
+  tabEditor.show(tabId, undefined, false)
+  tabEditor.star?.click()
+}
+
+function copyPageURL(tabId: string): void {
+  const url = urlParser.getSourceURL(tabs.get(tabId)?.url ?? '')
+  if (url) copyLink(url)
+}
+
+/** Stopping a page that has loaded would break off what its scripts are asking for. */
+function stopLoading(tabId: string): void {
+  const isBusyElsewhere =
+    webviews.placeholderRequests.length > 0 || document.activeElement?.matches('input') === true
+  if (tabs.get(tabId)?.loaded === false && !isBusyElsewhere) webviews.call(tabId, 'stop')
+}
+
+/** Leaves whatever is open over the page, and gives the keyboard back to it. */
+function leave(): void {
+  onSelectedTab(stopLoading)()
+  tabEditor.hide()
+  modalMode.dismiss()
+  // A page that has the keyboard keeps it: asking once more could take it from whatever the next key opens.
+  if (document.hasFocus()) webviews.focus()
+}
+
+const actions: Partial<Record<NamedAction, () => void>> = {
+  quitZuli: () => ipc.send('quit'),
+  addTab: menuRenderer.addTab,
+  addPrivateTab: menuRenderer.addPrivateTab,
+  addWindow: menuRenderer.addWindow,
+  duplicateTab: unlessFocused(onSelectedTab(browserUI.duplicateTab)),
+  enterEditMode: menuRenderer.openEditor,
+  runShortcut: onSelectedTab(tabId => tabEditor.show(tabId, '!')),
+  moveTabLeft: () => browserUI.moveTabLeft(),
+  moveTabRight: () => browserUI.moveTabRight(),
+  restoreTab: unlessFocused(restoreTab),
+  addToFavorites: onSelectedTab(addToFavorites),
+  showBookmarks: menuRenderer.showBookmarks,
+  showHistory: menuRenderer.showHistory,
+  gotoLastTab: () => selectTabAt(tabs.count() - 1),
+  gotoFirstTab: () => selectTabAt(0),
+  goBack: menuRenderer.goBack,
+  goForward: menuRenderer.goForward,
+  switchToPreviousTab: () => switchTab(-1),
+  switchToNextTab: () => switchTab(1),
+  switchToNextTask: unlessFocused(() => switchTask(1)),
+  switchToPreviousTask: unlessFocused(() => switchTask(-1)),
+  closeAllTabs: unlessFocused(closeAllTabs),
+  closeWindow: () => ipc.send('close'),
+  reload: onSelectedTab(browserParity.reload),
+  reloadIgnoringCache: onSelectedTab(browserParity.hardReload),
+  viewPageSource: onSelectedTab(browserParity.viewSource),
+  copyPageURL: onSelectedTab(copyPageURL),
+
+  saveCurrentPage: menuRenderer.saveCurrentPage,
+  print: menuRenderer.print,
+  findInPage: menuRenderer.findInPage,
+  zoomIn: menuRenderer.zoomIn,
+  zoomOut: menuRenderer.zoomOut,
+  zoomReset: menuRenderer.zoomReset,
+  openSettings: menuRenderer.openSettings,
+  toggleFullScreen: menuRenderer.toggleFullScreen,
+  inspectPage: menuRenderer.inspectPage,
+}
+
+/** Tabs by number, and tasks with more keys held. */
+function bindDigits(): void {
+  for (let position = 1; position <= 9; position++) {
+    const tabKeys = `mod+${position}`
+    const isTaken = keybindings.combinationsOf('switchToNextTab').includes(tabKeys)
+    if (position < 9 && !isTaken)
+      keybindings.defineShortcut({ keys: tabKeys }, () => selectTabAt(position - 1))
+    keybindings.defineShortcut(
+      { keys: `shift+option+mod+${position}` },
+      unlessFocused(() => selectTaskAt(position - 1)),
+    )
+  }
+}
+
+/** The browser's own shortcuts. Those of other features are bound by their modules. */
+export const defaultKeybindings = {
+  initialize(): void {
+    for (const [action, run] of Object.entries(actions)) {
+      keybindings.defineShortcut(action as NamedAction, () => run())
+    }
+    // While the task overlay is shown it has a use of its own for these keys.
+    keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
+    keybindings.defineShortcut({ keys: 'esc' }, leave)
+    bindDigits()
+  },
+}

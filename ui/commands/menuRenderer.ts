@@ -1,0 +1,85 @@
+import { toast } from '../elements/toast.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { findinpage } from '../page/findinpage.ts'
+import { webviewGestures } from '../page/webviewGestures.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { browserParity } from '../tabs/browserParity.ts'
+import { browserUI } from '../tabs/browserUI.ts'
+import { ipc } from '../util/ipc.ts'
+import { webviews } from '../webviews/webviews.ts'
+import { focusMode } from '../windows/focusMode.ts'
+import { modalMode } from '../windows/modalMode.ts'
+
+function mayAddTabs(): boolean {
+  if (modalMode.enabled()) return false
+  if (!focusMode.enabled()) return true
+  focusMode.warn()
+  return false
+}
+
+const onSelectedTab = (act: (tabId: string) => void) => (): void => {
+  const selected = tabs.getSelected()
+  if (selected !== null) act(selected)
+}
+
+async function savePage(tabId: string): Promise<void> {
+  const { url, title, isFileView } = tabs.get(tabId)!
+  if (!url) return
+  if (isFileView) {
+    webviews.call(tabId, 'downloadURL', url)
+    return
+  }
+  await ipc
+    .invoke('savePage', { tabId, title })
+    .catch(error => toast(`The page could not be saved: ${error.message}`, true))
+}
+
+/** The commands of the menus and shortcuts; most act on the selected tab. */
+export const menuRenderer = {
+  addTab({ url }: { url?: string } = {}): void {
+    if (mayAddTabs()) browserUI.addTab(tabs.add({ url }, { atEnd: true }), { enterEditMode: !url })
+  },
+
+  addPrivateTab(): void {
+    if (mayAddTabs()) browserUI.addTab(tabs.add({ private: true }))
+  },
+
+  addWindow(): void {
+    if (focusMode.enabled()) focusMode.warn()
+    else ipc.send('newWindow', {})
+  },
+
+  openSettings: (): void => menuRenderer.addTab({ url: 'zuli://app/pages/settings/index.html' }),
+
+  openEditor: onSelectedTab(tabId => tabEditor.show(tabId)),
+  showBookmarks: onSelectedTab(tabId => tabEditor.show(tabId, '!bookmarks ')),
+  showHistory: onSelectedTab(tabId => tabEditor.show(tabId, '!history ')),
+
+  goBack: onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(() => {})),
+  goForward: onSelectedTab(tabId => webviews.call(tabId, 'goForward')),
+  hardReload: onSelectedTab(tabId => browserParity.hardReload(tabId)),
+
+  zoomIn: onSelectedTab(webviewGestures.zoomWebviewIn),
+  zoomOut: onSelectedTab(webviewGestures.zoomWebviewOut),
+  zoomReset: onSelectedTab(webviewGestures.resetWebviewZoom),
+
+  findInPage(): void {
+    if (!modalMode.enabled()) findinpage.start()
+  },
+
+  print: onSelectedTab(tabId => {
+    // A page behind its picture would print nothing.
+    if (webviews.placeholderRequests.length === 0) webviews.call(tabId, 'executeJavaScript', 'print()')
+  }),
+
+  saveCurrentPage: onSelectedTab(tabId => void savePage(tabId)),
+  viewSource: onSelectedTab(tabId => browserParity.viewSource(tabId)),
+  inspectPage: onSelectedTab(tabId => webviews.call(tabId, 'toggleDevTools')),
+
+  toggleFullScreen: (): void => ipc.send('setFullScreen', !document.body.classList.contains('fullscreen')),
+
+  initialize(): void {
+    // The main process opens what other programs hand to the browser.
+    ipc.on('addTab', menuRenderer.addTab)
+  },
+}

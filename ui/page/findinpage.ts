@@ -1,0 +1,92 @@
+import { fill, l } from '../../localization/index.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { keybindings } from '../util/keybindings.ts'
+import { webviews } from '../webviews/webviews.ts'
+
+type StopFindAction = 'keepSelection' | 'activateSelection' | 'clearSelection'
+
+const byId = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
+
+const container = byId('findinpage-bar')
+const input = byId<HTMLInputElement>('findinpage-input')
+const counter = byId('findinpage-count')
+
+let activeTab: string | null = null
+
+/** Closes the bar and leaves the keyboard where it is. */
+function close(action: StopFindAction): void {
+  container.hidden = true
+  if (activeTab !== null) webviews.call(activeTab, 'stopFindInPage', action)
+  activeTab = null
+}
+
+function search(): void {
+  if (activeTab === null) return
+  if (input.value) {
+    webviews.call(activeTab, 'findInPage', input.value)
+    return
+  }
+  webviews.call(activeTab, 'stopFindInPage', 'clearSelection')
+  counter.textContent = ''
+}
+
+function step(forward: boolean): void {
+  if (activeTab !== null && input.value) webviews.call(activeTab, 'findInPage', input.value, { forward })
+}
+
+/** The bar that searches the shown page for a text. */
+export const findinpage = {
+  start(): void {
+    input.placeholder = l('searchInPage')
+    activeTab = tabs.getSelected()
+    counter.textContent = ''
+    container.hidden = false
+    input.focus()
+    input.select()
+    if (input.value) search()
+  },
+
+  /** "activateSelection" follows the link that was found. */
+  end({ action = 'keepSelection' }: { action?: StopFindAction } = {}): void {
+    if (activeTab === null) return
+    close(action)
+    webviews.focus()
+  },
+
+  initialize(): void {
+    input.addEventListener('input', search)
+    input.addEventListener('keydown', event => {
+      if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) step(!event.shiftKey)
+    })
+    for (const [id, forward] of [
+      ['findinpage-previous-match', false],
+      ['findinpage-next-match', true],
+    ] as const) {
+      byId(id).addEventListener('click', () => {
+        input.focus()
+        step(forward)
+      })
+    }
+    byId('findinpage-end').addEventListener('click', () => findinpage.end())
+    keybindings.defineShortcut({ keys: 'esc' }, () => findinpage.end())
+    keybindings.defineShortcut('followLink', () => findinpage.end({ action: 'activateSelection' }))
+
+    // Whatever takes the page's place has the keyboard already, or gives it to somebody.
+    tabEditor.input.addEventListener('focus', () => close('keepSelection'))
+    webviews.bindEvent('view-hidden', tabId => {
+      if (tabId === activeTab) close('keepSelection')
+    })
+    tasks.on('tab-selected', tabId => {
+      if (tabId !== activeTab) close('keepSelection')
+    })
+    webviews.bindEvent('did-start-navigation', (tabId, _url, isInPlace, isMainFrame) => {
+      if (tabId === activeTab && isMainFrame && !isInPlace) findinpage.end()
+    })
+    webviews.bindEvent('found-in-page', (tabId, { matches, activeMatchOrdinal }) => {
+      if (tabId !== activeTab || !input.value) return
+      const text = l(matches === 1 ? 'findMatchesSingular' : 'findMatchesPlural')
+      counter.textContent = fill(text, { '%i': activeMatchOrdinal, '%t': matches })
+    })
+  },
+}

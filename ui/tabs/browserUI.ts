@@ -1,0 +1,195 @@
+import type { TabRecord } from '../../messages/tabState.ts'
+import { tabBar } from '../navbar/tabBar.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { searchEngine } from '../util/searchEngine.ts'
+import { settings } from '../util/settings/settings.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { focusMode } from '../windows/focusMode.ts'
+import { statistics } from '../windows/statistics.ts'
+import { windowTitle } from '../windows/windowTitle.ts'
+
+interface AddTabOptions {
+  /** Opens the address editor on the tab. */
+  enterEditMode?: boolean
+  openInBackground?: boolean
+}
+
+const showsNewTabPage = (isShown: boolean) => document.body.classList.toggle('is-ntp', isShown)
+
+/** An empty tab makes way for one with an address, and for the private tab that the user asked for in its place. */
+function replacesSelected(added: TabRecord): boolean {
+  const selected = tabRecord(tabs.getSelected())
+  if (!selected || selected.id === added.id || selected.url) return false
+  return added.url !== '' || (added.private && !selected.private)
+}
+
+/** Every way in which the interface opens, closes, moves and shows tabs and tasks. */
+export const browserUI = {
+  addTask(): void {
+    const shown = tasks.getSelected()
+    const position = shown ? tasks.getIndex(shown.id) + 1 : undefined
+    tasks.setSelected(tasks.add({}, position))
+    tabBar.updateAll()
+    browserUI.addTab()
+  },
+
+  /** Shows a tab that is in the shown task's list already; without one it makes an empty tab. */
+  addTab(
+    tabId: string = tabs.add(),
+    { enterEditMode = true, openInBackground = false }: AddTabOptions = {},
+  ): void {
+    const added = tabs.get(tabId)
+    const selected = tabs.getSelected()
+    if (!openInBackground && added && selected && replacesSelected(added)) browserUI.destroyTab(selected)
+
+    tabBar.addTab(tabId)
+    webviews.add(tabId)
+    if (openInBackground) {
+      tabBar.getTab(tabId)?.scrollIntoView()
+      return
+    }
+    browserUI.switchToTab(tabId, { focusWebview: !enterEditMode })
+    if (enterEditMode) tabEditor.show(tabId)
+  },
+
+  /** Opens the same page once more, beside the selected tab. */
+  duplicateTab(id: string): void {
+    const tab = tabs.get(id)
+    if (!tab) return
+    const copy = tabs.add({ ...tab, id: undefined, selected: false })
+    browserUI.addTab(copy, { enterEditMode: false })
+  },
+
+  destroyTask(id: string): void {
+    for (const tab of tasks.get(id)?.tabs.get() ?? []) webviews.destroy(tab.id)
+    tasks.destroy(id)
+  },
+
+  destroyTab(id: string): void {
+    tabBar.removeTab(id)
+    // The page goes first: afterwards no record says that it is there.
+    webviews.destroy(id)
+    tasks.getTaskContainingTab(id)?.tabs.destroy(id)
+  },
+
+  closeTask(id: string): void {
+    const wasShown = tasks.getSelected()?.id === id
+    browserUI.destroyTask(id)
+    if (!wasShown) return
+    // A task that another window shows is not pulled away from it.
+    const [newest] = tasks
+      .filter(task => task.selectedInWindow === null)
+      .sort((a, b) => tasks.getLastActivity(b.id) - tasks.getLastActivity(a.id))
+    if (newest) browserUI.switchToTask(newest.id)
+    else browserUI.addTask()
+  },
+
+  closeTab(id: string): void {
+    if (focusMode.enabled()) {
+      focusMode.warn()
+      return
+    }
+    if (!tabs.has(id)) {
+      closeHiddenTab(id)
+      return
+    }
+    if (id !== tabs.getSelected()) {
+      browserUI.destroyTab(id)
+      return
+    }
+    const index = tabs.getIndex(id)
+    const next = tabs.getAtIndex(index - 1) ?? tabs.getAtIndex(index + 1)
+    browserUI.destroyTab(id)
+    if (next) browserUI.switchToTab(next.id)
+    else browserUI.addTab()
+  },
+
+  switchToTask(id: string): void {
+    tasks.setSelected(id)
+    tabBar.updateAll()
+    const newest = tabs.get().sort((a, b) => b.lastActivity - a.lastActivity)[0]
+    const shown = tabs.getSelected() ?? newest?.id
+    if (shown === undefined) browserUI.addTab()
+    else browserUI.switchToTab(shown)
+    windowTitle.update()
+  },
+
+  switchToTab(id: string, { focusWebview = true } = {}): void {
+    tabs.setSelected(id)
+    tabBar.setActiveTab(id)
+    webviews.setSelected(id, { focus: focusWebview })
+    // Closing the editor gives the keyboard to the page, which would take the first letters typed for a new tab.
+    if (focusWebview) tabEditor.hide()
+    showsNewTabPage(!tabs.get(id)?.url)
+  },
+
+  moveTabLeft(id = tabs.getSelected()): void {
+    if (id === null) return
+    tabs.moveBy(id, -1)
+    tabBar.updateAll()
+  },
+
+  moveTabRight(id = tabs.getSelected()): void {
+    if (id === null) return
+    tabs.moveBy(id, 1)
+    tabBar.updateAll()
+  },
+
+  setWindowTitle: windowTitle.update,
+
+  initialize(): void {
+    tasks.on('task-updated', (...[id, key]) => {
+      if (key === 'name' && id === tasks.getSelected()?.id) windowTitle.update()
+    })
+    tasks.on('tab-selected', windowTitle.update)
+    tasks.on('tab-updated', (...[id, key]) => {
+      if (key === 'title') windowTitle.update()
+      if (key === 'url' && id === tabs.getSelected()) showsNewTabPage(!tabs.get(id)?.url)
+    })
+    webviews.bindEvent('did-create-popup', adoptPopup)
+    webviews.bindEvent('new-tab', openFromPage)
+    webviews.bindEvent('close-requested', browserUI.closeTab)
+    searchbar.events.on('url-selected', ({ url, background }) => openSelectedURL(url, background))
+    tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
+    tabBar.events.on('tab-closed', browserUI.closeTab)
+  },
+}
+
+/** A page of another task can close itself too; the task is left with an empty tab rather than none. */
+function closeHiddenTab(id: string): void {
+  const task = tasks.getTaskContainingTab(id)
+  if (!task) return
+  webviews.destroy(id)
+  task.tabs.destroy(id)
+  if (task.tabs.count() === 0) task.tabs.add()
+}
+
+function openFromPage(openerId: string, url: string, isForeground: boolean): void {
+  const tabId = tabs.add({ url, private: tabRecord(openerId)?.private })
+  const openInBackground = !isForeground && settings.get('openTabsInForeground') !== true
+  browserUI.addTab(tabId, { enterEditMode: false, openInBackground })
+}
+
+function adoptPopup(openerId: string, popupId: string, url: string): void {
+  const tabId = tabs.add({ url, private: tabRecord(openerId)?.private })
+  tabBar.addTab(tabId)
+  webviews.add(tabId, popupId)
+  browserUI.switchToTab(tabId)
+}
+
+/** Opens an address that the user chose in one of the interface's lists. */
+function openSelectedURL(url: string, background: boolean): void {
+  const search = searchEngine.getSearch(urlParser.parse(url))
+  if (search) statistics.incrementValue(`searchCounts.${search.engine}`)
+  const selected = tabs.getSelected()
+  if (background || selected === null) {
+    const tabId = tabs.add({ url, private: tabRecord(selected)?.private })
+    browserUI.addTab(tabId, { enterEditMode: false, openInBackground: background })
+    return
+  }
+  webviews.update(selected, url)
+  tabEditor.hide()
+}

@@ -1,0 +1,70 @@
+import { tabs } from '../tabState/tabState.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { errorPageFor } from '../webviews/errorPage.ts'
+import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
+
+/** The engine's code for a load that was stopped or brought no page. */
+const ABORTED = -3
+const CAPTURE_INTERVAL = 15_000
+/** A page is not always painted when it says that it has loaded. */
+const PAINT_DELAY = 250
+const SECURE = ['https://', 'about:', 'chrome:', 'file://', 'zuli://']
+
+function setAddress(tabId: string, url: string): void {
+  const secure = url === '' || SECURE.some(start => url.startsWith(start))
+  updateTab(tabId, { url, secure })
+}
+
+/**
+ * A download, or a load that the user stopped, leaves the page that was there: the tab has its address again, unless
+ * the next load has begun.
+ */
+async function takeAddressBack(tabId: string, failed: string): Promise<void> {
+  const history = await webviews.getNavigationHistory(tabId)
+  if (!history || tabRecord(tabId)?.url !== failed) return
+  setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
+}
+
+function replaceCrashedPage(tabId: string): void {
+  const tab = tabRecord(tabId)
+  if (!tab) return
+  updateTab(tabId, { url: errorPageFor('crash', urlParser.getSourceURL(tab.url)) })
+  const wasSelected = webviews.selectedId === tabId
+  webviews.destroy(tabId)
+  // A tab of another task gets its page when it is shown again.
+  if (tabs.has(tabId)) webviews.add(tabId)
+  if (wasSelected) webviews.setSelected(tabId)
+}
+
+/** Keeps the tabs' records true to what their pages show, and puts the error page where a page failed. */
+export const pageUpdates = {
+  initialize(): void {
+    // Until the next page is there the old one takes the user's input, and must not wear the new address.
+    webviews.bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
+      if (isMainFrame && isInPlace) setAddress(tabId, url)
+    })
+    webviews.bindEvent('did-navigate', setAddress)
+    webviews.bindEvent('did-finish-load', tabId => {
+      if (tabId === webviews.selectedId) setTimeout(webviews.captureCurrentTab, PAINT_DELAY)
+    })
+    webviews.bindEvent('page-title-updated', (tabId, title) => updateTab(tabId, { title }))
+    webviews.bindEvent('did-fail-load', (tabId, code, _description, url, isMainFrame) => {
+      if (!isMainFrame || code === 0) return
+      if (code === ABORTED) takeAddressBack(tabId, url)
+      else if (url) webviews.update(tabId, errorPageFor(code, url))
+    })
+    webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
+      if (reason !== 'clean-exit') replaceCrashedPage(tabId)
+    })
+
+    webviews.bindIPC('scroll-position-change', (tabId, position) => {
+      if (Number.isSafeInteger(position)) updateTab(tabId, { scrollPosition: position as number })
+    })
+    webviews.bindIPC('downloadFile', (tabId, url) => {
+      const isInternal = tabRecord(tabId)?.url.startsWith('zuli://')
+      if (isInternal && typeof url === 'string') webviews.call(tabId, 'downloadURL', url)
+    })
+
+    setInterval(webviews.captureCurrentTab, CAPTURE_INTERVAL)
+  },
+}

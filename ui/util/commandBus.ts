@@ -1,0 +1,50 @@
+import type { Json } from '../../messages/define.ts'
+
+/** What the menus offer of features that have modules of their own. */
+export type Command =
+  | 'addTask'
+  | 'app-install'
+  | 'apps'
+  | 'browser-import'
+  | 'checkForUpdates'
+  | 'claude-code-setup'
+  | 'clear-browsing-data'
+  | 'dev-audit'
+  | 'dev-panel'
+  | 'dev-servers'
+  | 'downloads'
+  | 'empty-cache-reload'
+  | 'inbox'
+  | 'openExtensions'
+  | 'openProfileMenu'
+  | 'qr-share'
+  | 'responsive'
+  | 'screenshot'
+  | 'send-page-to-claude'
+  | 'showPageBot'
+  | 'showPasswords'
+  | 'site-settings'
+  | 'sleep-other-tabs'
+  | 'split-close'
+  | 'split-swap'
+  | 'split-toggle'
+  | 'tab-search'
+  | 'task-manager'
+  | 'tools-panel'
+
+type Args = Readonly<Record<string, Json>>
+
+const handlers = new Map<Command, (args: Args) => void>()
+
+/** Carries commands to the modules that own them, which need not be there: the menus leave out what nobody does. */
+export const commandBus = {
+  handle(command: Command, run: (args: Args) => void): void {
+    handlers.set(command, run)
+  },
+
+  has: (command: Command): boolean => handlers.has(command),
+
+  send(command: Command, args: Args = {}): void {
+    handlers.get(command)?.(args)
+  },
+}

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { fakeWindow } from '../../test/support/fakeWindow.ts'
+
+fakeWindow()
+const { errorPageFor, offsetBack } = await import('./errorPage.ts')
+
+const [a, b, c] = ['http://a.test/', 'http://b.test/', 'http://c.test/']
+const failed = errorPageFor(-102, b)
+const reader = `zuli://app/reader/index.html?url=${encodeURIComponent(b)}`
+
+const cases: [name: string, history: string[], expected: number][] = [
+  ['a page', [a, b], -1],
+  ['an error page', [a, b, failed], -2],
+  ['an error page whose address never loaded', [a, failed], -1],
+  ['a page that needed two tries', [a, b, failed, b, failed, b], -5],
+  ['a page after an error page', [a, b, failed, c], -2],
+  ['a first page that needed two tries', [b, failed, b], -1],
+  ['a reader view', [a, b, reader], -2],
+  ['a page after a reader view', [a, b, reader, c], -1],
+]
+
+for (const [name, addresses, expected] of cases) {
+  test(`"back" from ${name} goes ${-expected} back`, () => {
+    const entries = addresses.map(url => ({ url, title: '' }))
+    assert.equal(offsetBack({ activeIndex: entries.length - 1, entries }), expected)
+  })
+}

@@ -1,0 +1,26 @@
+import type { NavigationHistory } from '../../messages/tabs/pages.ts'
+import { urlParser } from '../util/urlParser.ts'
+
+const ERROR_PAGE = 'zuli://app/pages/error/index.html'
+
+/** The page that stands in a tab for one that could not be shown. */
+export const errorPageFor = (code: string | number, url: string): string =>
+  `${ERROR_PAGE}?ec=${encodeURIComponent(code)}&url=${encodeURIComponent(url)}`
+
+export const isErrorPage = (url: string): boolean => url.startsWith(ERROR_PAGE)
+
+/**
+ * How far "back" goes. An error page or reader view stands in place of the address before it: both are left together.
+ * An error page is nothing to go back to, and neither is the failed try before it once the page is there.
+ */
+export function offsetBack({ activeIndex, entries }: NavigationHistory): number {
+  const addressAt = (index: number) => entries[index]?.url ?? ''
+  const shown = urlParser.getSourceURL(addressAt(activeIndex))
+  let target = activeIndex - 1
+  if (urlParser.isInternalURL(addressAt(activeIndex)) && addressAt(target) === shown) target--
+  while (isErrorPage(addressAt(target))) {
+    target--
+    if (addressAt(target) === shown) target--
+  }
+  return target < 0 ? -1 : target - activeIndex
+}

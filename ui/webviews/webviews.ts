@@ -1,0 +1,329 @@
+import type { TabRecord } from '../../messages/tabState.ts'
+import type { PageMembers, ViewBounds, ViewEventMap } from '../../messages/tabs/pages.ts'
+import { tasks } from '../tabState/tabState.ts'
+import { ipc } from '../util/ipc.ts'
+import { settings } from '../util/settings/settings.ts'
+import { throttle } from '../util/timing.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { platformType, windowState } from '../windows/windowState.ts'
+import { offsetBack } from './errorPage.ts'
+
+export interface ViewEvents extends ViewEventMap {
+  /** The page left the window's page area, for another one or behind an overlay. */
+  'view-hidden': []
+  'view-shown': []
+}
+
+type Listener = { event: string; fn: (tabId: string, ...args: never[]) => void }
+type IPCListener = {
+  name: string
+  fn: (tabId: string, data: unknown, frameId: number, frameURL: string) => void
+}
+type Margins = [top: number, right: number, bottom: number, left: number]
+
+const TOOLBAR_HEIGHT = 44
+const TAB_STRIP_HEIGHT = 40
+/** What a window without a system frame keeps free above its tabs, to be moved by. */
+const DRAG_STRIP_HEIGHT = 12
+/** The picture stays until the page surely covers it. */
+const PICTURE_LINGERS = 400
+
+const listeners: Listener[] = []
+const ipcListeners: IPCListener[] = []
+const margins: Margins = [0, 0, 0, 0]
+const fullScreenTabs = new Set<string>()
+const placeholderReasons: string[] = []
+const placeholder = document.getElementById('webview-placeholder') as HTMLImageElement
+const hasSeparateTitlebar = settings.get('useSeparateTitlebar') === true
+
+let wasFullScreen = false
+
+/** The tab's own record, in whichever task it is. */
+export const tabRecord = (id: string | null): TabRecord | undefined =>
+  id === null ? undefined : tasks.getTaskContainingTab(id)?.tabs.get(id)
+
+export function updateTab(id: string, change: Partial<TabRecord>): void {
+  tasks.getTaskContainingTab(id)?.tabs.update(id, change)
+}
+
+/**
+ * The window's only way to the pages of its tabs. The pages live outside of this one and lie above it: whatever is to
+ * be drawn over them asks for the placeholder first.
+ */
+export const webviews = {
+  /** The tab whose page this window shows. */
+  selectedId: null as string | null,
+  /** Narrows the page area to one pane while two pages stand side by side. */
+  boundsFilter: null as ((bounds: ViewBounds) => ViewBounds | undefined) | null,
+  /** Tabs whose pages stand still until the user has answered them: the keyboard stays with their question. */
+  waitingTabs: new Set<string>(),
+
+  hasViewForTab: (id: string): boolean => tabRecord(id)?.hasWebContents === true,
+
+  bindEvent<Name extends keyof ViewEvents>(
+    event: Name,
+    fn: (tabId: string, ...args: ViewEvents[Name]) => void,
+  ): void {
+    listeners.push({ event, fn: fn as Listener['fn'] })
+  },
+
+  unbindEvent<Name extends keyof ViewEvents>(
+    event: Name,
+    fn: (tabId: string, ...args: ViewEvents[Name]) => void,
+  ): void {
+    for (let index = listeners.length - 1; index >= 0; index--) {
+      const listener = listeners[index]
+      if (listener?.event === event && listener.fn === fn) listeners.splice(index, 1)
+    }
+  },
+
+  emitEvent<Name extends keyof ViewEvents>(event: Name, tabId: string, args: ViewEvents[Name]): void {
+    // The page may have gone while its event travelled. Keys are the window's all the same: two presses close two tabs.
+    if (!webviews.hasViewForTab(tabId) && event !== 'before-input-event') return
+    for (const listener of [...listeners]) {
+      if (listener.event !== event) continue
+      try {
+        listener.fn(tabId, ...(args as never[]))
+      } catch (error) {
+        console.error(error)
+      }
+    }
+  },
+
+  /** Hears the scripts that run beside a tab's page. What they say comes from the web: check it. */
+  bindIPC(name: string, fn: IPCListener['fn']): void {
+    ipcListeners.push({ name, fn })
+  },
+
+  /** Keeps pixels free around the page area, for docked panels. */
+  adjustMargin(deltas: number[]): void {
+    deltas.forEach((delta, side) => {
+      margins[side]! += delta
+    })
+    webviews.resize()
+  },
+
+  getViewBounds(): ViewBounds {
+    if (webviews.selectedId !== null && fullScreenTabs.has(webviews.selectedId)) {
+      return { x: 0, y: 0, width: innerWidth, height: innerHeight }
+    }
+    const area = webviews.getPageArea()
+    return webviews.boundsFilter?.(area) ?? area
+  },
+
+  /** What bars and panels leave free. */
+  getPageArea(): ViewBounds {
+    const { isMaximized, isFullScreen } = windowState
+    const hasDragStrip = !hasSeparateTitlebar && platformType !== 'mac' && !isMaximized && !isFullScreen
+    const above = TAB_STRIP_HEIGHT + TOOLBAR_HEIGHT + (hasDragStrip ? DRAG_STRIP_HEIGHT : 0)
+    const [top, right, bottom, left] = margins
+    return {
+      x: Math.round(left),
+      y: Math.round(top) + above,
+      width: innerWidth - Math.round(left + right),
+      height: innerHeight - Math.round(top + bottom) - above,
+    }
+  },
+
+  /** Makes the page of a tab, or takes over one that another page opened. */
+  add(tabId: string, existingViewId?: string): void {
+    const tab = tabRecord(tabId)
+    if (!tab) return
+    if (tab.scrollPosition) restoreScroll(tabId, tab.scrollPosition)
+    const url = tab.url || (tab.private ? 'zuli://newtab' : '')
+    ipc.send('createView', {
+      id: tabId,
+      existingViewId,
+      partition: tab.private ? tabId : 'persist:webcontent',
+      bounds: webviews.getViewBounds(),
+      url: url && !existingViewId ? urlParser.parse(url) : undefined,
+    })
+    if (tab.muted) webviews.call(tabId, 'setAudioMuted', true)
+    updateTab(tabId, { hasWebContents: true })
+  },
+
+  setSelected(tabId: string, { focus = true } = {}): void {
+    if (webviews.selectedId !== null) webviews.emitEvent('view-hidden', webviews.selectedId, [])
+    webviews.selectedId = tabId
+    if (!webviews.hasViewForTab(tabId)) webviews.add(tabId)
+    if (placeholderReasons.length > 0) {
+      webviews.requestPlaceholder()
+      return
+    }
+    const takesKeys = focus && !webviews.waitingTabs.has(tabId)
+    ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus: takesKeys })
+    webviews.emitEvent('view-shown', tabId, [])
+  },
+
+  update(tabId: string, url: string): void {
+    const address = urlParser.parse(url)
+    updateTab(tabId, { url: address })
+    ipc.send('loadURLInView', { id: tabId, url: address })
+  },
+
+  /** Ends the tab's page; the tab itself stays. */
+  destroy(tabId: string): void {
+    webviews.emitEvent('view-hidden', tabId, [])
+    if (webviews.hasViewForTab(tabId)) updateTab(tabId, { hasWebContents: false })
+    ipc.send('destroyView', tabId)
+    fullScreenTabs.delete(tabId)
+    if (webviews.selectedId === tabId) webviews.selectedId = null
+  },
+
+  /** Hides the page behind its last picture for as long as anybody holds a reason. */
+  requestPlaceholder(reason?: string): void {
+    if (reason && !placeholderReasons.includes(reason)) placeholderReasons.push(reason)
+    if (placeholderReasons.length === 0) return
+    const tab = tabRecord(webviews.selectedId)
+    if (tab?.previewImage) showPicture(tab.previewImage)
+    else if (tab?.url) webviews.captureCurrentTab({ forceCapture: true })
+    else placeholder.hidden = true
+    // The picture appears before the page goes.
+    setTimeout(() => {
+      if (placeholderReasons.length === 0) return
+      ipc.send('hideCurrentView')
+      if (webviews.selectedId !== null) webviews.emitEvent('view-hidden', webviews.selectedId, [])
+    })
+  },
+
+  hidePlaceholder(reason: string): void {
+    const index = placeholderReasons.indexOf(reason)
+    if (index !== -1) placeholderReasons.splice(index, 1)
+    if (placeholderReasons.length > 0) return
+    const id = webviews.selectedId
+    if (id !== null && webviews.hasViewForTab(id)) {
+      const takesKeys = !needsKeyboard() && !webviews.waitingTabs.has(id)
+      ipc.send('setView', { id, bounds: webviews.getViewBounds(), focus: takesKeys })
+      webviews.emitEvent('view-shown', id, [])
+    }
+    setTimeout(() => {
+      if (placeholderReasons.length === 0) placeholder.hidden = true
+    }, PICTURE_LINGERS)
+  },
+
+  /** Takes the small picture that stands for the page while it is covered. */
+  async captureCurrentTab({ forceCapture = false } = {}): Promise<void> {
+    const id = webviews.selectedId
+    const tab = tabRecord(id)
+    if (id === null || !tab || tab.private || (placeholderReasons.length > 0 && !forceCapture)) return
+    const previewImage = await ipc.invoke('getCapture', {
+      id,
+      width: Math.round(innerWidth / 10),
+      height: Math.round(innerHeight / 10),
+    })
+    if (!previewImage) return
+    updateTab(id, { previewImage })
+    if (id === webviews.selectedId && placeholderReasons.length > 0) showPicture(previewImage)
+  },
+
+  get placeholderRequests(): readonly string[] {
+    return placeholderReasons
+  },
+
+  focus(): void {
+    const id = webviews.selectedId
+    if (id !== null && !webviews.waitingTabs.has(id)) ipc.send('focusView', id)
+  },
+
+  resize(): void {
+    if (webviews.selectedId === null) return
+    ipc.send('setBounds', { id: webviews.selectedId, bounds: webviews.getViewBounds() })
+  },
+
+  /** Calls a member of a tab's page and waits for its answer; fails when the page is gone. */
+  callAsync<Name extends keyof PageMembers>(
+    tabId: string,
+    method: Name,
+    ...args: Parameters<PageMembers[Name]>
+  ): Promise<ReturnType<PageMembers[Name]>> {
+    return ipc.invoke('callViewMethod', { id: tabId, method, args }) as Promise<ReturnType<PageMembers[Name]>>
+  },
+
+  /** The same for calls whose failure makes no difference: the page may be gone. */
+  call<Name extends keyof PageMembers>(
+    tabId: string,
+    method: Name,
+    ...args: Parameters<PageMembers[Name]>
+  ): void {
+    webviews.callAsync(tabId, method, ...args).catch(() => {})
+  },
+
+  getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
+
+  /** Goes back to the page that the user saw before. */
+  async goBackIgnoringRedirects(tabId: string): Promise<void> {
+    const history = await webviews.getNavigationHistory(tabId)
+    if (history) await webviews.callAsync(tabId, 'goToOffset', offsetBack(history))
+  },
+}
+
+/** In the address editor, a menu or a dialog the user needs the keyboard: the page must not take it then. */
+const needsKeyboard = () =>
+  document.activeElement?.closest('input, textarea, dialog, .menu-layer') instanceof Element
+
+function showPicture(picture: string): void {
+  const { x, y, width, height } = webviews.getViewBounds()
+  Object.assign(placeholder.style, {
+    left: `${x}px`,
+    top: `${y}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  })
+  placeholder.src = picture
+  placeholder.hidden = false
+}
+
+/** The content to scroll to may come after the load; once it worked, the user's own scrolling is left alone. */
+const SCROLL_TRIES = [0, 750, 1500]
+
+function restoreScroll(tabId: string, position: number): void {
+  const script = `scrollTo(0, ${position}); Math.round(scrollY) === ${position}`
+  let isDone = false
+  const onLoaded = (loadedId: string) => {
+    if (loadedId !== tabId) return
+    webviews.unbindEvent('did-finish-load', onLoaded)
+    for (const delay of SCROLL_TRIES) {
+      setTimeout(async () => {
+        if (!isDone)
+          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', script).catch(() => true)) === true
+      }, delay)
+    }
+  }
+  webviews.bindEvent('did-finish-load', onLoaded)
+}
+
+ipc.on('view-event', ({ tabId, event, args }) => webviews.emitEvent(event, tabId, args as never))
+
+ipc.on('view-ipc', ({ id, name, data, frameId, frameURL }) => {
+  if (!webviews.hasViewForTab(id)) return
+  for (const listener of ipcListeners) if (listener.name === name) listener.fn(id, data, frameId, frameURL)
+})
+
+windowState.onChange(() => {
+  if (wasFullScreen && !windowState.isFullScreen) {
+    // The engine leaves the pages in their full screen.
+    for (const tabId of fullScreenTabs) webviews.call(tabId, 'executeJavaScript', 'document.exitFullscreen()')
+  }
+  wasFullScreen = windowState.isFullScreen
+  webviews.resize()
+})
+
+webviews.bindEvent('enter-html-full-screen', tabId => {
+  fullScreenTabs.add(tabId)
+  webviews.resize()
+})
+webviews.bindEvent('leave-html-full-screen', tabId => {
+  fullScreenTabs.delete(tabId)
+  webviews.resize()
+})
+
+ipc.on('windowFocus', () => {
+  if (placeholderReasons.length === 0 && !needsKeyboard()) webviews.focus()
+})
+
+addEventListener(
+  'resize',
+  throttle(() => {
+    if (placeholderReasons.length === 0) webviews.resize()
+  }, 75),
+)

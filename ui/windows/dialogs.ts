@@ -1,0 +1,13 @@
+import { showFileChooser } from '../elements/fileChooser/fileChooser.ts'
+import { showMessageBox } from '../elements/messageBox.ts'
+import { showPrompt } from '../elements/prompt.ts'
+import { ipc } from '../util/ipc.ts'
+
+/** The main process has no face of its own: it asks through the window. */
+export const dialogs = {
+  initialize(): void {
+    ipc.handle('showPrompt', showPrompt)
+    ipc.handle('showMessageBox', showMessageBox)
+    ipc.handle('showFileChooser', showFileChooser)
+  },
+}

@@ -1,0 +1,123 @@
+import { openDialog } from '../elements/dialog.ts'
+import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { webviews } from '../webviews/webviews.ts'
+
+export interface OverlayOptions {
+  id: string
+  title: string
+  icon: IconName
+  sub?: string
+  /** For tables and lists. */
+  wide?: boolean
+  /** Called at every close, when the content is gone. */
+  onClose?(): void
+}
+
+/** A dialog that stays open while its owner draws one content after another into it. */
+export interface HouseOverlay {
+  /** Empty at every opening. */
+  readonly body: HTMLElement
+  /** The owner waits for something: the user can't close the overlay meanwhile. */
+  busy: boolean
+  /** Takes back the question that the owner has put; Escape does this first. */
+  confirming: (() => void) | undefined
+  isOpen(): boolean
+  show(): void
+  close(): void
+  /** Puts the focus on the element with `data-autofocus`, else on the first control. */
+  focusFirst(): void
+}
+
+const FOCUSABLE = ':is(:is(button, input, select):enabled, summary, a[href], [tabindex="0"])'
+
+let opened: HouseOverlay | undefined
+
+/** Closes whichever overlay is open, also one that is busy: there is never more than one. */
+export const closeAll = (): void => opened?.close()
+
+function closeButton(title: string, close: () => void): HTMLElement {
+  const button = make('button', 'icon-button house-close', icon('carbon:close'))
+  button.type = 'button'
+  button.title = 'Close (Esc)'
+  button.ariaLabel = `Close ${title.toLowerCase()}`
+  button.addEventListener('click', close)
+  return button
+}
+
+const isBeside = ({ clientX, clientY }: MouseEvent, box: DOMRect) =>
+  clientX < box.left || clientX > box.right || clientY < box.top || clientY > box.bottom
+
+export function makeOverlay(options: OverlayOptions): HouseOverlay {
+  const body = make('div', 'house-body')
+  let answer: (() => void) | undefined
+
+  const closeUnlessBusy = () => {
+    if (!overlay.busy) overlay.close()
+  }
+
+  function draw(panel: HTMLElement): void {
+    panel.id = options.id
+    panel.querySelector('.dialog-title')?.prepend(icon(options.icon))
+    panel.prepend(closeButton(options.title, closeUnlessBusy))
+    panel.append(body)
+    // The engine can close a dialog by itself.
+    panel.addEventListener('close', overlay.close)
+    panel.addEventListener('mousedown', event => {
+      if (event.target === panel && isBeside(event, panel.getBoundingClientRect())) closeUnlessBusy()
+    })
+    panel.addEventListener('keydown', event => {
+      // An open list of choices has the key to itself.
+      if (event.key !== 'Escape' || panel.querySelector('select:open')) return
+      event.preventDefault()
+      if (overlay.confirming) overlay.confirming()
+      else closeUnlessBusy()
+    })
+  }
+
+  const overlay: HouseOverlay = {
+    body,
+    busy: false,
+    confirming: undefined,
+    isOpen: () => opened === overlay,
+
+    show() {
+      if (overlay.isOpen()) return
+      closeAll()
+      opened = overlay
+      openDialog<void>({
+        title: options.title,
+        description: options.sub,
+        width: options.wide ? 720 : 560,
+        className: 'house-overlay',
+        dismissed: undefined,
+        draw(panel, close) {
+          draw(panel)
+          answer = close
+        },
+      })
+    },
+
+    close() {
+      if (!overlay.isOpen()) return
+      opened = undefined
+      answer?.()
+      body.replaceChildren()
+      overlay.busy = false
+      overlay.confirming = undefined
+      options.onClose?.()
+      // What had the focus may be gone.
+      if (document.activeElement === document.body) webviews.focus()
+    },
+
+    focusFirst() {
+      const first =
+        body.querySelector<HTMLElement>(`${FOCUSABLE}[data-autofocus]`) ??
+        body.querySelector<HTMLElement>(FOCUSABLE) ??
+        // Without a control the keys still have to come here.
+        body.closest('dialog')
+      first?.focus()
+    },
+  }
+  return overlay
+}

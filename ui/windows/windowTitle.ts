@@ -1,0 +1,24 @@
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { ipc, startRecord } from '../util/ipc.ts'
+
+const MAX_PART = 100
+
+const short = (text: string, length = MAX_PART) =>
+  text.length > length ? `${text.slice(0, length)}...` : text
+
+let last = ''
+
+/** "Title of the page | Name of the task | Corvella" */
+export const windowTitle = {
+  update(): void {
+    const selected = tabs.getSelected()
+    const tab = selected === null ? undefined : tabs.get(selected)
+    const name = tasks.getSelected()?.name
+    const title = [short(tab?.title ?? ''), short(name ?? ''), startRecord.args['app-name'] ?? '']
+      .filter(Boolean)
+      .join(' | ')
+    if (title === last) return
+    last = title
+    ipc.send('set-window-title', title)
+  },
+}
