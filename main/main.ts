@@ -1,61 +1,80 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../platform/engine/executable.ts'
-import { platform, StartError, startPlatform } from '../platform/index.ts'
-import { importFromBrowsers } from './browserImport/index.ts'
-import { bindKeysInPages, handleMenuMessages } from './commands/menu.ts'
-import { saveDownloads } from './downloads/downloads.ts'
-import { handleNewTabBackground } from './newTab/newTabBackground.ts'
-import { saveBookmarksBackup } from './places/bookmarksBackup.ts'
-import { servePictures } from './places/favicons.ts'
-import { keepHistory } from './places/history.ts'
-import { serveSearches } from './searchbar/searchServices.ts'
-import { followProxySetting } from './settings/proxy.ts'
+import { StartError } from '../platform/index.ts'
+import * as browserImport from './browserImport/index.ts'
+import * as keysInPages from './commands/keysInPages.ts'
+import * as menu from './commands/menu.ts'
+import * as downloads from './downloads/downloads.ts'
+import * as newTabBackground from './newTab/newTabBackground.ts'
+import * as bookmarksBackup from './places/bookmarksBackup.ts'
+import * as favicons from './places/favicons.ts'
+import * as history from './places/history.ts'
+import * as searchServices from './searchbar/searchServices.ts'
+import * as settingsInForce from './settings/index.ts'
 import { settings } from './settings/settings.ts'
-import { shareSettings } from './settings/settingsSharing.ts'
-import { followThemeSetting } from './settings/theme.ts'
-import { chosenUserAgent, enableGoogleUASwitcher } from './settings/userAgent.ts'
-import { handleSiteData } from './sites/siteData.ts'
-import { handleSleepingTabs } from './sleepingTabs/sleepingTabs.ts'
-import { checkSpelling } from './spelling/index.ts'
-import { handleSplitView } from './splitView/splitView.ts'
+import * as siteData from './sites/siteData.ts'
+import * as sleepingTabs from './sleepingTabs/sleepingTabs.ts'
+import * as spelling from './spelling/index.ts'
+import * as splitView from './splitView/splitView.ts'
 import { addressesFrom } from './startup/commandLine.ts'
-import { debuggingPort, extendSearchPath } from './startup/environment.ts'
-import { warnWithoutKeyring } from './startup/keyringWarning.ts'
+import * as engine from './startup/engine.ts'
+import { extendSearchPath } from './startup/environment.ts'
+import { type Features, startFeatures } from './startup/features.ts'
+import * as keyringWarning from './startup/keyringWarning.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { quit } from './startup/quit.ts'
 import { serveInstaller } from './startup/registration.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
-import { answerPages } from './tabs/pageHooks.ts'
-import { handleViewMessages } from './tabs/viewManager.ts'
+import * as pageHooks from './tabs/pageHooks.ts'
+import * as viewManager from './tabs/viewManager.ts'
 import {
   appVersion,
-  corvProfile,
+  args,
+  builtFile,
   isDevelopmentMode,
-  language,
   runProfile,
   speak,
   userDataPath,
 } from './util/program.ts'
 import { removeUnfinishedFiles } from './util/store.ts'
-import { showOpenDialog } from './windows/dialogs.ts'
-import { handleDroppedFiles } from './windows/droppedFiles.ts'
-import { handleFocusModeMessages } from './windows/focusMode.ts'
-import { handleTextFiles } from './windows/textFile.ts'
-import { handleWindowActions } from './windows/windowActions.ts'
-import { shareTabState } from './windows/windowStart.ts'
-import {
-  createWindow,
-  onLastWindowClosed,
-  openTabInWindow,
-  sendIPCToWindow,
-  windows,
-} from './windows/windows.ts'
+import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow } from './windows/createWindow.ts'
+import * as droppedFiles from './windows/droppedFiles.ts'
+import * as focusModeDialogs from './windows/focusModeDialogs.ts'
+import * as textFile from './windows/textFile.ts'
+import * as windowActions from './windows/windowActions.ts'
+import * as windowStart from './windows/windowStart.ts'
+import { windows } from './windows/windows.ts'
 
-const here = dirname(fileURLToPath(import.meta.url))
-const args = process.argv.slice(2)
+/**
+ * Every feature of the main process in the order of its start. A feature adds its own at its place: before the engine
+ * only if its thread should work while Chromium starts, as there is no `platform` yet.
+ */
+const features: Features = {
+  history,
+  engine,
+  settingsInForce,
+  windowStart,
+  windowActions,
+  focusModeDialogs,
+  droppedFiles,
+  textFile,
+  menu,
+  keysInPages,
+  viewManager,
+  pageHooks,
+  splitView,
+  sleepingTabs,
+  spelling,
+  bookmarksBackup,
+  favicons,
+  browserImport,
+  searchServices,
+  newTabBackground,
+  siteData,
+  downloads,
+  keyringWarning,
+}
 
 function printVersions(): void {
   const chromium = findChromium()
@@ -108,7 +127,7 @@ function launchQueue(): { add(launch: Launch): void; open(): void } {
 
 async function start(): Promise<void> {
   if (args.includes('-v') || args.includes('--version')) return printVersions()
-  if (await serveInstaller(args, [process.execPath, fileURLToPath(import.meta.url)])) return
+  if (await serveInstaller(args, [process.execPath, fileURLToPath(builtFile('main.js'))])) return
   if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
   openProfile()
   keepCrashReports()
@@ -120,60 +139,12 @@ async function start(): Promise<void> {
   if (!(await takeSingleInstanceLock(userDataPath, launch, launches.add))) return
   removeUnfinishedFiles(userDataPath)
 
-  shareSettings()
-  handleWindowActions()
-  handleFocusModeMessages()
-  handleMenuMessages()
-  checkSpelling(new URL('spellingWorker.js', import.meta.url))
-  handleViewMessages()
-  keepHistory(new URL('placesWorker.js', import.meta.url))
-  saveBookmarksBackup()
-  importFromBrowsers(new URL('browserImportWorker.js', import.meta.url))
-  handleSplitView()
-  handleSleepingTabs()
-  serveSearches()
-  servePictures()
-  handleDroppedFiles()
-  handleNewTabBackground()
-  handleTextFiles()
-  handleSiteData()
-  shareTabState()
   onLastWindowClosed(quit)
-
-  const userAgent = chosenUserAgent(settings)
-  await startPlatform({
-    userDataPath,
-    userAgent,
-    appFolder: join(here, 'app'),
-    chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
-    scriptFolder: here,
-    contentScript: readFileSync(join(here, 'content.js'), 'utf8'),
-    language,
-    autoplay: Boolean(settings.get('enableAutoplay')),
-    hasTitleBar: settings.get('useSeparateTitlebar') === true,
-    debuggingPort: debuggingPort({
-      environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
-      setting: settings.get('playwrightPort'),
-      isDefaultProfile: corvProfile.isDefault,
-      args,
-    }),
-  })
-  platform.engine.on('lost', reason => {
-    console.error(reason)
-    quit()
-  })
-  followThemeSetting(settings, platform.theme)
-  followProxySetting(settings, platform.helper)
-  if (!userAgent) enableGoogleUASwitcher(platform.requests)
-  bindKeysInPages()
-  answerPages()
-  await saveDownloads()
-  settings.set('restartNow', false)
+  await startFeatures(features)
 
   const first = createWindow()
   for (const url of addressesFrom(args, launch.folder)) sendIPCToWindow(first, 'addTab', { url })
   first.once('loaded', launches.open)
-  warnWithoutKeyring()
 }
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)

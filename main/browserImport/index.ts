@@ -4,6 +4,7 @@ import type { FoundBrowser, ImportOptions, ImportRunResult } from '../../message
 import type { ImportItem } from '../../messages/places/places.ts'
 import { handle } from '../../platform/router.ts'
 import { places } from '../places/history.ts'
+import { builtFile } from '../util/program.ts'
 import { lockhavenUrl } from './lockhavenUrl.ts'
 import { handlePasswordsFiles } from './passwordsFile.ts'
 import { RETENTION_DAYS } from './readProfile.ts'
@@ -16,8 +17,8 @@ interface Reader {
 }
 
 /** Other browsers' files are read in a thread of their own: there can be a hundred thousand pages in them. */
-function startReader(workerFile: URL, task: ImportTask): Reader {
-  const worker = new Worker(workerFile, { workerData: task })
+function startReader(task: ImportTask): Reader {
+  const worker = new Worker(builtFile('browserImportWorker.js'), { workerData: task })
   const next = async () => (await once(worker, 'message'))[0]
   return {
     next,
@@ -47,8 +48,8 @@ async function writeItems(reader: Reader, { bookmarks, history }: ImportRunResul
   }
 }
 
-async function runImport(workerFile: URL, options: ImportOptions): Promise<ImportRunResult> {
-  const reader = startReader(workerFile, { options })
+async function runImport(options: ImportOptions): Promise<ImportRunResult> {
+  const reader = startReader({ options })
   try {
     const result = await reader.next<ImportRunResult>()
     await writeItems(reader, result).catch(error => result.errors.push(`Saving failed: ${error.message}`))
@@ -59,11 +60,11 @@ async function runImport(workerFile: URL, options: ImportOptions): Promise<Impor
 }
 
 /** Takes bookmarks and history over from the other browsers of this computer. */
-export function importFromBrowsers(workerFile: URL): void {
+export function initialize(): void {
   let isRunning = false
 
   handle('import:detect', async () => {
-    const reader = startReader(workerFile, {})
+    const reader = startReader({})
     const browsers = await reader.next<FoundBrowser[]>()
     return { browsers, retentionDays: RETENTION_DAYS, lockhavenUrl: lockhavenUrl() }
   })
@@ -72,7 +73,7 @@ export function importFromBrowsers(workerFile: URL): void {
     if (isRunning) throw new Error('An import is already running.')
     isRunning = true
     try {
-      return await runImport(workerFile, options)
+      return await runImport(options)
     } finally {
       isRunning = false
     }

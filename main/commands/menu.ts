@@ -1,18 +1,15 @@
 import { arch, release, type } from 'node:os'
-import { ownedKeys } from '../../ext/keyMap/combination.ts'
-import { fixedKeyMap, userKeyMap } from '../../ext/keyMap/keyMap.ts'
 import type { AboutVersions } from '../../messages/about.ts'
 import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { settings } from '../settings/settings.ts'
 import { quit } from '../startup/quit.ts'
 import { destroyAllViews, getView } from '../tabs/viewManager.ts'
 import { appVersion, isDebuggingEnabled, isDevelopmentMode } from '../util/program.ts'
+import { createWindow, onLastWindowClosed } from '../windows/createWindow.ts'
 import { showSaveDialog } from '../windows/dialogs.ts'
-import { focusMode } from '../windows/focusMode.ts'
-import { createWindow, onLastWindowClosed, windows } from '../windows/windows.ts'
+import { windows } from '../windows/windows.ts'
 
 const PAGE_FILES = [{ name: 'Web page', extensions: ['html'] }]
 
@@ -52,19 +49,10 @@ function inspectBrowser(window: NativeWindow): Promise<void> {
 }
 
 /** Does what the menus of the windows can't do by themselves. */
-export function handleMenuMessages(): void {
-  handle('toggleFocusMode', focusMode.toggle)
+export function initialize(): void {
   handle('getVersions', versions)
   handle('savePage', ({ tabId, title }, window) => savePage(tabId, title, window))
   if (!isDevelopmentMode && !isDebuggingEnabled) return
   handle('reloadBrowser', reloadBrowser)
   handle('inspectBrowser', (_, window) => inspectBrowser(window))
-}
-
-/** Tells the pages which key presses are the browser's. */
-export function bindKeysInPages(): void {
-  settings.listen('keyMap', overrides => {
-    const combinations = [fixedKeyMap, userKeyMap(overrides)].flatMap(keyMap => Object.values(keyMap).flat())
-    platform.pages.setBoundKeys(ownedKeys(combinations, process.platform === 'darwin'))
-  })
 }

@@ -15,7 +15,7 @@ async function save(download: Download): Promise<void> {
 }
 
 /** Lets the user choose a place for each file that a page sends. */
-export async function saveDownloads(): Promise<void> {
+export async function initialize(): Promise<void> {
   await watchDownloads(platform.engine, join(userDataPath, 'downloads'), download => {
     save(download).catch(error =>
       showMessageBox({

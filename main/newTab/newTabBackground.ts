@@ -44,7 +44,7 @@ async function choose(window: NativeWindow): Promise<boolean> {
 }
 
 /** Keeps the picture that the user has put behind the new tab page. */
-export function handleNewTabBackground(): void {
+export function initialize(): void {
   handle('readNewTabBackground', read)
   handle('chooseNewTabBackground', (_, window) => choose(window))
   handle('removeNewTabBackground', () => rm(file(), { force: true }))

@@ -18,6 +18,6 @@ async function getPicture(url: unknown): Promise<string | undefined> {
 }
 
 /** The interface may not load anything from the web: it gets the sites' icons from here. */
-export function servePictures(): void {
+export function initialize(): void {
   handle('getPicture', getPicture)
 }

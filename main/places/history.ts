@@ -1,8 +1,9 @@
 import { handle } from '../../platform/router.ts'
 import { onQuit } from '../startup/quit.ts'
-import { userDataPath } from '../util/program.ts'
+import { builtFile, userDataPath } from '../util/program.ts'
+import { firstWindow } from '../windows/createWindow.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
-import { firstWindow, sendToAllWindows } from '../windows/windows.ts'
+import { sendToAllWindows } from '../windows/windows.ts'
 import { type Places, startPlaces } from './index.ts'
 
 /** The visited pages and bookmarks of this profile. */
@@ -14,9 +15,9 @@ async function warn(message: string, detail: string): Promise<void> {
   await showMessageBox({ type: 'warning', message, detail, buttons: ['OK'] })
 }
 
-export function keepHistory(workerFile: URL): void {
+export function initialize(): void {
   places = startPlaces(userDataPath, {
-    workerFile,
+    workerFile: builtFile('placesWorker.js'),
     onChange: () => sendToAllWindows('placesChanged'),
     onDamage: aside =>
       warn(

@@ -29,7 +29,7 @@ async function ask(service: string, words: string): Promise<unknown> {
 }
 
 /** Asks outside services about typed texts. */
-export function serveSearches(): void {
+export function initialize(): void {
   handle('getSearchSuggestions', async ({ engine, text }) => {
     const service = searchEngines.find(({ name }) => name === engine)?.suggestionsURL
     return service ? readSuggestions(await ask(service, text)) : []

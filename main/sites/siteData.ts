@@ -12,6 +12,6 @@ async function clearTabSessionData(window: NativeWindow): Promise<void> {
   }
 }
 
-export function handleSiteData(): void {
+export function initialize(): void {
   handle('clearStorageData', (_, window) => clearTabSessionData(window))
 }

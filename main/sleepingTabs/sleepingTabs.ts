@@ -63,7 +63,7 @@ function take(id: string, url: string): NavigationHistory | undefined {
 }
 
 /** Tells the windows which tabs may sleep, and keeps their histories until they wake. */
-export function handleSleepingTabs(): void {
+export function initialize(): void {
   neighbours.sleepHistory = { take }
 
   handle('tabs:sleep-guard', (_, asking) => {

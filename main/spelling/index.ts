@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import { handle } from '../../platform/router.ts'
 import { addOwnWord, readOwnWords } from '../../platform/services/ownWords.ts'
-import { language, userDataPath } from '../util/program.ts'
+import { builtFile, language, userDataPath } from '../util/program.ts'
 import type { FromSpellingWorker, ToSpellingWorker } from './worker.ts'
 
 /** Words come from web pages. */
@@ -11,8 +11,8 @@ let worker: Promise<Worker> | undefined
 /** Whoever waits for an answer, in the order of the questions. */
 const waiting: ((answer: FromSpellingWorker) => void)[] = []
 
-async function start(workerFile: URL): Promise<Worker> {
-  const started = new Worker(workerFile, { workerData: await readOwnWords(userDataPath) })
+async function start(): Promise<Worker> {
+  const started = new Worker(builtFile('spellingWorker.js'), { workerData: await readOwnWords(userDataPath) })
   started.unref()
   started.on('message', (answer: FromSpellingWorker) => waiting.shift()?.(answer))
   started.on('error', error => console.error('The spelling check broke down:', error))
@@ -24,9 +24,9 @@ async function start(workerFile: URL): Promise<Worker> {
 }
 
 /** Checks the words that the user asks about. The dictionary takes a second to load: it waits for the first one. */
-export function checkSpelling(workerFile: URL): void {
+export function initialize(): void {
   const tell = async (message: ToSpellingWorker) => {
-    worker ??= start(workerFile)
+    worker ??= start()
     ;(await worker).postMessage(message)
   }
 

@@ -97,7 +97,7 @@ function reportFocus(page: PageView): void {
 }
 
 /** Shows a second page beside the selected tab's in the windows that ask for it. */
-export function handleSplitView(): void {
+export function initialize(): void {
   neighbours.split = {
     isPairView(window, view) {
       const split = splits.get(window)

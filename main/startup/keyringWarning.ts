@@ -7,7 +7,7 @@ import { showMessageBox } from '../windows/dialogs.ts'
 const DELAY = 5000
 
 /** Says once in a profile's life that no keyring guards its secrets. */
-export function warnWithoutKeyring(): void {
+export function initialize(): void {
   const isDone = () => process.platform !== 'linux' || settings.get('keyringWarningShown') === true
   if (isDone()) return
   setTimeout(async () => {

@@ -75,7 +75,7 @@ async function openOtherApplication(page: PageView, url: string): Promise<void> 
 const HARMLESS = ['fullscreen', 'pointerLock', 'clipboardSanitizedWrite']
 
 /** Answers pages that want to leave their own rectangle: new windows, sign-ins, dialogs, other programs. */
-export function answerPages(): void {
+export function initialize(): void {
   const { pages, requests } = platform
   pages.answer('newWindow', openNewWindow)
   pages.answer('otherApplication', openOtherApplication)

@@ -207,7 +207,7 @@ async function saveCapture(id: string): Promise<void> {
 }
 
 /** Owns one page for each tab, and lets the windows drive them. */
-export function handleViewMessages(): void {
+export function initialize(): void {
   handle('createView', createView)
   handle('destroyView', destroyView)
   handle('destroyAllViews', destroyAllViews)

@@ -5,7 +5,10 @@ export const appName = 'Corvella'
 /** Written in by the build. */
 export const appVersion = process.env.CORVELLA_VERSION ?? '0.0.0'
 
-const args = process.argv.slice(2)
+/** A file that the build has put beside the program, such as a worker's script. */
+export const builtFile = (name: string): URL => new URL(name, import.meta.url)
+
+export const args = process.argv.slice(2)
 
 export const isDevelopmentMode = args.includes('--development-mode')
 export const isDebuggingEnabled = args.includes('--debug-browser')

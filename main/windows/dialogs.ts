@@ -6,8 +6,9 @@ import type {
   SaveDialogOptions,
 } from '../../messages/windows/windows.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { createWindow } from './createWindow.ts'
 import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
-import { createWindow, windows } from './windows.ts'
+import { windows } from './windows.ts'
 
 interface InWindow {
   /** The window that shows it; the current one when absent. */

@@ -4,7 +4,7 @@ import { handle } from '../../platform/router.ts'
 import { pathOfDroppedFile } from '../../platform/services/droppedFile.ts'
 
 /** Lets a window open the files that the user drops on it. */
-export function handleDroppedFiles(): void {
+export function initialize(): void {
   handle(
     'getDroppedFileURL',
     async (_, window) => pathToFileURL(await pathOfDroppedFile(window, DROPPED_FILE)).href,

@@ -4,7 +4,7 @@ import { handle } from '../../platform/router.ts'
 import { showOpenDialog, showSaveDialog } from './dialogs.ts'
 
 /** Windows read and write texts; which file it is, is for the user to say. */
-export function handleTextFiles(): void {
+export function initialize(): void {
   handle('openTextFile', async ({ filters }, parent) => {
     const [path] = await showOpenDialog({ parent, filters })
     if (path === undefined) return undefined

@@ -1,9 +1,9 @@
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { quit } from '../startup/quit.ts'
+import { createWindow } from './createWindow.ts'
 import { createPrompt, showOpenDialog, showSaveDialog } from './dialogs.ts'
 import { fileChooser } from './fileChooser.ts'
-import { createWindow } from './windows.ts'
 
 const maximizedBefore = new WeakSet<NativeWindow>()
 
@@ -16,7 +16,7 @@ function setFullScreen(isOn: boolean, window: NativeWindow): Promise<void> {
 }
 
 /** What a window asks for itself: its native state, dialogs, and other windows. */
-export function handleWindowActions(): void {
+export function initialize(): void {
   handle('quit', () => {
     quit()
   })

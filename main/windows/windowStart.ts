@@ -78,7 +78,7 @@ export async function startRecordFor(
   }
 }
 
-export function shareTabState(): void {
+export function initialize(): void {
   handle('tab-state-change', (events, win) => {
     const entry = windows.entryOf(win)
     // What a closing window takes down is not a change for the others.

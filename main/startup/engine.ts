@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { platform, startPlatform } from '../../platform/index.ts'
+import { settings } from '../settings/settings.ts'
+import { chosenUserAgent } from '../settings/userAgent.ts'
+import { args, builtFile, corvProfile, language, userDataPath } from '../util/program.ts'
+import { showOpenDialog } from '../windows/dialogs.ts'
+import { debuggingPort } from './environment.ts'
+import { quit } from './quit.ts'
+
+export const isVital = true
+
+/** Starts Chromium with what it can only be told at its start. */
+export async function initialize(): Promise<void> {
+  await startPlatform({
+    userDataPath,
+    userAgent: chosenUserAgent(settings),
+    appFolder: fileURLToPath(builtFile('app')),
+    chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
+    scriptFolder: fileURLToPath(builtFile('.')),
+    contentScript: readFileSync(builtFile('content.js'), 'utf8'),
+    language,
+    autoplay: Boolean(settings.get('enableAutoplay')),
+    hasTitleBar: settings.get('useSeparateTitlebar') === true,
+    debuggingPort: debuggingPort({
+      environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
+      setting: settings.get('playwrightPort'),
+      isDefaultProfile: corvProfile.isDefault,
+      args,
+    }),
+  })
+  platform.engine.on('lost', reason => {
+    console.error(reason)
+    quit()
+  })
+}
