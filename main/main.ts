@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
+import { swallow } from '../platform/debug.ts'
 import { findChromium } from '../platform/engine/executable.ts'
 import { StartError } from '../platform/index.ts'
 import * as browserImport from './browserImport/index.ts'
@@ -112,7 +113,7 @@ function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
   const act = ({ args, folder }: Launch) => {
     const current = windows.getCurrent() ?? createWindow()
-    current.focus().catch(() => {})
+    current.focus().catch(swallow)
     addressesFrom(args, folder).forEach(openTabInWindow)
   }
   return {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { swallow } from './debug.ts'
 import { Engine, type EngineOptions } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import { hostPages, type PageHost } from './pages/host.ts'
@@ -54,7 +55,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     onSession(session, window) {
       theme.applyTo(session)
       if (!chooseFiles) return
-      answerFileInputs(session, wanted => chooseFiles(window, wanted)).catch(() => {})
+      answerFileInputs(session, wanted => chooseFiles(window, wanted)).catch(swallow)
     },
   })
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 
 export interface PageRequest {
@@ -128,7 +129,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     const { authChallenge, frameId, requestId } = event
     const { origin, scheme, realm, source } = authChallenge
     const question = { origin, scheme, realm, isProxy: source === 'Proxy', frameId }
-    const answer = await signIn?.(question).catch(() => undefined)
+    const answer = await signIn?.(question).catch(swallow)
     engine.browser.tell('Fetch.continueWithAuth', {
       requestId,
       authChallengeResponse: answer

@@ -1,5 +1,6 @@
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
@@ -42,9 +43,7 @@ function stash(id: string, page: PageView, history: NavigationHistory | undefine
 }
 
 async function prepare(id: string): Promise<SleepPermission> {
-  const history = await getView(id)
-    ?.getNavigationHistory()
-    .catch(() => undefined)
+  const history = await getView(id)?.getNavigationHistory().catch(swallow)
   // Another window can have selected the tab meanwhile: from here on nothing waits.
   const page = getView(id)
   if (!page) return { ok: false, reason: 'already asleep' }

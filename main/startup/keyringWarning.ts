@@ -1,3 +1,4 @@
+import { swallow } from '../../platform/debug.ts'
 import { openSecrets } from '../../platform/services/secrets.ts'
 import { settings } from '../settings/settings.ts'
 import { userDataPath } from '../util/program.ts'
@@ -12,9 +13,7 @@ export function initialize(): void {
   if (isDone()) return
   setTimeout(async () => {
     if (isDone()) return
-    const backend = await openSecrets(userDataPath)
-      .backend()
-      .catch(() => undefined)
+    const backend = await openSecrets(userDataPath).backend().catch(swallow)
     if (backend !== 'basic_text') return
     settings.set('keyringWarningShown', true)
     await showMessageBox({

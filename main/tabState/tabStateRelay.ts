@@ -1,4 +1,5 @@
 import type { SavedTask, SharedChange, SharedEvent, TabState } from '../../messages/tabState.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
 
 /** A window as the relay sees it. Messages and questions must reach it in the order in which they are given. */
 export interface TabStateWindow {
@@ -63,27 +64,14 @@ export function createTabStateRelay(
       if (others.length === 0) throw new Error("secondary window doesn't exist as source for tab state")
 
       for (const window of others) {
-        const state = await withinLimit(window.ask('read-tab-state', undefined))
+        const state = await withinLimit(window.ask('read-tab-state', undefined), ANSWER_LIMIT).catch(error =>
+          console.warn('A window could not give its tabs:', error),
+        )
         if (state) return state
       }
       const showing = new Map([...shownTasks].map(([id, taskId]) => [taskId, id]))
       const tasks = savedTasks()?.map(task => ({ ...task, selectedInWindow: showing.get(task.id) ?? null }))
       return tasks && { revision, tasks }
     },
-  }
-}
-
-async function withinLimit(answer: Promise<TabState>): Promise<TabState | undefined> {
-  let timer: NodeJS.Timeout | undefined
-  const limit = new Promise<undefined>(resolve => {
-    timer = setTimeout(resolve, ANSWER_LIMIT, undefined)
-  })
-  try {
-    return await Promise.race([answer, limit])
-  } catch (error) {
-    console.warn('A window could not give its tabs:', error)
-    return undefined
-  } finally {
-    clearTimeout(timer)
   }
 }

@@ -5,6 +5,7 @@ import {
   type PageMembers,
   type ViewBounds,
 } from '../../messages/tabs/pages.ts'
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle, relayPageMessages } from '../../platform/router.ts'
@@ -112,7 +113,7 @@ function takeBackEmptyPage(view: TabView): void {
   const { window } = page
   view.hasLoaded = false
   page.detach()
-  if (window?.isFocused) window.focusInterface().catch(() => {})
+  if (window?.isFocused) window.focusInterface().catch(swallow)
 }
 
 function relayEvents(tabId: string, page: PageView): void {
@@ -166,7 +167,7 @@ function hideCurrentView(window: NativeWindow): void {
   if (state.selectedView) {
     getView(state.selectedView)?.detach()
     state.selectedView = null
-    if (window.isFocused) window.focusInterface().catch(() => {})
+    if (window.isFocused) window.focusInterface().catch(swallow)
   }
   neighbours.split?.hide(window)
 }

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import writeFileAtomic from 'write-file-atomic'
+import { withinLimit } from '../../platform/timeLimit.ts'
 
 export interface StoreOptions<Value> {
   /** Full path of the JSON file. */
@@ -98,7 +98,7 @@ export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
 /** Called as the program quits. */
 export async function flushStores(): Promise<void> {
   const all = Promise.all([...open].map(store => store.flush()))
-  await Promise.race([all, sleep(FLUSH_LIMIT, undefined, { ref: false })])
+  await withinLimit(all, FLUSH_LIMIT)
 }
 
 /** Removes what a killed program had begun to write. Call it before anybody writes in the folder. */

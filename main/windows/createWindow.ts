@@ -1,4 +1,5 @@
 import type { ToWindow } from '../../messages/index.ts'
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { userDataPath } from '../util/program.ts'
@@ -81,7 +82,7 @@ function keepOnScreen(win: NativeWindow): void {
     const fitting = fitInto(win.workArea, win.bounds)
     const isInside =
       x === fitting.x && y === fitting.y && width === fitting.width && height === fitting.height
-    if (!isInside) win.setBounds(fitting).catch(() => {})
+    if (!isInside) win.setBounds(fitting).catch(swallow)
   })
 }
 

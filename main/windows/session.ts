@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import writeFileAtomic from 'write-file-atomic'
 import { isRecord } from '../../messages/define.ts'
 import type { SavedSession } from '../../messages/windows/session.ts'
+import { swallow } from '../../platform/debug.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
 import { userDataPath } from '../util/program.ts'
 
 const VERSION = 2
@@ -79,7 +80,7 @@ export const session = {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
       console.warn('failed to read session restore data', error)
       // What can't be copied can still be moved out of the way of the next save.
-      await rename(file(), backupPath()).catch(() => {})
+      await rename(file(), backupPath()).catch(swallow)
       return {}
     }
     try {
@@ -116,8 +117,7 @@ export const session = {
   /** Saves what a window knows, at once; false when it does not tell. */
   async saveFrom(window: SessionWindow): Promise<boolean> {
     if (!window.isLoaded) return false
-    const limit = sleep(ANSWER_LIMIT, undefined, { ref: false })
-    const answer = await Promise.race([window.ask('read-session', undefined), limit]).catch(() => undefined)
+    const answer = await withinLimit(window.ask('read-session', undefined), ANSWER_LIMIT).catch(swallow)
     if (!answer) return false
     latest = answer
     writing = writing.then(() => write(answer))

@@ -1,3 +1,4 @@
+import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { quit } from '../startup/quit.ts'
@@ -34,6 +35,7 @@ export function initialize(): void {
   handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
   handle('showOpenDialog', (options, parent) => showOpenDialog({ ...options, parent }))
   handle('showSaveDialog', (options, parent) => showSaveDialog({ ...options, parent }))
+  handle('swallowed', swallow)
   handle('listFolder', fileChooser.listFolder)
   handle('findPath', fileChooser.findPath)
   handle('createFolder', fileChooser.createFolder)

@@ -1,5 +1,6 @@
 import type { StartSession } from '../../messages/windows/session.ts'
 import type { StartRecord } from '../../messages/windows/start.ts'
+import { debug } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import { handle } from '../../platform/router.ts'
 import { settings } from '../settings/settings.ts'
@@ -73,6 +74,7 @@ export async function startRecordFor(
     language,
     platform: PLATFORMS[process.platform] ?? 'linux',
     isFocusMode: focusMode.isEnabled,
+    hasDebugLog: debug.enabled,
     knownHosts,
     session: start,
   }

@@ -13,6 +13,8 @@ export interface StartRecord {
   readonly language: string
   readonly platform: 'mac' | 'windows' | 'linux'
   readonly isFocusMode: boolean
+  /** The main process prints what the window swallows. */
+  readonly hasDebugLog?: boolean
   /** Host names of this computer's hosts file, in lower case. */
   readonly knownHosts: readonly string[]
   readonly session: StartSession

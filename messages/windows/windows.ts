@@ -66,6 +66,7 @@ export const windowMessages = {
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
   showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
   showSaveDialog: fromWindow<SaveDialogOptions, string | undefined>(),
+  swallowed: fromWindow<string>(),
   clearStorageData: fromWindow(),
 }
 

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Session } from '../protocol/session.ts'
+import { withinLimit } from '../timeLimit.ts'
 import { APP_HOST, APP_ORIGIN } from './app.ts'
 import { serveApp } from './appServer.ts'
 import { findChromium } from './executable.ts'
@@ -80,7 +81,11 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
     const engine = this.#process
     if (engine) {
       engine.connection.browser.tell('Browser.close')
-      const isEnded = await Promise.race([engine.ended.then(() => true), sleep(5000, false, { ref: false })])
+      const isEnded = await withinLimit(
+        engine.ended.then(() => true),
+        5000,
+        false,
+      )
       if (!isEnded) engine.kill()
     }
     this.#appServer?.close()

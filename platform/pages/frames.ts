@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { BINDING, type FromFrame, RECEIVER, type ToFrame, WORLD } from '../inPage/wire.ts'
 import { fromEngineAddress, type InternalPages, isInternalAddress } from '../internalPages.ts'
@@ -111,7 +112,7 @@ export class Frames extends EventEmitter<FrameEvents> {
     })
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = this.#engine.session(sessionId)
-      if (targetInfo.type === 'iframe') this.watch(child).catch(() => {})
+      if (targetInfo.type === 'iframe') this.watch(child).catch(swallow)
       child.tell('Runtime.runIfWaitingForDebugger')
     })
     session.onEnd(() => {
@@ -138,7 +139,7 @@ export class Frames extends EventEmitter<FrameEvents> {
   async takeUp(session: Session): Promise<void> {
     const { frameTree } = await session.send('Page.getFrameTree')
     const visit = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): void => {
-      if (!this.#current.has(frame.id)) this.#connect(this.#add(session, frame)).catch(() => {})
+      if (!this.#current.has(frame.id)) this.#connect(this.#add(session, frame)).catch(swallow)
       childFrames.forEach(visit)
     }
     visit(frameTree)
@@ -149,14 +150,14 @@ export class Frames extends EventEmitter<FrameEvents> {
     for (const [session, installed] of this.#installed) {
       installed
         .then(identifier => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
-        .catch(() => {})
+        .catch(swallow)
       this.#installed.set(session, this.#install(session, false))
     }
     for (const document of this.all()) this.send(document, change)
   }
 
   send(document: FrameDocument, message: ToFrame): void {
-    this.ask(document, message).catch(() => {})
+    this.ask(document, message).catch(swallow)
   }
 
   /** Gives the answer of the script's receiver. */

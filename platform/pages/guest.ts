@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { type ElementCommands, GUESTS, type GuestCommands, type GuestEvent } from '../inWindow/guestWire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
@@ -80,7 +81,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       async command(name, ...args) {
         if (!session.isOpen) return
         const all = [id, ...args] as unknown as Parameters<Commands[typeof name]>
-        await callWindow(window, name, ...all).catch(() => {})
+        await callWindow(window, name, ...all).catch(swallow)
       },
     }
     guests.set(id, guest)
@@ -100,7 +101,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
         ])
         return await attach(id, window, partition, targetId)
       } catch (error) {
-        callWindow(window, 'remove', id).catch(() => {})
+        callWindow(window, 'remove', id).catch(swallow)
         throw error
       }
     },

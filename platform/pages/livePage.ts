@@ -1,9 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { type BoundKey, type FrameStart, START } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { Frames } from './frames.ts'
 import { type Guest, makeGuests } from './guest.ts'
@@ -89,14 +90,14 @@ export function keepLivePages(
       if (isPrivate(guest.partition) && isLast) {
         await guest.command('hide')
         const clearing = clearPartition(guest).catch(() => guest.command('clear'))
-        await Promise.race([clearing, sleep(CLEAR_LIMIT, undefined, { ref: false })])
+        await withinLimit(clearing, CLEAR_LIMIT)
       }
       await guest.command('remove')
     },
 
     prepare(window, partition, bounds) {
       if (isPrivate(partition) || prepared.has(window) || window.isClosed) return
-      const page = make(window, partition, bounds).catch(() => undefined)
+      const page = make(window, partition, bounds).catch(swallow)
       prepared.set(window, { partition, page })
     },
 

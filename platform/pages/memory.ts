@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import { type PageMemory, WORLD } from '../inPage/wire.ts'
 import type { LivePage } from './livePage.ts'
 
@@ -7,9 +8,7 @@ const LIMIT = 500
 export async function remember({ frames }: LivePage): Promise<PageMemory | undefined> {
   const { main } = frames
   if (!main) return undefined
-  return (await frames.ask(main, { type: 'remember' }, LIMIT).catch(() => undefined)) as
-    | PageMemory
-    | undefined
+  return (await frames.ask(main, { type: 'remember' }, LIMIT).catch(swallow)) as PageMemory | undefined
 }
 
 /** Gives the next page that loads what the same page held before. Call it right before the load. */
@@ -21,8 +20,8 @@ export function recallAtLoad({ guest: { session }, frames }: LivePage, memory: P
   const added = session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source })
   const stop = session.on('Page.loadEventFired', () => {
     stop()
-    added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(() => {})
+    added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)
     if (frames.main) frames.send(frames.main, { type: 'recall', memory })
   })
-  added.catch(() => {})
+  added.catch(swallow)
 }

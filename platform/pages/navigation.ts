@@ -1,7 +1,8 @@
 import { STATUS_CODES } from 'node:http'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { swallow } from '../debug.ts'
 import { fromEngineAddress } from '../internalPages.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
 import { isFirstPage } from './guest.ts'
@@ -103,7 +104,7 @@ export class Navigation {
     isError: boolean,
     status: Promise<number>,
   ): void {
-    status.catch(() => {})
+    status.catch(swallow)
     if (!isMainFrame) return
     const { guest } = this.#live
     const { session } = guest
@@ -116,9 +117,12 @@ export class Navigation {
       return
     }
     this.#inOrder(async () => {
-      const timeOut = sleep(STATUS_LIMIT, undefined, { ref: false })
-      const code = await Promise.race([status.catch(() => 0), timeOut])
-      const history = await Promise.race([readHistory(guest).catch(() => undefined), timeOut])
+      const deadline = Date.now() + STATUS_LIMIT
+      const code = await withinLimit(
+        status.catch(() => 0),
+        STATUS_LIMIT,
+      )
+      const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       // The reset keeps one entry only: those that the page has added meanwhile would go with the empty one.
       if (this.#hasBlankEntry && history?.entries.length === 1) session.tell('Page.resetNavigationHistory')
       this.#hasBlankEntry = false
@@ -135,7 +139,7 @@ export class Navigation {
     if (!isMainFrame) return
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {
-      readHistory(this.#live.guest).then(this.#onHistory, () => {})
+      readHistory(this.#live.guest).then(this.#onHistory, swallow)
     }, HISTORY_DELAY)
   }
 }

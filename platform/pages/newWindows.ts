@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
 import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
 import { isLocalAddress } from '../localFiles.ts'
 import type { RequestStep } from '../requests.ts'
@@ -29,7 +30,7 @@ export function adoptWindow(
   const options = { partition: opener.partition, window: guest.window, bounds: opener.bounds }
   if (!target || isInternalAddress(url) || isLocalAddress(url)) {
     // Nothing ties it to its opener, or nothing may.
-    callWindow(guest.window, 'refuseWindow', id).catch(() => {})
+    callWindow(guest.window, 'refuseWindow', id).catch(swallow)
     const page = context.create(options)
     page.load(fromEngineAddress(url))
     return page

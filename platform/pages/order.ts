@@ -1,3 +1,5 @@
+import { swallow } from '../debug.ts'
+
 type Step = () => void | Promise<void>
 
 /**
@@ -8,7 +10,7 @@ export function inOrder(): (step: Step) => void {
   let held: Step[] | undefined
 
   async function runHeld(first: Promise<void>): Promise<void> {
-    await first.catch(() => {})
+    await first.catch(swallow)
     while (held?.length) await held.shift()?.()
     held = undefined
   }

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
+import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate } from '../protocol/evaluate.ts'
@@ -255,7 +256,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */
   async focus(): Promise<void> {
     const asked = performance.now()
-    await this.#residence.page.catch(() => {})
+    await this.#residence.page.catch(swallow)
     if (this.#shownIn) await this.#command('focus', performance.now() - asked)
   }
 
@@ -413,7 +414,7 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   #command: GuestCall = async (name, ...args) => {
-    const page = await this.#residence.page.catch(() => undefined)
+    const page = await this.#residence.page.catch(swallow)
     await page?.guest.command(name, ...args)
   }
 }

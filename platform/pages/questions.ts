@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { withinLimit } from '../timeLimit.ts'
 import type { PageView } from './pageView.ts'
 
 /**
@@ -73,17 +73,11 @@ export class Questions {
   ): Promise<Awaited<ReturnType<PageQuestions[Name]>>> {
     const handler = this.#handlers[name] as ((...args: unknown[]) => typeof refusal) | undefined
     if (!handler) return refusal
-    const limit = new AbortController()
     try {
-      return await Promise.race([
-        handler(...args),
-        sleep(LIMIT, refusal, { ref: false, signal: limit.signal }),
-      ])
+      return await withinLimit(handler(...args), LIMIT, refusal)
     } catch (error) {
       console.error(`A page's question (${name}) could not be answered:`, error)
       return refusal
-    } finally {
-      limit.abort()
     }
   }
 }

@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Guest } from './guest.ts'
 
@@ -13,7 +14,7 @@ export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise
   try {
     await session.send('Network.enable')
     await session.send('Network.setCacheDisabled', { cacheDisabled: true })
-    const isLoaded = guest.session.next('Page.loadEventFired').catch(() => {})
+    const isLoaded = guest.session.next('Page.loadEventFired').catch(swallow)
     await guest.command('reload')
     await isLoaded
   } finally {

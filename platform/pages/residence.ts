@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import type { PageMemory } from '../inPage/wire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
@@ -75,7 +76,7 @@ export class Residence {
     this.#window = window
     this.running = undefined
     this.open(async () => {
-      const old = await before?.catch(() => undefined)
+      const old = await before?.catch(swallow)
       if (!old) return this.#make()
       if (!old.navigation.isQuiet) {
         const history = readHistory(old.guest).catch(() => this.history)
@@ -131,7 +132,7 @@ export class Residence {
     const opening = this.#opening
     this.#opening = undefined
     this.running = undefined
-    opening?.then(page => this.#context.livePages.end(page)).catch(() => {})
+    opening?.then(page => this.#context.livePages.end(page)).catch(swallow)
   }
 
   #make(): Promise<LivePage> {
@@ -170,7 +171,7 @@ export class Residence {
     } catch {
       const active = this.history.entries[this.history.activeIndex]
       beforeLoad()
-      if (active) navigate(guest, internalPages, active.url).catch(() => {})
+      if (active) navigate(guest, internalPages, active.url).catch(swallow)
     }
   }
 

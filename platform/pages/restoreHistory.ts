@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import { type InternalPages, toEngineAddress } from '../internalPages.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, type HistoryEntry, type NavigationHistory, navigate } from './history.ts'
@@ -55,7 +56,7 @@ export async function restoreHistory(
   async function visit(entry: HistoryEntry): Promise<void> {
     title = entry.title
     const isParsed = session.next('Page.domContentEventFired', RESTORE_LIMIT)
-    isParsed.catch(() => {})
+    isParsed.catch(swallow)
     const { errorText } = await session.send(
       'Page.navigate',
       { url: toEngineAddress(entry.url) },
@@ -75,11 +76,11 @@ export async function restoreHistory(
     }
   } finally {
     stopAnswering()
-    await session.send('Fetch.disable').catch(() => {})
+    await session.send('Fetch.disable').catch(swallow)
   }
   beforeLoad()
   const loading = isLast
     ? navigate(guest, internalPages, entries[activeIndex]!.url)
     : goToEntry(guest, internalPages, activeIndex - entries.length + 1)
-  loading.catch(() => {})
+  loading.catch(swallow)
 }

@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
 import type { PageContext } from './context.ts'
 import { DevTools } from './devTools.ts'
@@ -48,7 +49,7 @@ export function runPage(
         navigation.tell('close-requested')
         break
       case 'question':
-        answerElement(context, page, live, event.question, event).catch(() => {})
+        answerElement(context, page, live, event.question, event).catch(swallow)
         break
     }
   }
@@ -60,7 +61,7 @@ export function runPage(
   })
   const forget = targets.onCrash(guest.targetId, ({ status, errorCode }) => {
     // A dead page swallows all keys.
-    if (messages.hasFocus) guest.window.focusInterface().catch(() => {})
+    if (messages.hasFocus) guest.window.focusInterface().catch(swallow)
     messages.loseFocus()
     const reason = CRASH_REASONS[status] ?? status.replaceAll(' ', '-')
     navigation.tell('render-process-gone', { reason, exitCode: errorCode })

@@ -1,4 +1,5 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts'
+import { debugProtocol, swallow } from '../debug.ts'
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
@@ -75,13 +76,14 @@ export class Session {
           ? undefined
           : setTimeout(() => this.settle(id, undefined, `no answer within ${limit} ms`), limit)
       this.#waiting.set(id, { method, resolve: resolve as (result: unknown) => void, reject, timer })
+      debugProtocol('call %d %s %s', id, method, this.id ?? 'browser')
       this.#transport.write({ id, method, params, sessionId: this.id })
     })
   }
 
   /** Sends a call whose answer and failure make no difference. */
   tell<Method extends keyof Commands>(method: Method, params?: Commands[Method]['paramsType'][0]): void {
-    this.send(method, params).catch(() => {})
+    this.send(method, params).catch(swallow)
   }
 
   /** Waits for the next such event, no longer than for the answer to a call. */
@@ -131,6 +133,7 @@ export class Session {
   }
 
   emit(event: keyof Events, params: unknown): void {
+    debugProtocol('event %s %s', event, this.id ?? 'browser')
     for (const listener of this.#listeners.get(event) ?? []) listener(params as never)
   }
 

@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import { APP_ORIGIN } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
@@ -46,7 +47,7 @@ export function createNativeTheme(engine: Engine, windows: WindowHost): NativeTh
   }
 
   async function readSystem(window: NativeWindow): Promise<void> {
-    const isDark = await window.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`).catch(() => {})
+    const isDark = await window.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`).catch(swallow)
     if (typeof isDark !== 'boolean') return
     systemIsDark = isDark
     tellChange()

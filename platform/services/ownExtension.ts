@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Json } from '../../messages/define.ts'
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
 
@@ -54,7 +55,7 @@ async function findSession(engine: Engine, type: string, url: string): Promise<S
   for (const started = Date.now(); Date.now() - started < STARTS_WITHIN; await sleep(LOOK_EVERY)) {
     const { targetInfos } = await engine.browser.send('Target.getTargets', { filter: [{ type }] })
     const target = targetInfos.find(target => target.url === url)
-    const session = target && (await attach(engine, target.targetId).catch(() => {}))
+    const session = target && (await attach(engine, target.targetId).catch(swallow))
     if (!session) continue
     if (await isReady(session, url)) return session
     engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })

@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { swallow } from '../debug.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { type Display, withDisplay } from './x11Display.ts'
@@ -69,6 +70,6 @@ async function find(display: Display, window: NativeWindow): Promise<number> {
     }
     throw new Error('The window manager does not know this window')
   } finally {
-    await window.evaluate(`document.title = document.title.replace('${mark}', '')`).catch(() => {})
+    await window.evaluate(`document.title = document.title.replace('${mark}', '')`).catch(swallow)
   }
 }

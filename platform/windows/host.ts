@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
 import { APP_ORIGIN } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
@@ -43,7 +44,7 @@ export async function hostWindows(engine: Engine, pageScriptFile: string): Promi
     const { browser } = engine
     opening.clear()
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-      if (waitingForDebugger) onHeld(engine.session(sessionId), targetInfo).catch(() => {})
+      if (waitingForDebugger) onHeld(engine.session(sessionId), targetInfo).catch(swallow)
     })
   }
 
@@ -62,7 +63,7 @@ export async function hostWindows(engine: Engine, pageScriptFile: string): Promi
   async function open(window: NativeWindow): Promise<void> {
     opening.add(window)
     // An engine that dies meanwhile is started again, and opens its windows then.
-    await holdNewPages(true).catch(() => {})
+    await holdNewPages(true).catch(swallow)
     await window.open()
   }
 

@@ -1,8 +1,8 @@
 import { EventEmitter, once } from 'node:events'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
 import type { StartRecord } from '../../messages/windows/start.ts'
+import { swallow } from '../debug.ts'
 import { APP_ORIGIN, INVISIBLE_NAME } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
 import { ENGINE_ENDED } from '../engine/process.ts'
@@ -17,6 +17,7 @@ import {
 } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
+import { withinLimit } from '../timeLimit.ts'
 import { Channel } from './channel.ts'
 
 export type { Rectangle, WindowState } from '../inWindow/wire.ts'
@@ -180,7 +181,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async setState(state: WindowState): Promise<void> {
     // From one special state to another a window goes only by way of the normal one, and it has to get there.
     if (state !== 'normal' && this.#state !== 'normal') {
-      const isNormal = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(() => {})
+      const isNormal = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(swallow)
       await this.#setBounds({ windowState: 'normal' })
       await isNormal
     }
@@ -227,11 +228,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async close(): Promise<void> {
     if (this.#isClosing) return
     this.#isClosing = true
-    await this.#readBounds().catch(() => {})
+    await this.#readBounds().catch(swallow)
     const listeners = [...this.#closeListeners].map(async listener => listener())
-    await Promise.race([Promise.allSettled(listeners), sleep(CLOSE_LIMIT, undefined, { ref: false })])
+    await withinLimit(Promise.allSettled(listeners), CLOSE_LIMIT)
     if (!this.#page) return this.#onClosed()
-    await this.#engine.browser.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+    await this.#engine.browser.send('Target.closeTarget', { targetId: this.targetId }).catch(swallow)
   }
 
   /** A tab's page tells that it got or lost the keyboard: the window has the focus with it. */
@@ -290,7 +291,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.tell('Page.enable')
     session.tell('Runtime.enable')
     session.tell('Runtime.addBinding', { name: BINDING })
-    this.#addScripts(session).catch(() => {})
+    this.#addScripts(session).catch(swallow)
     session.tell('Runtime.runIfWaitingForDebugger')
   }
 
@@ -373,7 +374,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const width = Math.max(this.#bounds.width, minimumSize.width)
     const height = Math.max(this.#bounds.height, minimumSize.height)
     if (width === this.#bounds.width && height === this.#bounds.height) return
-    this.#setBounds({ width, height }).catch(() => {})
+    this.#setBounds({ width, height }).catch(swallow)
   }
 
   #onLoaded(): void {

@@ -5,6 +5,7 @@ import { webviewGestures } from '../page/webviewGestures.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
@@ -55,7 +56,7 @@ export const menuRenderer = {
   showBookmarks: onSelectedTab(tabId => tabEditor.show(tabId, '!bookmarks ')),
   showHistory: onSelectedTab(tabId => tabEditor.show(tabId, '!history ')),
 
-  goBack: onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(() => {})),
+  goBack: onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(swallow)),
   goForward: onSelectedTab(tabId => webviews.call(tabId, 'goForward')),
   hardReload: onSelectedTab(tabId => browserParity.hardReload(tabId)),
 

@@ -1,4 +1,5 @@
 import { tabs, tasks } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 const group = document.getElementById('toolbar-navigation-buttons') as HTMLElement
@@ -8,7 +9,7 @@ const tabList = document.getElementById('tabs-inner') as HTMLElement
 
 /** The answer for a tab that was left meanwhile must not reach the buttons. */
 async function ask(tabId: string, question: 'canGoBack' | 'canGoForward'): Promise<boolean | undefined> {
-  const answer = await webviews.callAsync(tabId, question).catch(() => undefined)
+  const answer = await webviews.callAsync(tabId, question).catch(swallow)
   return tabId === tabs.getSelected() ? answer : undefined
 }
 
@@ -40,7 +41,7 @@ export const navigationButtons = {
     group.hidden = false
     back.addEventListener('click', () => {
       const selected = tabs.getSelected()
-      if (selected !== null) webviews.goBackIgnoringRedirects(selected).catch(() => {})
+      if (selected !== null) webviews.goBackIgnoringRedirects(selected).catch(swallow)
     })
     forward.addEventListener('click', () => {
       const selected = tabs.getSelected()

@@ -1,5 +1,6 @@
 import { icon } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { isDarkMode } from '../util/theme.ts'
@@ -72,7 +73,7 @@ export const newTabPage = {
   },
 
   async reloadBackground(): Promise<void> {
-    ownPicture = await ipc.invoke('readNewTabBackground').catch(() => undefined)
+    ownPicture = await ipc.invoke('readNewTabBackground').catch(swallow)
     const choice = newTabPage.getChoice()
     if (isBuiltIn(choice)) newTabPage.showImage(`${FOLDER}${choice}.jpg`)
     else if (choice === 'custom' && ownPicture) newTabPage.showImage(ownPicture)

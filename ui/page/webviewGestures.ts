@@ -1,5 +1,6 @@
 import type { WheelRecord } from '../../messages/tabs/pages.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { platformType } from '../windows/windowState.ts'
@@ -31,8 +32,8 @@ export const webviewGestures = {
     await webviews.callAsync(tabId, 'zoomFactor', Math.min(LARGEST, Math.max(SMALLEST, next)))
   },
 
-  zoomWebviewIn: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, STEP).catch(() => {}),
-  zoomWebviewOut: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, -STEP).catch(() => {}),
+  zoomWebviewIn: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, STEP).catch(swallow),
+  zoomWebviewOut: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, -STEP).catch(swallow),
   resetWebviewZoom: (tabId: string) => webviews.call(tabId, 'zoomFactor', 1),
 }
 
@@ -99,7 +100,7 @@ async function goWhereSwiped(): Promise<void> {
 
 const endGestureSoon = debounce(endGesture, 100)
 const forgetPlaceSoon = debounce(forgetPlace, 750)
-const readSwipeSoon = debounce(() => void goWhereSwiped().catch(() => {}), 70)
+const readSwipeSoon = debounce(() => void goWhereSwiped().catch(swallow), 70)
 
 webviews.bindIPC('wheel-event', (_tabId, wheel) => {
   const tabId = tabs.getSelected()

@@ -6,6 +6,7 @@ import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -120,7 +121,7 @@ function clipboardItems(click: Click): MenuItem[] {
 
 function navigationItems({ tab }: Click): MenuItem[] {
   return [
-    { label: l('goBack'), click: () => void webviews.goBackIgnoringRedirects(tab.id).catch(() => {}) },
+    { label: l('goBack'), click: () => void webviews.goBackIgnoringRedirects(tab.id).catch(swallow) },
     { label: l('goForward'), click: () => webviews.call(tab.id, 'goForward') },
   ]
 }

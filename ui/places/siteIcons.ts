@@ -1,4 +1,5 @@
 import type { TabRecord } from '../../messages/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { loadPicture } from '../util/pictures.ts'
 
 const STORED_AS = 'corvBookmarksBarFavicons'
@@ -55,7 +56,7 @@ export const siteIcons = {
     if (!origin || !favicon?.url || isPrivate || learnt.get(origin) === favicon.url) return undefined
     learnt.set(origin, favicon.url)
     const original = await loadPicture(favicon.url)
-    const picture = original && (await shrink(original).catch(() => undefined))
+    const picture = original && (await shrink(original).catch(swallow))
     if (!isPicture(picture) || picture === siteIcons.get(url)) return undefined
 
     icons ??= read()

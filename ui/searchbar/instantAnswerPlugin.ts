@@ -1,5 +1,6 @@
 import type { InstantAnswer } from '../../messages/searchbar.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
@@ -54,7 +55,7 @@ export const instantAnswerPlugin = {
         text.length > 3 && !urlParser.isPossibleURL(text) && !tabRecord(tabs.getSelected())?.private,
       async showResults(text, input, flags) {
         if (searchEngine.getCurrent().name !== 'DuckDuckGo') return undefined
-        const answer = await ipc.invoke('getInstantAnswer', text).catch(() => undefined)
+        const answer = await ipc.invoke('getInstantAnswer', text).catch(swallow)
         return answer && (() => draw(answer, text, input, flags))
       },
     })

@@ -6,6 +6,7 @@ import { tabBar } from '../navbar/tabBar.ts'
 import { splitView } from '../splitView/splitView.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
@@ -55,7 +56,7 @@ export const sleepingTabs = {
     if (isRunning) return { ...result, isRefused: true }
     isRunning = true
     try {
-      const guard = await ipc.invoke('tabs:sleep-guard').catch(() => undefined)
+      const guard = await ipc.invoke('tabs:sleep-guard').catch(swallow)
       if (!guard || (requireLeader && !guard.leader)) return result
       const usedSince = ignoreAge ? Number.POSITIVE_INFINITY : Date.now() - idleMinutes() * MINUTE
       for (const id of onlyIds?.filter(tabRecord) ?? allTabIds()) {
@@ -141,7 +142,7 @@ async function reasonOfPage(id: string): Promise<AwakeReason | undefined> {
 }
 
 async function endPage(id: string): Promise<AwakeReason | undefined> {
-  const permission = await ipc.invoke('tabs:sleep-prepare', id).catch(() => undefined)
+  const permission = await ipc.invoke('tabs:sleep-prepare', id).catch(swallow)
   if (!permission?.ok) return permission?.reason ?? 'error'
   if (sleepingTabs.staticReason(tabRecord(id), shownTabIds())) {
     ipc.send('tabs:sleep-cancel', id)

@@ -4,6 +4,7 @@ import { tabEditor } from '../navbar/tabEditor.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabState, tabs, tasks } from '../tabState/tabState.ts'
 import { windowSync } from '../tabState/windowSync.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { browserUI } from './browserUI.ts'
@@ -82,7 +83,7 @@ async function restoreSaved(session: SavedSession | undefined, showsPrevious: bo
     restoreTasks(session, showsPrevious)
   } catch (error) {
     console.error('restoring session failed: ', error)
-    showError(await ipc.invoke('backUpSession').catch(() => undefined))
+    showError(await ipc.invoke('backUpSession').catch(swallow))
   }
 }
 

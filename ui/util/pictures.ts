@@ -1,3 +1,4 @@
+import { swallow } from './debug.ts'
 import { ipc } from './ipc.ts'
 
 /** Stands for a page without an icon of its own. */
@@ -28,7 +29,7 @@ export async function loadPicture(address: string): Promise<string | undefined> 
   const known = loading.get(address)
   if (known) return known
 
-  const answer = ipc.invoke('getPicture', address).catch(() => undefined)
+  const answer = ipc.invoke('getPicture', address).catch(swallow)
   loading.set(address, answer)
   const picture = await answer
   loading.delete(address)

@@ -1,6 +1,7 @@
 import type { TabRecord } from '../../messages/tabState.ts'
 import type { PageMembers, ViewBounds, ViewEventMap } from '../../messages/tabs/pages.ts'
 import { tasks } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { throttle } from '../util/timing.ts'
@@ -245,7 +246,7 @@ export const webviews = {
     method: Name,
     ...args: Parameters<PageMembers[Name]>
   ): void {
-    webviews.callAsync(tabId, method, ...args).catch(() => {})
+    webviews.callAsync(tabId, method, ...args).catch(swallow)
   },
 
   getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
