@@ -1,0 +1,21 @@
+import { spellingItems } from '../spelling/pageMenuItems.ts'
+import {
+  clipboardItems,
+  developerItems,
+  imageItems,
+  linkItems,
+  navigationItems,
+  searchItems,
+} from './pageMenuItems.ts'
+import type { PageMenuSection } from './pageMenuSection.ts'
+
+/** In the order of the menu. A feature adds its section here, from a `pageMenuItems.ts` in its own folder. */
+export const pageMenuSections: PageMenuSection[] = [
+  spellingItems,
+  linkItems,
+  imageItems,
+  searchItems,
+  clipboardItems,
+  navigationItems,
+  developerItems,
+]

@@ -1,0 +1,42 @@
+import { l } from '../../localization/index.ts'
+import type { TabRecord } from '../../messages/tabState.ts'
+import type { MenuItem } from '../elements/menu.ts'
+import { neighbours } from '../neighbours.ts'
+import { tasks } from '../tabState/tabState.ts'
+import { ipc } from '../util/ipc.ts'
+import { urlParser } from '../util/urlParser.ts'
+import { browserParity } from './browserParity.ts'
+import { browserUI } from './browserUI.ts'
+import { moveTab } from './moveTab.ts'
+
+/** The page goes along with its history: the new window takes it over. */
+function moveToNewWindow(tabId: string): void {
+  const task = tasks.getSelected()
+  if (!task) return
+  if (task.tabs.count() === 1) task.tabs.add()
+  const newTask = tasks.add({}, tasks.getIndex(task.id) + 1)
+  moveTab(tabId, newTask, null)
+  ipc.send('newWindow', { initialTask: newTask })
+  browserUI.switchToTask(task.id)
+}
+
+export function readerItems({ id, url }: TabRecord): MenuItem[] {
+  const { readerView } = neighbours
+  if (!readerView || !url) return []
+  if (readerView.isReader(id)) return [{ label: l('exitReaderView'), click: () => readerView.exit(id) }]
+  if (urlParser.isInternalURL(url)) return []
+  return [{ label: l('enterReaderView'), click: () => readerView.enter(id, url) }]
+}
+
+export const duplicateItems = ({ id }: TabRecord): MenuItem[] => [
+  { label: l('appMenuDuplicateTab'), click: () => browserUI.duplicateTab(id) },
+  { label: l('tabMenuNewWindow'), click: () => moveToNewWindow(id) },
+]
+
+export const reloadItems = ({ id }: TabRecord): MenuItem[] => [
+  { label: l('tabMenuReload'), click: () => browserParity.reload(id) },
+]
+
+export const pinItems = ({ id, pinned }: TabRecord): MenuItem[] => [
+  { label: pinned ? 'Unpin tab' : 'Pin tab', click: () => browserParity.togglePin(id) },
+]
