@@ -14,6 +14,7 @@ import { build as bundle, stop } from 'esbuild'
 import { buildIcons } from './icons.mjs'
 import { giveUp, root } from './process.mjs'
 import { sources } from './sources.mjs'
+import { splitting } from './splitting.mjs'
 
 const dist = join(root, 'dist')
 /** Lists the sources of the last build and when each was written. */
@@ -21,19 +22,25 @@ const record = join(dist, 'sources.txt')
 
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
+const FOR_NODE = {
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  packages: 'external',
+  sourcemap: 'linked',
+  define: { 'process.env.CORVELLA_VERSION': JSON.stringify(version) },
+}
+const FOR_PAGES = { format: 'esm', sourcemap: 'linked' }
+
 /** What is bundled how: each entry is a source file and its name in `dist/`, without the ending. */
 const BUNDLES = [
   {
-    options: {
-      platform: 'node',
-      format: 'esm',
-      target: 'node20',
-      packages: 'external',
-      sourcemap: 'linked',
-      define: { 'process.env.CORVELLA_VERSION': JSON.stringify(version) },
-    },
+    options: { ...FOR_NODE, ...splitting('main/main.ts') },
+    entries: [[/^main\/main\.ts$/, 'main']],
+  },
+  {
+    options: FOR_NODE,
     entries: [
-      [/^main\/main\.ts$/, 'main'],
       [/^main\/(\w+)\/worker\.ts$/, '$1Worker'],
       [/^platform\/engine\/executable\.ts$/, 'executable'],
     ],
@@ -49,11 +56,12 @@ const BUNDLES = [
     ],
   },
   {
-    options: { format: 'esm', sourcemap: 'linked' },
-    entries: [
-      [/^ui\/index\.(ts|css)$/, 'app/index'],
-      [/^(pages\/[^/]+|reader)\/index\.(ts|css)$/, 'app/$1/index'],
-    ],
+    options: { ...FOR_PAGES, ...splitting('ui/index.ts'), chunkNames: 'app/[name]-[hash]' },
+    entries: [[/^ui\/index\.(ts|css)$/, 'app/index']],
+  },
+  {
+    options: FOR_PAGES,
+    entries: [[/^(pages\/[^/]+|reader)\/index\.(ts|css)$/, 'app/$1/index']],
   },
 ]
 

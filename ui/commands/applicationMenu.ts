@@ -7,12 +7,12 @@ import type { MenuItem } from '../elements/menu.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { type Command, commandBus } from '../util/commandBus.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
-import { keybindings, type NamedAction } from '../util/keybindings.ts'
 import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { platformType } from '../windows/windowState.ts'
+import { keybindings, type NamedAction } from './keybindings.ts'
 import { menuRenderer } from './menuRenderer.ts'
 
 const { args } = startRecord

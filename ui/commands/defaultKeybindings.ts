@@ -4,11 +4,11 @@ import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { copyLink } from '../util/clipboard.ts'
 import { ipc } from '../util/ipc.ts'
-import { keybindings, type NamedAction } from '../util/keybindings.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { modalMode } from '../windows/modalMode.ts'
+import { keybindings, type NamedAction } from './keybindings.ts'
 import { menuRenderer } from './menuRenderer.ts'
 
 const onSelectedTab = (run: (tabId: string) => void) => (): void => {

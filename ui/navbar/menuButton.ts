@@ -1,6 +1,6 @@
 import { applicationMenu } from '../commands/applicationMenu.ts'
+import { keybindings } from '../commands/keybindings.ts'
 import { openMenu } from '../elements/menu.ts'
-import { keybindings } from '../util/keybindings.ts'
 
 const button = document.getElementById('menu-button') as HTMLButtonElement
 

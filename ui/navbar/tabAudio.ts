@@ -1,6 +1,6 @@
+import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
 import { tabs } from '../tabState/tabState.ts'
-import { keybindings } from '../util/keybindings.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 
 const muteIcon = 'carbon:volume-mute'

@@ -1,7 +1,7 @@
 import { fill, l } from '../../localization/index.ts'
+import { keybindings } from '../commands/keybindings.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
-import { keybindings } from '../util/keybindings.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 type StopFindAction = 'keepSelection' | 'activateSelection' | 'clearSelection'

@@ -1,5 +1,5 @@
+import { keybindings } from '../commands/keybindings.ts'
 import { createEmitter } from '../util/emitter.ts'
-import { keybindings } from '../util/keybindings.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { platformType } from '../windows/windowState.ts'

@@ -1,6 +1,6 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
+import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
-import { keybindings } from '../util/keybindings.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'
 
 /** What the user does with the divider and the header. */

@@ -1,4 +1,3 @@
-import { showFileChooser } from '../elements/fileChooser/fileChooser.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { showPrompt } from '../elements/prompt.ts'
 import { ipc } from '../util/ipc.ts'
@@ -8,6 +7,9 @@ export const dialogs = {
   initialize(): void {
     ipc.handle('showPrompt', showPrompt)
     ipc.handle('showMessageBox', showMessageBox)
-    ipc.handle('showFileChooser', showFileChooser)
+    ipc.handle('showFileChooser', async request => {
+      const { showFileChooser } = await import('../elements/fileChooser/fileChooser.ts')
+      return showFileChooser(request)
+    })
   },
 }

@@ -6,11 +6,11 @@ import {
   fixedKeyMap,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
+import { readableKeys } from '../util/readableKeys.ts'
+import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { modalMode } from '../windows/modalMode.ts'
 import { platformType } from '../windows/windowState.ts'
-import { readableKeys } from './readableKeys.ts'
-import { settings } from './settings/settings.ts'
 
 export type NamedAction = Action | FixedAction
 
