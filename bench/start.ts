@@ -6,7 +6,7 @@ import { median, report } from './support/figures.ts'
 import { startChromium } from './support/plainChromium.ts'
 
 const RUNS = 9
-const AIM = 1.5
+const AIM = 1.4
 const FIELD = 'data:text/html,<input autofocus>'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-start-'))
