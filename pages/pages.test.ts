@@ -6,11 +6,11 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { findChromium } from '../platform/engine/executable.ts'
 import { type Connection, connect } from '../platform/protocol/connection.ts'
 import type { Session } from '../platform/protocol/session.ts'
+import { keepTrying, nextEvent } from '../test/support/wait.ts'
 
 /** Stands in for the program behind the content script: it keeps settings and notes everything else. */
 const program = `
@@ -97,7 +97,7 @@ before(async () => {
 
 after(async () => {
   server.close()
-  const ended = new Promise(resolve => chromium.once('exit', resolve))
+  const ended = nextEvent(chromium, 'exit')
   connection.browser.tell('Browser.close')
   await ended
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
@@ -119,12 +119,7 @@ async function received(page: Session, what: 'settings' | 'asked'): Promise<unkn
   return run(page, `program.${what}`)
 }
 
-async function until(page: Session, condition: string): Promise<void> {
-  for (const start = Date.now(); Date.now() - start < 10_000; await sleep(20)) {
-    if (await run(page, condition)) return
-  }
-  assert.fail(`Never came true: ${condition}`)
-}
+const until = (page: Session, condition: string) => keepTrying(condition, () => run(page, condition))
 
 async function open(path: string, query: Record<string, string>, isReady: string): Promise<Session> {
   const { port } = server.address() as AddressInfo

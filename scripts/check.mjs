@@ -1,6 +1,6 @@
 import { run } from './process.mjs'
 
-const node = (...args) => run(process.execPath, args, { minutes: 2 })
+const node = (...args) => run(process.execPath, args, { minutes: 5 })
 
 const results = await Promise.all([
   node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '.'),

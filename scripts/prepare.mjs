@@ -1,4 +1,4 @@
-import { accessSync, constants, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { giveUp, root, run } from './process.mjs'
 
@@ -13,16 +13,13 @@ function requireNode() {
   giveUp(`Corvella needs Node.js ${oldest} or newer, and this is ${node}.`)
 }
 
-function hasPackages() {
-  try {
-    const installed = readJson('node_modules/.package-lock.json').packages
-    return Object.entries(readJson('package-lock.json').packages).every(
-      ([path, { version, optional }]) =>
-        path === '' || (installed[path] ? installed[path].version === version : optional),
-    )
-  } catch {
-    return false
-  }
+function hasPackages(folder) {
+  const record = join(folder, 'node_modules/.package-lock.json')
+  const installed = existsSync(join(root, record)) ? readJson(record).packages : {}
+  return Object.entries(readJson(join(folder, 'package-lock.json')).packages).every(
+    ([path, { version, optional }]) =>
+      path === '' || (installed[path] ? installed[path].version === version : optional),
+  )
 }
 
 function isOnPath(program) {
@@ -38,7 +35,14 @@ function isOnPath(program) {
 
 function packageOf(program) {
   const isUbuntu = /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'))
-  const others = { chromium: isUbuntu ? 'chromium-browser' : 'chromium', xprop: 'x11-utils', Xvfb: 'xvfb' }
+  const others = {
+    chromium: isUbuntu ? 'chromium-browser' : 'chromium',
+    ip: 'iproute2',
+    ps: 'procps',
+    unshare: 'util-linux',
+    xprop: 'x11-utils',
+    Xvfb: 'xvfb',
+  }
   return others[program] ?? program
 }
 
@@ -59,14 +63,17 @@ async function installWithApt(programs) {
   return apt('install', '-y', ...packages)
 }
 
-/** Installs the npm packages of the lock file, unless they are there. */
-export async function installPackages() {
+/** Installs the npm packages of a folder's lock file, unless they are there. */
+export async function installPackages(folder = '.') {
   requireNode()
-  if (hasPackages()) return
-  console.log('Installing the npm packages. This can take some minutes.')
+  if (hasPackages(folder)) return
+  console.log(`Installing the npm packages of ${join(folder, 'package.json')}. This can take some minutes.`)
   // npm is a batch file on Windows, which only a shell can run.
   const shell = process.platform === 'win32'
-  const install = () => run('npm', ['ci', '--include=dev'], { minutes: MINUTES, shell })
+  const cwd = join(root, folder)
+  // "ci" would throw away and compile anew what is there already.
+  const command = existsSync(join(cwd, 'node_modules/.package-lock.json')) ? ['install', '--no-save'] : ['ci']
+  const install = () => run('npm', [...command, '--include=dev'], { minutes: MINUTES, shell, cwd })
   if (await install()) return
   // npm compiles a package that has no ready binary for this computer.
   const compilers = ['g++', 'make', 'python3'].filter(name => !isOnPath(name))

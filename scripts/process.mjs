@@ -15,7 +15,7 @@ export function run(command, args, { minutes, ...options }) {
   return new Promise(resolve => {
     const child = spawn(command, args, { cwd: root, stdio: 'inherit', ...options })
     const limit = setTimeout(() => {
-      console.error(`Ended after ${minutes} minutes: ${command} ${args.join(' ')}`)
+      console.error(`Ended after ${minutes} minutes: ${command} … ${args.at(-1)}`)
       child.kill()
     }, minutes * 60_000)
     const finish = succeeded => {

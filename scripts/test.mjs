@@ -1,60 +1,51 @@
-import { mkdtempSync, readFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join, relative } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { displayPrograms } from './display.mjs'
+import { closedNetwork, networkPrograms, testEnvironment } from './isolation.mjs'
 import { installPackages, prepare } from './prepare.mjs'
 import { giveUp, root, run } from './process.mjs'
 import { sources } from './sources.mjs'
 import { tidyUpAtExit } from './tidy.mjs'
 
-const isLinux = process.platform === 'linux'
+const linuxPrograms = [...displayPrograms, ...networkPrograms, 'xdotool', 'xprop', 'ps']
 const testFiles = sources().filter(path => path.endsWith('.test.ts'))
+const evidence = join(root, 'test-results', new Date().toISOString().replaceAll(':', '-'))
 
-const node = (args, minutes) => run(process.execPath, args, { minutes })
-const runner = minutes => [
-  ...['--import', 'tsx', '--test', '--test-reporter=spec'],
-  // A browser that a failed test left open must not hold up its file.
-  '--test-force-exit',
-  // The limit of each file.
-  `--test-timeout=${minutes * 60_000}`,
-]
-
-/** More failures than this are no accident. */
-const MOST_REPEATED = 3
+/** The limit of the whole grows with the files, so that only a file's own can end a test. */
+function runFiles(files, { atATime, minutesEach, variables }) {
+  const network = closedNetwork()
+  if (network.length === 0) {
+    console.warn('This computer gives the tests no network of their own: nothing keeps them to loopback.')
+  }
+  const [command, ...args] = [
+    ...network,
+    process.execPath,
+    ...['--import', 'tsx', '--import', './scripts/eachTestFile.mjs', '--test', '--test-reporter=spec'],
+    // A browser that a failed test left open must not hold up its file.
+    '--test-force-exit',
+    `--test-concurrency=${atATime}`,
+    `--test-timeout=${minutesEach * 60_000}`,
+    ...files,
+  ]
+  const minutes = Math.ceil(files.length / atATime) * minutesEach + 1
+  return run(command, args, { minutes, env: { ...testEnvironment(), ...variables } })
+}
 
 const STEPS = {
-  check: () => node(['scripts/check.mjs'], 2),
-  unit: (files = testFiles.filter(path => !path.startsWith('test/'))) => node([...runner(2), ...files], 3),
-  async e2e(files = testFiles.filter(path => path.startsWith('test/'))) {
-    const display = isLinux ? ['--import', './scripts/ownDisplay.mjs'] : []
-    const record = join(mkdtempSync(join(tmpdir(), 'corvella-failed-')), 'files.txt')
-    const reporters = [
-      '--test-reporter-destination=stdout',
-      '--test-reporter=./scripts/failedFiles.mjs',
-      `--test-reporter-destination=${record}`,
-    ]
-    // Each file runs a browser, which is a dozen busy processes.
-    const first = [...display, '--test-concurrency=3', ...runner(4), ...reporters, ...files]
-    if (await node(first, 9)) return true
-
-    // Real keys and clicks can come too early for a browser that shares the computer with two others.
-    const failedFiles = [...new Set(readFileSync(record, 'utf8').split('\n').filter(Boolean))]
-    if (failedFiles.length === 0 || failedFiles.length > MOST_REPEATED) return false
-    console.log(
-      `\nOnce more, one after the other: ${failedFiles.map(file => relative(root, file)).join(', ')}`,
-    )
-    return node([...display, '--test-concurrency=1', ...runner(4), ...failedFiles], 4)
-  },
+  check: () => run(process.execPath, ['scripts/check.mjs'], { minutes: 6 }),
+  unit: (files = testFiles.filter(path => !path.startsWith('test/'))) =>
+    runFiles(files, { atATime: 6, minutesEach: 3 }),
+  // Each file runs a browser, which is a dozen busy processes.
+  e2e: (files = testFiles.filter(path => path.startsWith('test/'))) =>
+    runFiles(files, { atATime: 3, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } }),
 }
 
 const [only, ...files] = process.argv.slice(2)
 const steps = only ? [only] : Object.keys(STEPS)
 
-if (steps.includes('e2e')) {
-  await prepare(['chromium', ...(isLinux ? [...displayPrograms, 'xdotool', 'xprop'] : [])])
-} else {
-  await installPackages()
-}
+if (only === 'check') await installPackages()
+else await prepare(['chromium', ...(process.platform === 'linux' ? linuxPrograms : [])])
+await installPackages('test')
 tidyUpAtExit()
 
 const failed = []
@@ -62,4 +53,5 @@ for (const step of steps) {
   const succeeded = await STEPS[step](files.length > 0 ? files : undefined)
   if (!succeeded) failed.push(step)
 }
+if (existsSync(evidence)) console.error(`The screen and the output of each failed test are in ${evidence}`)
 if (failed.length > 0) giveUp(`Failed: ${failed.join(', ')}.`)

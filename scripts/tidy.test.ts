@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { keepTrying, nextEvent } from '../test/support/wait.ts'
 
 const SCRIPT = `
   import { spawn } from 'node:child_process'
@@ -23,14 +22,13 @@ test('a script that is ended takes its detached processes and its files with it'
   const script = spawn(process.execPath, ['--input-type=module', '--eval', SCRIPT], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  const [output] = await once(script.stdout, 'data')
+  const [output] = await nextEvent(script.stdout, 'data')
   const { pid, folder } = JSON.parse(String(output))
   assert.ok(isRunning(pid) && existsSync(folder))
 
   script.kill('SIGTERM')
-  const [code] = await once(script, 'exit')
+  const [code] = await nextEvent(script, 'exit')
   assert.equal(code, 143)
-  for (let tries = 0; tries < 100 && isRunning(pid); tries++) await sleep(20)
-  assert.ok(!isRunning(pid))
+  await keepTrying('the detached process has ended', () => !isRunning(pid))
   assert.ok(!existsSync(folder))
 })

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, mock, test } from 'node:test'
+import { nextEvent } from '../../test/support/wait.ts'
 import { startPlaces } from './index.ts'
 import { sourceWorker } from './sourceWorker.ts'
 
@@ -24,9 +25,9 @@ test('a visit that was answered is there after the program was killed', async ()
     await places.request('updatePlace', { pageData: { url: '${url}' }, flags: { isNewVisit: true } })
     console.log('stored')`
   const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '--eval', program])
-  await once(child.stdout, 'data')
+  await nextEvent(child.stdout, 'data')
   child.kill('SIGKILL')
-  await once(child, 'exit')
+  await nextEvent(child, 'exit')
 
   const places = startPlaces(folder, { workerFile: sourceWorker })
   const place = await places.request('getPlace', { pageData: { url } })
@@ -41,7 +42,7 @@ test('a second program is told that the history is in use', async () => {
   await first.request('getAllPlaces', {})
   const notices = new EventEmitter()
   const second = startPlaces(folder, { workerFile: sourceWorker, onInUse: () => notices.emit('in use') })
-  await once(notices, 'in use')
+  await nextEvent(notices, 'in use')
   await second.close()
   await first.close()
 })

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -13,6 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { nextEvent } from '../../test/support/wait.ts'
 import { addressesFrom } from './commandLine.ts'
 import { chooseProfile, sweepGuestFolders } from './profile.ts'
 import { type Launch, takeSingleInstanceLock } from './singleInstance.ts'
@@ -87,8 +87,8 @@ test('the lock of a killed program is free', async () => {
     process.stdout.write('taken')
     setInterval(() => {}, 1000)`
   const other = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script])
-  await once(other.stdout, 'data')
+  await nextEvent(other.stdout, 'data')
   other.kill('SIGKILL')
-  await once(other, 'exit')
+  await nextEvent(other, 'exit')
   assert.equal(await takeSingleInstanceLock(folder, { args: [], folder: '/' }, () => {}), true)
 })

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'esbuild'
+import { nextEvent } from '../../test/support/wait.ts'
 import { parseSession } from './session.ts'
 
 const KILLS = 50
@@ -19,10 +19,10 @@ after(() => rmSync(base, { recursive: true }))
 async function killWhileSaving(writer: string): Promise<ReturnType<typeof parseSession>> {
   const folder = mkdtempSync(join(base, 'profile-'))
   const program = fork(writer, [folder], { execArgv: [] })
-  await once(program, 'message')
+  await nextEvent(program, 'message')
   await sleep(Math.random() * 50)
   program.kill('SIGKILL')
-  await once(program, 'exit')
+  await nextEvent(program, 'exit')
   return parseSession(readFileSync(join(folder, 'sessionRestore.json'), 'utf8'))
 }
 

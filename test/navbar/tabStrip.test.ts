@@ -6,12 +6,10 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { isDeepStrictEqual } from 'node:util'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { becomes } from '../support/wait.ts'
 
-const LIMIT = 10_000
 const ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32"><rect width="32" height="32" fill="#c83232"/></svg>'
 
@@ -58,12 +56,7 @@ const titles = () =>
   )
 
 /** Waits until the strip has exactly these tabs. */
-async function shows(...expected: string[]): Promise<void> {
-  for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
-    if (isDeepStrictEqual(await titles(), expected)) return
-  }
-  assert.deepEqual(await titles(), expected)
-}
+const shows = (...expected: string[]) => becomes(titles, expected)
 
 const tab = (title: string) => `.tab-item[title^="${title}"]`
 

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { openDatabase } from '../../main/places/database.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { keepTrying } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
 
@@ -56,10 +56,7 @@ async function toggleBar(): Promise<void> {
 }
 
 /** Gives a file of the program once it is written. */
-async function readWritten(file: string): Promise<string> {
-  while (!existsSync(file)) await sleep(25)
-  return readFileSync(file, 'utf8')
-}
+const readWritten = (file: string) => keepTrying(`${file} is written`, () => readFileSync(file, 'utf8'))
 
 /** Answers the open file chooser. */
 async function chooseFile(path: string): Promise<void> {
@@ -141,6 +138,12 @@ test('a name given on the bar outlives the next visit', async () => {
   await shows(chips, 'A tea', 'green')
 })
 
+// The copy is made once, some seconds after the start, and the next test deletes all bookmarks for a moment.
+test('a copy of the bookmarks is kept for a bad day', async () => {
+  const backup = await readWritten(join(folder, 'bookmarksBackup.html'))
+  assert.match(backup, /^<body><h1>Bookmarks.+<a href="https:\/\/old\.example\/10"/s)
+})
+
 test('exported bookmarks come back with their names and tags', async () => {
   const file = join(folder, 'mine.html')
   const before = await readBookmarks()
@@ -198,11 +201,6 @@ test("other browsers' files come in whole, and a visited page keeps its last vis
   await open('!bookmarks strong')
   await shows(titles, 'Green & strong')
   await browser.until(`document.querySelector('.searchbar-heading').textContent === 'Just now'`)
-})
-
-test('a copy of the bookmarks is kept for a bad day', async () => {
-  const backup = await readWritten(join(folder, 'bookmarksBackup.html'))
-  assert.match(backup, /^<body><h1>Bookmarks.+<a href="https:\/\/old\.example\/10"/s)
 })
 
 test('another window shows what is bookmarked here, and the rest of a full bar is in a menu', async () => {

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { type Layer, next, startLayer } from '../support/layer.ts'
+import { keepTrying, nextEvent } from '../support/wait.ts'
 
 let layer: Layer
 
@@ -28,13 +27,6 @@ before(async () => {
 })
 
 after(() => layer.close())
-
-async function until(what: string, isSo: () => unknown): Promise<void> {
-  for (const started = Date.now(); Date.now() - started < 20_000; await sleep(25)) {
-    if (await isSo()) return
-  }
-  assert.fail(`Never came true: ${what}`)
-}
 
 const type = (page: PageView, text: string) =>
   page.executeJavaScript(`document.getElementById('field').value = ${JSON.stringify(text)}`)
@@ -99,7 +91,7 @@ test('what was typed outlives hiding, and goes along to another window', async (
   await type(page, 'half a sentence')
   await page.executeJavaScript(`scrollTo(0, 700); sessionStorage.setItem('step', '2')`)
   page.detach()
-  await until('the page is hidden', () => page.executeJavaScript('document.hidden'))
+  await keepTrying('the page is hidden', () => page.executeJavaScript('document.hidden'))
   page.attach(window)
   assert.equal(await typed(page), 'half a sentence')
 
@@ -107,17 +99,17 @@ test('what was typed outlives hiding, and goes along to another window', async (
   const isThere = next(page, 'did-finish-load')
   page.attach(other)
   await isThere
-  await until('the text is back', async () => (await typed(page)) === 'half a sentence')
-  await until('the page is scrolled', async () => (await page.executeJavaScript('scrollY')) === 700)
+  await keepTrying('the text is back', async () => (await typed(page)) === 'half a sentence')
+  await keepTrying('the page is scrolled', async () => (await page.executeJavaScript('scrollY')) === 700)
   assert.equal(await page.executeJavaScript(`sessionStorage.getItem('step')`), '2')
 
   // The page outlives that window too.
   await other.close()
-  await until('the page is in no window', () => page.window === undefined)
+  await keepTrying('the page is in no window', () => page.window === undefined)
   const isBack = next(page, 'did-finish-load')
   page.attach(window)
   await isBack
-  await until('the text is back', async () => (await typed(page)) === 'half a sentence')
+  await keepTrying('the text is back', async () => (await typed(page)) === 'half a sentence')
   page.close()
 })
 
@@ -170,7 +162,7 @@ test('private pages share nothing with others and leave nothing behind', async (
   assert.equal(await secret.executeJavaScript(read), 'secret=11secret')
   secret.close()
   same.close()
-  await until('the data is gone', async () => {
+  await keepTrying('the data is gone', async () => {
     const later = await open(`${site}/later`, { partition: 'private-1' })
     const left = await later.executeJavaScript(read)
     later.close()
@@ -221,14 +213,14 @@ test("no web page reaches the browser's own pages or their messages", async () =
     `open('${own}', 'own', 'width=200,height=200'); open('${site}/allowed'); 1`,
     true,
   )
-  await until('the harmless window is asked for', () => asked.includes(`${site}/allowed`))
+  await keepTrying('the harmless window is asked for', () => asked.includes(`${site}/allowed`))
   assert.deepEqual(asked, [`${site}/allowed`])
   assert.deepEqual([...askedBy], [])
 
   page.load('zuli://app/pages/own/index.html')
   await next(page, 'did-finish-load')
   assert.equal(page.url, 'zuli://app/pages/own/index.html')
-  await until('the own page may ask', () => askedBy.has('zuli://app/pages/own/index.html'))
+  await keepTrying('the own page may ask', () => askedBy.has('zuli://app/pages/own/index.html'))
   for (const each of pages.all()) each.close()
 })
 
@@ -274,7 +266,7 @@ test('a window that a page opens keeps its opener, and a form is sent once', asy
       form.submit() } 1`,
     true,
   )
-  await until('the window is there', () => adopted)
+  await keepTrying('the window is there', () => adopted)
   await next(adopted!, 'did-finish-load')
   assert.equal(await adopted!.executeJavaScript('opener !== null && location.pathname'), '/form')
   assert.deepEqual(
@@ -309,7 +301,7 @@ test("no key pressed in a page runs one of the engine's own commands", async () 
     const listen = ({ type, key }: { type: string; key: string }) => type === 'keyDown' && pressed.push(key)
     page.on('before-input-event', listen)
     click(x, y)
-    await until(`the ${place} has the keyboard`, () => page.isFocused())
+    await keepTrying(`the ${place} has the keyboard`, () => page.isFocused())
     press(
       'y',
       'ctrl+a',
@@ -323,7 +315,7 @@ test("no key pressed in a page runs one of the engine's own commands", async () 
       'ctrl+plus',
       'x',
     )
-    await until(`the keys in the ${place} are reported`, () => pressed.includes('x'))
+    await keepTrying(`the keys in the ${place} are reported`, () => pressed.includes('x'))
     page.off('before-input-event', listen)
     assert.deepEqual(
       pressed.filter(key => 'rwtnj'.includes(key)),
@@ -341,7 +333,7 @@ test("no key pressed in a page runs one of the engine's own commands", async () 
 test("text is found across tags and frames, and a right-click in a frame is told in the page's own pixels", async () => {
   const { site, open, click } = layer
   const page = await open(`${site}/framed`)
-  await until('the frame is there', async () => {
+  await keepTrying('the frame is there', async () => {
     const found = next(page, 'found-in-page')
     await page.findInPage('find me')
     return (await found)[0].matches === 2
@@ -381,7 +373,7 @@ test('pages come back after the engine was started anew', async () => {
   const { site, open, engine, window } = layer
   const page = await open(`${site}/survivor`)
   const { processInfo } = await engine.browser.send('SystemInfo.getProcessInfo')
-  const isRestarted = once(engine, 'restarted')
+  const isRestarted = nextEvent(engine, 'restarted')
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
   await isRestarted
   assert.equal(page.window, undefined)

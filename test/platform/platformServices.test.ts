@@ -17,7 +17,9 @@ import { createNativeTheme, type NativeTheme } from '../../platform/services/nat
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { xdotool } from '../support/browser.ts'
 import { startRecord } from '../support/startRecord.ts'
+import { keepTrying, nextEvent } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-services-'))
 const proxy = createServer((request, response) => {
@@ -37,13 +39,8 @@ async function openWindow(x: number): Promise<NativeWindow> {
     bounds: { x, y: 60, width: 500, height: 400 },
     startRecord: () => startRecord(),
   })
-  await new Promise<void>(resolve => window.once('loaded', resolve))
+  await nextEvent(window, 'loaded')
   return window
-}
-
-async function until(what: string, isSo: () => unknown): Promise<void> {
-  for (const started = Date.now(); Date.now() - started < 10_000; await sleep(25)) if (await isSo()) return
-  assert.fail(`Never came true: ${what}`)
 }
 
 before(async () => {
@@ -73,12 +70,12 @@ test('two windows, and one opened later, follow the theme', async () => {
   const isDark = (window: NativeWindow) =>
     window.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`)
   theme.source = 'dark'
-  await until('both are dark', async () => (await isDark(first)) && (await isDark(second)))
+  await keepTrying('both are dark', async () => (await isDark(first)) && (await isDark(second)))
   const later = await openWindow(300)
-  await until('the new one is dark', () => isDark(later))
+  await keepTrying('the new one is dark', () => isDark(later))
   assert.equal(theme.shouldUseDarkColors, true)
   theme.source = 'system'
-  await until('the system is light', () => theme.shouldUseDarkColors === false)
+  await keepTrying('the system is light', () => theme.shouldUseDarkColors === false)
   assert.equal(await isDark(later), false)
   await later.close()
 })
@@ -93,9 +90,9 @@ test('a window stays on top, and shows no sign of being looked for', async () =>
     return ids.map(read).find(properties => properties.includes(`${title}"`))
   }
   await windowManager.setAlwaysOnTop(first, true)
-  await until('on top', () => stateOf('Example')?.includes('_NET_WM_STATE_ABOVE'))
+  await keepTrying('on top', () => stateOf('Example')?.includes('_NET_WM_STATE_ABOVE'))
   await windowManager.setAlwaysOnTop(first, false)
-  await until('among the others', () => stateOf('Example')?.includes('_NET_WM_STATE_ABOVE') === false)
+  await keepTrying('among the others', () => stateOf('Example')?.includes('_NET_WM_STATE_ABOVE') === false)
 })
 
 test('the clipboard takes text, HTML and a picture at once', async () => {
@@ -143,15 +140,14 @@ test('a drag out of a window carries the offered file', async () => {
     addEventListener('dragend', event => { globalThis.dragged = event.dataTransfer.types.join() })`)
   await first.focus()
   const { x, y } = first.bounds
-  const mouse = (...action: (string | number)[]) => execFileSync('xdotool', action.map(String))
-  mouse('mousemove', x + 100, y + 100, 'mousedown', 1)
+  xdotool('mousemove', x + 100, y + 100, 'mousedown', 1)
   await offerFileForDrag(first, file)
   for (let step = 1; step <= 10; step++) {
-    mouse('mousemove', x + 100 + step * 10, y + 100)
+    xdotool('mousemove', x + 100 + step * 10, y + 100)
     await sleep(20)
   }
-  mouse('mouseup', 1)
-  await until('the drag has ended', () => first.evaluate(`'dragged' in globalThis`))
+  xdotool('mouseup', 1)
+  await keepTrying('the drag has ended', () => first.evaluate(`'dragged' in globalThis`))
   assert.equal(await first.evaluate('dragged'), 'Files')
 })
 
@@ -165,7 +161,7 @@ test('a hidden page goes through the proxy, also after a crash of the engine', a
   assert.equal(await hidden.call('load', 'http://site.test/a'), 'proxied http://site.test/a')
 
   const running = (await helper.processes()).find(({ type }) => type === 'browser')
-  const restarted = new Promise<void>(resolve => engine.once('restarted', resolve))
+  const restarted = nextEvent(engine, 'restarted')
   process.kill(running!.pid, 'SIGKILL')
   await restarted
   await helper.proxyInForce()

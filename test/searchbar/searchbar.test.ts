@@ -4,14 +4,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isDeepStrictEqual } from 'node:util'
 import { openDatabase } from '../../main/places/database.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSearchServices, type SearchServices } from '../support/searchServices.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 
 const HOUR = 60 * 60 * 1000
-const LIMIT = 10_000
 const userDataPath = mkdtempSync(join(tmpdir(), 'corvella-searchbar-'))
 
 let site: Site
@@ -49,10 +48,7 @@ async function shows(...titles: string[]): Promise<void> {
     browser.evaluate<string[]>(
       `[...document.querySelectorAll('#searchbar .title')].map(title => title.textContent)`,
     )
-  for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
-    if (isDeepStrictEqual(await read(), titles)) return
-  }
-  assert.deepEqual(await read(), titles)
+  await becomes(read, titles)
 }
 
 const fieldHolds = (text: string) =>
@@ -126,7 +122,7 @@ test('an answer to an older text does not replace a newer one', async () => {
   await sleep(200)
   browser.type('er')
   await shows('slower one', 'slower two')
-  while (!services.answered.includes('slow')) await sleep(25)
+  await keepTrying('the answer to the older text', () => services.answered.includes('slow'))
   await browser.evaluate(
     `corvellaWindow.endpoint.invoke('getSearchSuggestions', { engine: 'DuckDuckGo', text: 'last' })`,
   )

@@ -1,17 +1,16 @@
-import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import WebSocket from 'ws'
 import type { Json } from '../../messages/define.ts'
-import { openWebSocket } from './webSocket.ts'
+import { rememberScreen } from './evidence.ts'
+import { screenshot } from './screen.ts'
+import { keepTrying, nextEvent, within } from './wait.ts'
 
-/** Four browsers that start at the same time keep a computer busy. */
-const LIMIT = 40_000
-const ATTEMPT_LIMIT = 5000
+export { keepTrying }
 
 /** The running program as its user meets it: keys and clicks go through the display. */
 export interface Browser {
@@ -30,6 +29,8 @@ export interface Browser {
   dropFile(path: string, selector: string): Promise<void>
   /** Waits for the page of a tab, by the end of its address. */
   findPage(addressEnd: string): Promise<TabPage>
+  /** Saves the whole display as a PNG file. */
+  screenshot(path: string): Promise<void>
   /** The profile's folder. */
   readonly userDataPath: string
   readonly processId: number | undefined
@@ -81,21 +82,6 @@ export async function freePort(): Promise<number> {
   return port
 }
 
-export async function keepTrying<Value>(
-  what: string,
-  attempt: () => Promise<Value | undefined>,
-): Promise<Value> {
-  for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
-    // A page that ends while it is asked never answers.
-    const value = await Promise.race([
-      attempt().catch(() => undefined),
-      sleep(ATTEMPT_LIMIT, undefined, { ref: false }),
-    ])
-    if (value) return value
-  }
-  assert.fail(`Never came true: ${what}`)
-}
-
 interface Target {
   type: string
   url: string
@@ -126,21 +112,41 @@ interface Evaluation {
   exceptionDetails?: { exception?: { description?: string } }
 }
 
+interface Answer {
+  id?: number
+  result?: unknown
+  error?: { message: string }
+}
+
 export async function connectTo(address: string): Promise<Page> {
-  const waiting = new Map<number, (result: unknown) => void>()
+  const waiting = new Map<number | undefined, (answer: Answer) => void>()
   let lastId = 0
-  const line = await openWebSocket(address, text => {
-    const { id, result } = JSON.parse(text) as { id: number; result: unknown }
-    waiting.get(id)?.(result)
-    waiting.delete(id)
+  const socket = new WebSocket(address, { perMessageDeflate: false })
+  await nextEvent(socket, 'open')
+  socket.on('message', data => {
+    const answer = JSON.parse(String(data)) as Answer
+    waiting.get(answer.id)?.(answer)
   })
-  function command(method: string, params: object): Promise<unknown> {
+  // "close" follows every error.
+  socket.on('error', () => {})
+  socket.on('close', () => {
+    for (const settle of waiting.values()) settle({ error: { message: 'The page is gone' } })
+  })
+
+  async function command(method: string, params: object): Promise<unknown> {
     const id = ++lastId
-    line.send(JSON.stringify({ id, method, params }))
-    return new Promise(resolve => waiting.set(id, resolve))
+    const what = `${method} ${JSON.stringify(params)}`
+    const answer = new Promise<Answer>(resolve => {
+      waiting.set(id, resolve)
+      socket.send(JSON.stringify({ id, method, params }), error => error && resolve({ error }))
+    })
+    const { result, error } = await within(`an answer to ${what}`, answer).finally(() => waiting.delete(id))
+    if (error) throw new Error(`${error.message}: ${what}`)
+    return result
   }
+
   return {
-    close: line.close,
+    close: () => socket.terminate(),
     command,
     async evaluate<Value>(expression: string) {
       const params = { expression, awaitPromise: true, returnByValue: true }
@@ -151,7 +157,8 @@ export async function connectTo(address: string): Promise<Page> {
   }
 }
 
-const xdotool = (...args: (string | number)[]) => execFileSync('xdotool', args.map(String))
+export const xdotool = (...args: (string | number)[]): string =>
+  execFileSync('xdotool', args.map(String), { encoding: 'utf8', timeout: 60_000 })
 
 const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
   keepTrying(expression, () => evaluate<unknown>(expression)).then(() => {})
@@ -193,7 +200,8 @@ function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): Ta
       xdotool('keydown', key, 'sleep', 0.3, ...turns.flat(), 'keyup', key)
     },
     crash() {
-      command('Page.crash', {})
+      // A crashed page does not answer.
+      command('Page.crash', {}).catch(() => {})
     },
   }
 }
@@ -229,18 +237,22 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
   }
 
   const port = await freePort()
-  const launch = (args: string[] = []) =>
-    spawn(process.execPath, ['dist/main.js', ...args], {
+  function launch(args: string[] = []) {
+    const child = spawn(process.execPath, ['dist/main.js', ...args], {
       env: {
         ...process.env,
         ...options.environment,
         CORVELLA_USER_DATA: userDataPath,
         CORVELLA_PLAYWRIGHT_PORT: String(port),
       },
-      stdio: ['ignore', 'inherit', 'inherit'],
+      stdio: ['ignore', 'pipe', 'pipe'],
     })
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', text => process.stderr.write(text))
+    return child
+  }
   const program = launch(options.args)
-  const ended = once(program, 'exit')
+  const exit = once(program, 'exit')
+  const ended = () => within('the end of the program', exit)
   const findInterface = () => findTarget(port, ({ type }) => type === 'app')
   const page = await keepTrying('a window', findInterface)
     .then(connectTo)
@@ -281,10 +293,11 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       const address = await keepTrying(`a page ${addressEnd}`, () => findTarget(port, isWanted))
       return tabPage(await connectTo(address), evaluate)
     },
+    screenshot,
     userDataPath,
     processId: program.pid,
     async launchAgain(...args) {
-      const [code] = await once(launch(args), 'exit')
+      const [code] = await within('the end of the second launch', once(launch(args), 'exit'))
       return code
     },
     async findWindow(isWanted = 'true') {
@@ -303,7 +316,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     async kill(what) {
       if (what === 'program') {
         program.kill('SIGKILL')
-        await ended
+        await ended()
         return
       }
       const children = execFileSync('ps', ['-o', 'pid=', '--ppid', String(program.pid)], { encoding: 'utf8' })
@@ -313,9 +326,10 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       return (await listTargets(port)).filter(({ type }) => type === 'app' || type === 'page').length
     },
     async close() {
+      await rememberScreen()
       page.close()
       program.kill()
-      await ended
+      await ended()
       if (!options.userDataPath) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
     },
   }

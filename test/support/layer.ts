@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
@@ -10,9 +9,10 @@ import type { Rectangle } from '../../platform/inWindow/wire.ts'
 import type { PageEvents } from '../../platform/pages/events.ts'
 import type { PageOptions, PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { xdotool } from './browser.ts'
 import { startRecord } from './startRecord.ts'
+import { nextEvent, within } from './wait.ts'
 
-const LIMIT = 30_000
 const PAGE: Rectangle = { x: 0, y: 50, width: 700, height: 450 }
 
 /** The engine layer alone, with one window and a web site; the window's interface is an empty page. */
@@ -48,7 +48,7 @@ export async function next<Name extends keyof PageEvents>(
   page: PageView,
   name: Name,
 ): Promise<PageEvents[Name]> {
-  return (await once(page, name, { signal: AbortSignal.timeout(LIMIT) })) as PageEvents[Name]
+  return (await nextEvent(page, name)) as PageEvents[Name]
 }
 
 export async function startLayer({ page, files = {}, contentScript }: LayerOptions): Promise<Layer> {
@@ -82,12 +82,11 @@ export async function startLayer({ page, files = {}, contentScript }: LayerOptio
       bounds: { x: 40, y: 40, width: 720, height: 540 },
       startRecord: () => startRecord(),
     })
-    await once(window, 'loaded', { signal: AbortSignal.timeout(LIMIT) })
+    await nextEvent(window, 'loaded')
     return window
   }
 
   const window = await openWindow()
-  const xdotool = (...args: (string | number)[]) => execFileSync('xdotool', args.map(String))
 
   return {
     ...platform,
@@ -110,7 +109,7 @@ export async function startLayer({ page, files = {}, contentScript }: LayerOptio
       xdotool('mousemove', bounds.x + border + PAGE.x + x, bounds.y + border + PAGE.y + y, 'click', button)
     },
     async close() {
-      await platform.engine.quit()
+      await within('the end of the engine', platform.engine.quit())
       server.closeAllConnections()
       server.close()
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 })

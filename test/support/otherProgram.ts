@@ -1,4 +1,4 @@
-import x11, { type Client } from 'x11'
+import { askDisplay, connectToDisplay } from './screen.ts'
 
 declare module 'x11' {
   interface Client {
@@ -19,15 +19,8 @@ export interface OtherProgram {
 
 /** Opens a window of another program, which takes the keyboard. */
 export async function startOtherProgram(): Promise<OtherProgram> {
-  const { client, root } = await new Promise<{ client: Client; root: number }>((resolve, reject) => {
-    x11.createClient((error, display) => {
-      if (error) reject(error)
-      else resolve({ client: display.client, root: display.screen[0]!.root })
-    })
-  })
-  const closing = await new Promise<number>((resolve, reject) => {
-    client.InternAtom(false, '_NET_CLOSE_WINDOW', (error, atom) => (error ? reject(error) : resolve(atom)))
-  })
+  const { client, root } = await connectToDisplay()
+  const closing = await askDisplay<number>(done => client.InternAtom(false, '_NET_CLOSE_WINDOW', done))
   const id = client.AllocID()
   client.CreateWindow(id, root, 0, 0, 200, 100)
   client.MapWindow(id)

@@ -1,5 +1,5 @@
-import assert from 'node:assert/strict'
 import type { Browser, BrowserWindow } from './browser.ts'
+import { becomes } from './wait.ts'
 
 /** The titles in the window's tab strip, that of the shown tab in brackets. */
 export const tabTitles = ({ evaluate }: BrowserWindow): Promise<string[]> => evaluate(TITLES)
@@ -10,10 +10,8 @@ const TITLES = `[...document.querySelectorAll('.tab-item')].map(tab => {
 })`
 
 /** Waits until the window has exactly these tabs. */
-export async function showsTabs(window: BrowserWindow, ...expected: string[]): Promise<void> {
-  await window.until(`${TITLES}.join('|') === ${JSON.stringify(expected.join('|'))}`).catch(() => {})
-  assert.deepEqual(await tabTitles(window), expected)
-}
+export const showsTabs = (window: BrowserWindow, ...expected: string[]): Promise<void> =>
+  becomes(() => tabTitles(window), expected)
 
 const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`
 
