@@ -47,8 +47,10 @@ test('a load raises its events in order, and the empty first page is nothing to 
   for (const name of names) page.on(name, () => raised.push(name))
   page.load(`${site}/first#part`)
   assert.equal(page.isLoading(), true)
-  const [url, status, text] = await next(page, 'did-navigate')
-  await next(page, 'did-stop-loading')
+  const [[url, status, text]] = await Promise.all([
+    next(page, 'did-navigate'),
+    next(page, 'did-stop-loading'),
+  ])
   assert.deepEqual([url, status, text], [`${site}/first#part`, 200, 'OK'])
   assert.deepEqual(raised, names)
   assert.deepEqual([page.url, await page.canGoBack()], [`${site}/first#part`, false])
