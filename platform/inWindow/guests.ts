@@ -141,7 +141,8 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     if (!layer) {
       layer = document.createElement('div')
       layer.style.cssText = LAYER_STYLE
-      document.body.append(layer)
+      // Drag areas apply in document order: the interface's own must come after this element, which spans them.
+      document.body.prepend(layer)
     }
     const element = document.createElement('controlledframe') as ControlledFrame
     const guest: Guest = { element, zoom: 1 }

@@ -165,7 +165,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   }
 
   async focus(): Promise<void> {
-    if (this.#state === 'minimized') await this.setState('normal')
     await this.#engine.browser.send('Target.activateTarget', { targetId: this.targetId })
   }
 
@@ -180,7 +179,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   async setState(state: WindowState): Promise<void> {
     // From one special state to another a window goes only by way of the normal one, and it has to get there.
-    if (state !== 'normal' && this.#state !== 'normal') {
+    // A maximised one can be minimised as it is, and comes back as it was.
+    const isDirect = state === 'normal' || (state === 'minimized' && this.#state === 'maximized')
+    if (!isDirect && this.#state !== 'normal') {
       const isNormal = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(swallow)
       await this.#setBounds({ windowState: 'normal' })
       await isNormal

@@ -1,0 +1,57 @@
+import { execFileSync } from 'node:child_process'
+import { after, before, test } from 'node:test'
+import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
+import { openSite, type Site } from '../support/site.ts'
+
+let site: Site
+let browser: Browser
+
+const isIn = (state: string) => browser.until(`matchMedia('(display-state: ${state})').matches`)
+
+before(async () => {
+  site = await openSite({ text: '<p>one two two</p>' })
+  browser = await startBrowser({
+    args: [`${site.address}/text`],
+    isReady: `document.querySelector('.tab-item .title')?.textContent === 'text'`,
+  })
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+test('what is drawn over the tab strip takes clicks', async () => {
+  await (await browser.findPage('/text')).click('p')
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement.id === 'findinpage-input'`)
+  browser.type('two')
+  await browser.until(`document.getElementById('findinpage-count').textContent.startsWith('1 of 2')`)
+  await browser.click('#findinpage-next-match')
+  await browser.until(`document.getElementById('findinpage-count').textContent.startsWith('2 of 2')`)
+  await browser.click('#findinpage-end')
+  await browser.until(`document.getElementById('findinpage-bar').hidden`)
+})
+
+test("the window's buttons work, and the empty strip is still the window's handle", async () => {
+  await isIn('maximized')
+  await browser.click('#minimize-button')
+  await isIn('minimized')
+  await browser.launchAgain()
+  await isIn('maximized')
+
+  await browser.click('#maximize-button')
+  await isIn('normal')
+  const [x, y] = await browser.evaluate<number[]>('[screenX + innerWidth - 250, screenY + 30]')
+  execFileSync('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '--repeat', '2', '--delay', '60', '1'])
+  await isIn('maximized')
+
+  await browser.until(`document.body.classList.contains('maximized')`)
+  await browser.click('#close-button')
+  await keepTrying('the end of the program', () =>
+    browser.countWindows().then(
+      () => false,
+      () => true,
+    ),
+  )
+})
