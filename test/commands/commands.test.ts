@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { visit } from '../support/tabs.ts'
 
 let site: Site
 let browser: Browser
@@ -18,13 +19,9 @@ const editorHolds = (text: string) =>
   )
 
 async function open(name: string): Promise<TabPage> {
-  browser.press('ctrl+l')
-  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
-  browser.type(`${site.address}/${name}`)
-  browser.press('Return')
+  const page = await visit(browser, `${site.address}/${name}`)
   await tabsAre(name)
-  await browser.until('!document.hasFocus()')
-  return browser.findPage(`/${name}`)
+  return page
 }
 
 before(async () => {

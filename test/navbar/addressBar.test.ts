@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
 const server = createServer((request, response) => {
@@ -42,12 +43,7 @@ const titleIs = (title: string) =>
 const field = `document.getElementById('tab-editor-input')`
 const selectedText = `${field}.value.slice(${field}.selectionStart, ${field}.selectionEnd)`
 
-async function open(address: string): Promise<void> {
-  browser.press('ctrl+l')
-  await browser.until(`document.activeElement === ${field} && document.hasFocus()`)
-  browser.type(address)
-  browser.press('Return')
-}
+const open = (address: string) => typeAddress(browser, address)
 
 before(async () => {
   server.on('clientError', (_, socket) => {
@@ -97,6 +93,9 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
   await browser.until(`${field}.value === 'other'`)
   browser.press('Escape')
   await browser.until(`!document.body.classList.contains('is-edit-mode')`)
+  await (await browser.findPage('/page')).until(
+    `document.activeElement.localName === 'input' && document.hasFocus()`,
+  )
   browser.type('typed into the page')
   await titleIs('typed into the page')
 })

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { type Browser, startBrowser } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { visit } from '../support/tabs.ts'
 
 const FILL = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 
@@ -11,16 +12,12 @@ let browser: Browser
 
 const count = `document.getElementById('findinpage-count').textContent`
 
-async function open(name: string): Promise<TabPage> {
-  const asked = Date.now()
-  browser.press('ctrl+l')
-  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
-  browser.type(`${site.address}/${name}`)
-  browser.press('Return')
-  const page = await browser.findPage(`/${name}`)
-  await page.until(`document.readyState === 'complete' && performance.timeOrigin > ${asked}`)
-  await browser.until('!document.hasFocus()')
-  return page
+const open = (name: string) => visit(browser, `${site.address}/${name}`)
+
+async function find(text: string): Promise<void> {
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement?.closest('#findinpage-bar') && document.hasFocus()`)
+  browser.type(text)
 }
 
 before(async () => {
@@ -97,8 +94,7 @@ test('a misspelt word is put right or learnt, in a frame of another site too', a
 test('find counts through all frames, steps, and follows a link', async () => {
   const page = await open('find')
   await page.click('p')
-  browser.press('ctrl+f')
-  browser.type('apple')
+  await find('apple')
   await browser.until(`${count} === '1 of 3 matches'`)
   browser.press('Return')
   await browser.until(`${count} === '2 of 3 matches'`)
@@ -113,8 +109,7 @@ test('find counts through all frames, steps, and follows a link', async () => {
 
 test('the address bar takes the keyboard from a search, and ten thousand matches are no trouble', async () => {
   await open('many')
-  browser.press('ctrl+f')
-  browser.type('a')
+  await find('a')
   await browser.until(`${count} === '1 of 10000 matches'`)
   browser.press('shift+Return')
   await browser.until(`${count} === '10000 of 10000 matches'`)

@@ -8,6 +8,7 @@ import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { editAddress, visit } from '../support/tabs.ts'
 import { keepTrying } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
@@ -21,17 +22,14 @@ const shows = (list: string, ...expected: string[]) =>
   browser.until(`JSON.stringify(${list}) === ${JSON.stringify(JSON.stringify(expected))}`)
 
 async function open(text: string): Promise<void> {
-  browser.press('ctrl+l')
-  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  await editAddress(browser)
   browser.press('ctrl+a')
   browser.type(text)
 }
 
-async function visit(page: string): Promise<void> {
-  await open(`${site.address}/${page}`)
-  browser.press('Return')
-  await browser.until(`document.activeElement?.localName === 'controlledframe' && !document.hasFocus() &&
-    document.querySelector('.tab-item.active .title').textContent === '${page}'`)
+async function visitPage(page: string): Promise<void> {
+  await visit(browser, `${site.address}/${page}`)
+  await browser.until(`document.querySelector('.tab-item.active .title').textContent === '${page}'`)
 }
 
 const readBookmarks = async (): Promise<Pick<Place, 'url' | 'title' | 'tags'>[]> => {
@@ -95,14 +93,15 @@ after(async () => {
 })
 
 test('the star saves a page, and a tag finds it again', async () => {
-  await visit('green')
+  await visitPage('green')
   browser.press('ctrl+d')
   await browser.until(`document.activeElement?.className === 'tag-input'`)
   browser.type('hot drinks,bar')
   browser.press('Return')
   await browser.until(`document.querySelectorAll('.tag.selected').length === 2`)
-  await visit('black')
+  await visitPage('black')
   browser.press('ctrl+d')
+  await browser.until(`document.activeElement?.className === 'tag-input'`)
   await browser.click('.bar-toggle')
   await browser.until(`document.querySelector('.bar-toggle').ariaPressed === 'true'`)
   await open('!bookmarks #hot')
@@ -112,7 +111,7 @@ test('the star saves a page, and a tag finds it again', async () => {
 })
 
 test('the bar takes 32 pixels from the page and gives them back', async () => {
-  await visit('black')
+  await visitPage('black')
   const height = await pageHeight()
   await toggleBar()
   await shows(chips, 'black', 'green')
@@ -132,7 +131,7 @@ test('a name given on the bar outlives the next visit', async () => {
   browser.type('A tea')
   browser.press('Return')
   await shows(chips, 'A tea', 'green')
-  await visit('green')
+  await visitPage('green')
   await browser.click('#corv-bookmarks-bar .bookmark')
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'black'`)
   await shows(chips, 'A tea', 'green')
@@ -168,7 +167,7 @@ test('exported bookmarks come back with their names and tags', async () => {
 test("other browsers' files come in whole, and a visited page keeps its last visit", async () => {
   const file = join(folder, 'theirs.html')
   const { address } = site
-  await visit('green')
+  await visitPage('green')
   writeFileSync(
     file,
     `<!DOCTYPE NETSCAPE-Bookmark-file-1><META HTTP-EQUIV="Content-Type" CONTENT="text/html; charset=UTF-8">

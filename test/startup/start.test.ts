@@ -3,15 +3,17 @@ import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSite } from '../support/site.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 
 const profile = mkdtempSync(join(tmpdir(), 'corvella-start-'))
 const site = await openSite({ one: '<p>one', two: '<p>two' })
 const readJson = (name: string) => JSON.parse(readFileSync(join(profile, name), 'utf8'))
 const bounds = 'JSON.stringify([screenX, screenY, outerWidth, outerHeight])'
 const titles = `[...document.querySelectorAll('.tab-item .title')].map(title => title.textContent).join()`
+const warnsOfKeyring = `document.activeElement?.closest('dialog')?.innerText.includes('No password keyring was found') &&
+  document.hasFocus()`
 
 let browser: Browser | undefined
 after(async () => {
@@ -35,8 +37,9 @@ test('a second start brings its addresses to the open window and ends', async ()
 })
 
 test('the engine can die: its windows come back with their tabs', async () => {
-  // The tabs are saved a second after they change.
-  await sleep(2500)
+  await keepTrying('the tab is saved', () =>
+    JSON.stringify(readJson('sessionRestore.json')).includes('"title":"one"'),
+  )
   await browser!.kill('engine')
   const window = await browser!.findWindow(`document.readyState === 'complete'`)
   await window.until(`${titles} === 'one'`)
@@ -65,22 +68,21 @@ test('without a keyring the user is warned, once', async () => {
     )
   await set(false)
   await browser!.close()
-  browser = await startBrowser({ userDataPath: profile })
-  await browser.until(`document.querySelector('dialog')?.innerText.includes('No password keyring was found')`)
+  browser = await startBrowser({ userDataPath: profile, isReady: warnsOfKeyring })
   browser.press('Return')
   await browser.until(`!document.querySelector('dialog')`)
-  assert.equal(readJson('settings.json').keyringWarningShown, true)
+  await becomes(() => readJson('settings.json').keyringWarningShown, true)
 })
 
 test('damaged settings are kept aside and stop nothing', async () => {
   await browser!.close()
   writeFileSync(join(profile, 'settings.json'), '{"searchEngine":')
-  browser = await startBrowser({ userDataPath: profile })
+  // The warning about the keyring is among what was lost, and takes the keyboard.
+  browser = await startBrowser({ userDataPath: profile, isReady: warnsOfKeyring })
   const copy = readdirSync(profile).find(name => name.startsWith('settings-damaged'))
   assert.equal(readFileSync(join(profile, copy!), 'utf8'), '{"searchEngine":')
-  await browser.evaluate(
-    `corvellaWindow.endpoint.invoke('settingChanged', { key: 'keyringWarningShown', value: true })`,
-  )
+  browser.press('Return')
+  await browser.until(`!document.querySelector('dialog')`)
 })
 
 test('what one window sets shows in the others, the colours too', async () => {
@@ -116,7 +118,7 @@ test('a guest leaves nothing behind', async () => {
   await browser!.close()
   const guests = () => readdirSync(tmpdir()).filter(name => name.startsWith('corvella-guest-'))
   const before = guests()
-  browser = await startBrowser({ args: ['--guest'] })
+  browser = await startBrowser({ args: ['--guest'], isReady: `document.querySelector('.tab-item')` })
   assert.equal(guests().length, before.length + 1)
   await browser.close()
   browser = undefined

@@ -7,10 +7,11 @@ import { join } from 'node:path'
 import WebSocket from 'ws'
 import type { Json } from '../../messages/define.ts'
 import { rememberScreen } from './evidence.ts'
+import { middleOfElement, type Point, pointAt, xdotool } from './pointer.ts'
 import { screenshot } from './screen.ts'
 import { keepTrying, nextEvent, within } from './wait.ts'
 
-export { keepTrying }
+export { keepTrying, xdotool }
 
 /** The running program as its user meets it: keys and clicks go through the display. */
 export interface Browser {
@@ -58,11 +59,6 @@ export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
 
 /** A test's computer has no keyring, and the notice of it would come in between. */
 export const NO_WARNING = { keyringWarningShown: true }
-
-interface Point {
-  x: number
-  y: number
-}
 
 interface BrowserOptions {
   /** The profile; a new one when absent. */
@@ -157,30 +153,26 @@ export async function connectTo(address: string): Promise<Page> {
   }
 }
 
-export const xdotool = (...args: (string | number)[]): string =>
-  execFileSync('xdotool', args.map(String), { encoding: 'utf8', timeout: 60_000 })
-
 const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
   keepTrying(expression, () => evaluate<unknown>(expression)).then(() => {})
 
 /** The page in a tab, whose place on the screen only the interface knows. */
-function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): TabPage {
+function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
+  const { evaluate, command } = page
   const until = untilTrue(evaluate)
 
-  async function moveTo(selector: string): Promise<void> {
-    const element = `document.querySelector(${JSON.stringify(selector)})`
-    await until(`${element}?.checkVisibility()`)
-    const [x, y] = await evaluate<[number, number]>(`(() => {
-      const { left, top, width, height } = ${element}.getBoundingClientRect()
-      return [left + width / 2, top + height / 2].map(length => length * devicePixelRatio)
-    })()`)
-    const place = await inWindow<Point>(`(() => {
-      const pages = [...document.querySelectorAll('controlledframe')]
-      const { left, top } = pages.find(page => page.style.visibility !== 'hidden').getBoundingClientRect()
-      return { x: screenX + left, y: screenY + top }
-    })()`)
-    xdotool('mousemove', Math.round(place.x + x), Math.round(place.y + y))
-  }
+  const moveTo = (selector: string) =>
+    pointAt(page, selector, async ({ x, y }) => {
+      const zoom = await evaluate<number>('devicePixelRatio')
+      const corner = await keepTrying('a page is shown', () =>
+        inWindow<Point>(`(() => {
+          const pages = [...document.querySelectorAll('controlledframe')]
+          const { left, top } = pages.find(page => page.style.visibility !== 'hidden').getBoundingClientRect()
+          return { x: screenX + left, y: screenY + top }
+        })()`),
+      )
+      return { x: corner.x + x * zoom, y: corner.y + y * zoom }
+    })
 
   return {
     evaluate,
@@ -206,25 +198,16 @@ function tabPage({ evaluate, command }: Page, inWindow: Browser['evaluate']): Ta
   }
 }
 
-/** The middle of an element of the interface, in its page and on the screen. */
-async function middleIn(
-  { evaluate }: Pick<Page, 'evaluate'>,
-  selector: string,
-): Promise<{ page: Point; screen: Point }> {
-  const element = `document.querySelector(${JSON.stringify(selector)})`
-  await untilTrue(evaluate)(`${element}?.checkVisibility()`)
-  return evaluate(`(() => {
-    const { left, top, width, height } = ${element}.getBoundingClientRect()
-    const [x, y] = [left + width / 2, top + height / 2].map(Math.round)
-    return { page: { x, y }, screen: { x: screenX + x, y: screenY + y } }
-  })()`)
-}
+const fromWindow =
+  ({ evaluate }: Page) =>
+  ({ x, y }: Point) =>
+    evaluate<Point>(`({ x: screenX + ${x}, y: screenY + ${y} })`)
 
 const clickIn =
   (page: Page): Browser['click'] =>
   async (selector, button = 1) => {
-    const { screen } = await middleIn(page, selector)
-    xdotool('mousemove', screen.x, screen.y, 'click', button)
+    await pointAt(page, selector, fromWindow(page))
+    xdotool('click', button)
   }
 
 /** Starts the built program with one window and waits until it takes keys. */
@@ -264,8 +247,6 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
   const until = untilTrue(evaluate)
   await until(options.isReady ?? `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
 
-  const middleOf = (selector: string) => middleIn(page, selector)
-
   return {
     evaluate,
     until,
@@ -273,16 +254,17 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     press: (...keys) => xdotool('key', '--delay', 20, ...keys),
     click: clickIn(page),
     async drag(from, to) {
-      const [{ screen: start }, { screen: end }] = [await middleOf(from), await middleOf(to)]
+      const start = await pointAt(page, from, fromWindow(page))
+      const end = await middleOfElement(page, to).then(fromWindow(page))
       const steps = Array.from({ length: 20 }, (_, step) => (step + 1) / 20)
       const moves = steps.flatMap(part => [
         ...['mousemove', Math.round(start.x + (end.x - start.x) * part)],
         ...[Math.round(start.y + (end.y - start.y) * part), 'sleep', 0.02],
       ])
-      xdotool('mousemove', start.x, start.y, 'mousedown', 1, ...moves, 'sleep', 0.3, 'mouseup', 1)
+      xdotool('mousedown', 1, ...moves, 'sleep', 0.3, 'mouseup', 1)
     },
     async dropFile(path, selector) {
-      const { page: point } = await middleOf(selector)
+      const point = await middleOfElement(page, selector)
       const data = { items: [], files: [path], dragOperationsMask: 1 }
       for (const type of ['dragEnter', 'dragOver', 'drop']) {
         await page.command('Input.dispatchDragEvent', { type, ...point, data })

@@ -1,4 +1,4 @@
-import type { Browser, BrowserWindow } from './browser.ts'
+import type { Browser, BrowserWindow, TabPage } from './browser.ts'
 import { becomes } from './wait.ts'
 
 /** The titles in the window's tab strip, that of the shown tab in brackets. */
@@ -16,6 +16,30 @@ export const showsTabs = (window: BrowserWindow, ...expected: string[]): Promise
 const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`
 
 const SHOWN_TAB = `document.querySelector('.tab-item.active').dataset.tab`
+
+/** Keys that follow Ctrl+L at once would still go to the page. */
+export async function editAddress(browser: Browser): Promise<void> {
+  browser.press('ctrl+l')
+  await browser.until(IS_EDITING)
+}
+
+/** Enters a text in the address bar of the shown tab. */
+export async function typeAddress(browser: Browser, text: string): Promise<void> {
+  await editAddress(browser)
+  browser.press('ctrl+a')
+  browser.type(text)
+  browser.press('Return')
+}
+
+/** Loads an address in the shown tab, also the one that it has already, and waits until the new page takes keys. */
+export async function visit(browser: Browser, address: string): Promise<TabPage> {
+  const asked = Date.now()
+  await typeAddress(browser, address)
+  const page = await browser.findPage(address)
+  await page.until(`performance.timeOrigin > ${asked} && document.readyState === 'complete' && document.hasFocus() &&
+    new Promise(requestAnimationFrame)`)
+  return page
+}
 
 /** Opens an address in a new tab, as with the keyboard; `key` opens the tab. */
 export async function openTab(browser: Browser, address: string, key = 'ctrl+t'): Promise<void> {

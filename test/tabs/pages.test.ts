@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { after, before, beforeEach, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { openTab, showsTabs, tabTitles } from '../support/tabs.ts'
+import { openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -103,9 +103,7 @@ test('a dead server gives an error page, which "back" passes over once the serve
   await open('two')
   await showsTabs(browser, 'one', '[two]')
   site.close()
-  browser.press('ctrl+l')
-  browser.type(`${address()}/three`)
-  browser.press('Return')
+  await typeAddress(browser, `${address()}/three`)
   await showsTabs(browser, 'one', '[An error occurred]')
   await browser.until(`${shownAddress} === '${address()}/three'`)
   const errorPage = await browser.findPage('three')

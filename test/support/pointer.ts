@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
+import { keepTrying } from './wait.ts'
+
+export interface Point {
+  x: number
+  y: number
+}
+
+interface Page {
+  evaluate<Value>(expression: string): Promise<Value>
+}
+
+const POINTER_LIMIT = 5000
+
+const FELT = `globalThis[Symbol.for('pointer')]`
+
+const LISTEN_FOR_POINTER = `${FELT} = new Promise(resolve => {
+  addEventListener('mousemove', () => resolve(true), { capture: true, once: true })
+}); 0`
+
+/** A frame keeps the pointer's events to itself: there it has to do that the page has drawn what it shows. */
+const hasFeltPointer = ({ x, y }: Point) => `new Promise(resolve => {
+  const isFrame = document.elementFromPoint(${x}, ${y})?.matches('iframe, controlledframe')
+  if (isFrame) requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)))
+  else resolve(${FELT})
+})`
+
+export const xdotool = (...args: (string | number)[]): string =>
+  execFileSync('xdotool', args.map(String), { encoding: 'utf8', timeout: 60_000 })
+
+/** Waits for an element, and gives its middle in its page. */
+export async function middleOfElement({ evaluate }: Page, selector: string): Promise<Point> {
+  return keepTrying(`${selector} is in sight`, () =>
+    evaluate<Point | undefined>(`(() => {
+      const element = document.querySelector(${JSON.stringify(selector)})
+      if (!element?.checkVisibility()) return
+      const { left, top, width, height } = element.getBoundingClientRect()
+      return { x: left + width / 2, y: top + height / 2 }
+    })()`),
+  )
+}
+
+/**
+ * Moves the pointer to an element, until its page has felt it there. The engine aims the mouse by what it drew last,
+ * so a click right after a change goes to what lay there before.
+ */
+export async function pointAt(
+  page: Page,
+  selector: string,
+  toScreen: (point: Point) => Promise<Point>,
+): Promise<Point> {
+  let place!: Point
+  const isFelt = async (point: Point) => {
+    const { x, y } = await toScreen(point)
+    place = { x: Math.round(x), y: Math.round(y) }
+    await page.evaluate(LISTEN_FOR_POINTER)
+    // A pointer that is there already would make no event.
+    xdotool('mousemove', place.x + 1, place.y, 'mousemove', place.x, place.y)
+    return Promise.race([page.evaluate<boolean>(hasFeltPointer(point)), sleep(250, false)])
+  }
+  // A drag region and a window behind another never feel it, and take a click all the same.
+  for (const started = Date.now(); ; ) {
+    const point = await middleOfElement(page, selector)
+    const isThere = (await isFelt(point)) && isDeepStrictEqual(await middleOfElement(page, selector), point)
+    if (isThere || Date.now() - started > POINTER_LIMIT) return place
+  }
+}
