@@ -257,8 +257,10 @@ test('a window that a page opens keeps its opener, and a form is sent once', asy
   const { site, open, pages, served } = layer
   const page = await open(`${site}/opener`)
   let adopted: PageView | undefined
+  let isLoaded: Promise<unknown> | undefined
   pages.answer('newWindow', (_, request) => {
     adopted = request.adopt()
+    isLoaded = next(adopted, 'did-finish-load')
   })
   served.length = 0
   await page.executeJavaScript(
@@ -269,7 +271,7 @@ test('a window that a page opens keeps its opener, and a form is sent once', asy
     true,
   )
   await keepTrying('the window is there', () => adopted)
-  await next(adopted!, 'did-finish-load')
+  await isLoaded
   assert.equal(await adopted!.executeJavaScript('opener !== null && location.pathname'), '/form')
   assert.deepEqual(
     served.filter(request => request.endsWith('/form')),

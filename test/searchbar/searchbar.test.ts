@@ -3,7 +3,6 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { openDatabase } from '../../main/places/database.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSearchServices, type SearchServices } from '../support/searchServices.ts'
@@ -118,8 +117,7 @@ test('words of a page find its passage', async () => {
 test('an answer to an older text does not replace a newer one', async () => {
   services.delays.set('slow', 1000)
   browser.type('slow')
-  // Typing has to pause, or the service is asked only once.
-  await sleep(200)
+  await keepTrying('the question about the older text', () => services.asked.includes('slow'))
   browser.type('er')
   await shows('slower one', 'slower two')
   await keepTrying('the answer to the older text', () => services.answered.includes('slow'))

@@ -9,6 +9,8 @@ export interface SearchServices {
   environment: NodeJS.ProcessEnv
   /** How long they take for a text, in ms. */
   delays: Map<string, number>
+  /** The texts that they were asked about. */
+  asked: string[]
   /** The texts that they have answered. */
   answered: string[]
   /** They answer with errors. */
@@ -42,6 +44,7 @@ export async function openSearchServices(): Promise<SearchServices> {
   const server = createServer(async (request, response) => {
     const { searchParams } = new URL(request.url ?? '', 'http://localhost')
     const text = searchParams.get('q') ?? ''
+    services.asked.push(text)
     await sleep(services.delays.get(text) ?? 0)
     response.statusCode = services.isBroken ? 500 : 200
     response.end(JSON.stringify(answerTo(text, searchParams)))
@@ -51,6 +54,7 @@ export async function openSearchServices(): Promise<SearchServices> {
   const services: SearchServices = {
     environment: { CORVELLA_TEST_SERVICES: `http://127.0.0.1:${(server.address() as AddressInfo).port}` },
     delays: new Map(),
+    asked: [],
     answered: [],
     isBroken: false,
     close() {

@@ -68,14 +68,15 @@ test('a killed program brings back all but the last changes, in order and withou
   await showsTabs(killed, '[private]')
   const [secret] = await killed.evaluate<string[]>(openTabs)
   killed.evaluate(`setInterval(() => document.getElementById('add-tab-button').click(), 150); 0`)
-  await sleep(1500 + 1000 * Math.random())
+  await killed.until(`${openTabs}.length > 8`)
+  // The kill is to meet the saving at any point of its round.
+  await sleep(1000 * Math.random())
   const known = (await killed.evaluate<string[]>(openTabs)).filter(tab => tab !== secret)
   await sleep(MAY_BE_LOST)
   await killed.kill('program')
 
   const restarted = await start(`document.querySelectorAll('.tab-item').length > 1`)
   const restored = await restarted.evaluate<string[]>(openTabs)
-  assert.ok(known.length > 3)
   assert.deepEqual(restored.slice(0, known.length), known)
   assert.ok(!restored.includes(secret!))
 })

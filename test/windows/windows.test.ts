@@ -97,14 +97,15 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await page.click('#field')
   browser.type('kept')
   await page.until(`field.value === 'kept'`)
-  await page.evaluate('scrollTo(0, 1234)')
+  await page.evaluate('scrollTo(0, 1234); globalThis.isOld = true')
 
   await browser.click('.tab-item.active', 3)
   await choose(browser, 'Move Tab to New Window')
   await showsTabs(browser, '[home]')
   other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'long'`)
-  const moved = await browser.findPage('/long')
-  await moved.until(`scrollY === 1234 && field.value === 'kept'`)
+  // The page that is left behind has the same address until it ends.
+  const isAsLeft = `!globalThis.isOld && scrollY === 1234 && field.value === 'kept'`
+  await keepTrying(isAsLeft, async () => (await browser.findPage('/long')).evaluate(isAsLeft))
   await other.click('#back-button')
   await showsTabs(other, '[first]')
 })
