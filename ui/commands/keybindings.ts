@@ -57,6 +57,7 @@ function onKeyInWindow(event: KeyboardEvent): void {
   const { activeElement } = document
   // Menus and dialogs have the keyboard to themselves.
   if (!event.isTrusted || activeElement?.closest('dialog, .menu-layer')) return
+  if (key === 'Escape' && activeElement?.closest('.popover')) return
   const pressed = {
     key,
     code,

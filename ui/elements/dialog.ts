@@ -1,3 +1,4 @@
+import { trapTab } from './focusTrap.ts'
 import { closeMenu } from './menu.ts'
 import { FOCUS_SETTLES, keepKey, rememberFocus, topHost } from './topLayer.ts'
 
@@ -19,8 +20,6 @@ export interface DialogOptions<Answer> {
   draw(panel: HTMLElement, answer: (value: Answer) => void): void
 }
 
-const tabStops = ':is(button, input, select, textarea):enabled:not([tabindex="-1"]), a[href], [tabindex="0"]'
-
 let lastId = 0
 
 /**
@@ -38,7 +37,7 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
   if (options.width) dialog.style.width = `${options.width}px`
   dialog.addEventListener('keydown', event => {
     if (!host) keepKey(event)
-    if (event.key === 'Tab') keepFocus(dialog, event)
+    if (event.key === 'Tab') trapTab(dialog, event)
     // The engine closes only modal dialogs by itself.
     if (event.key === 'Escape' && host) dialog.close()
   })
@@ -77,15 +76,6 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
 /** A page that was given the keyboard just before the dialog opened takes it only afterwards. */
 function takeBackFocus(dialog: HTMLElement, focused: HTMLElement): void {
   if (dialog.isConnected && !dialog.contains(document.activeElement)) focused.focus()
-}
-
-/** From the last control Tab goes on to the first: past it lies the engine's own window frame. */
-function keepFocus(dialog: HTMLElement, event: KeyboardEvent): void {
-  const stops = [...dialog.querySelectorAll<HTMLElement>(tabStops)].filter(stop => stop.checkVisibility())
-  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
-  if (document.activeElement !== from && document.activeElement !== dialog) return
-  event.preventDefault()
-  to?.focus()
 }
 
 /** The row of buttons at a dialog's foot. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { placeBeside, placeUnder } from './placement.ts'
+import { placeBeside, placePopover, placeUnder } from './placement.ts'
 
 const window = { width: 500, height: 400 }
 const menu = { width: 200, height: 150 }
@@ -33,4 +33,11 @@ test('under a button one side is in line with it', () => {
   assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, false), { x: 292, y: 76 })
   assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, true), { x: 292, y: 76 })
   assert.deepEqual(placeUnder(menu, rect(100, 360, 32, 32), window, false), { x: 100, y: 206 })
+})
+
+test('a popover is in line with its button as far as the margins of the window allow', () => {
+  const button = rect(400, 50, 32, 32)
+  assert.deepEqual(placePopover(340, button, window, 'right'), { x: 92, y: 88, maxHeight: 296 })
+  assert.equal(placePopover(340, button, window, 'left').x, 144)
+  assert.equal(placePopover(490, button, window, 'right').x, 16)
 })

@@ -37,6 +37,22 @@ export function placeUnder(box: Size, anchor: DOMRectReadOnly, window: Size, rig
   }
 }
 
+const gapAbovePopover = 6
+const popoverEdge = 16
+
+/** Always under its button, with one side in line; what the window has no room for is scrolled. */
+export function placePopover(
+  width: number,
+  anchor: DOMRectReadOnly,
+  window: Size,
+  side: 'left' | 'right',
+): Point & { maxHeight: number } {
+  const y = Math.round(anchor.bottom + gapAbovePopover)
+  const inLine = Math.round(side === 'left' ? anchor.left : anchor.right - width)
+  const x = Math.max(popoverEdge, Math.min(inLine, window.width - width - popoverEdge))
+  return { x, y, maxHeight: window.height - y - popoverEdge }
+}
+
 const after = (length: number, start: number, available: number): number | undefined =>
   start + length <= available - edge ? start : undefined
 

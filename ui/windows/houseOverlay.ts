@@ -1,7 +1,9 @@
 import { openDialog } from '../elements/dialog.ts'
+import { tabStops } from '../elements/focusTrap.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { webviews } from '../webviews/webviews.ts'
+import { closePopover } from './popover.ts'
 
 export interface OverlayOptions {
   id: string
@@ -29,12 +31,13 @@ export interface HouseOverlay {
   focusFirst(): void
 }
 
-const FOCUSABLE = ':is(:is(button, input, select):enabled, summary, a[href], [tabindex="0"])'
-
 let opened: HouseOverlay | undefined
 
-/** Closes whichever overlay is open, also one that is busy: there is never more than one. */
-export const closeAll = (): void => opened?.close()
+/** Closes whichever overlay or popover is open, also one that is busy: there is never more than one. */
+export function closeAll(): void {
+  closePopover()
+  opened?.close()
+}
 
 function closeButton(title: string, close: () => void): HTMLElement {
   const button = make('button', 'icon-button house-close', icon('carbon:close'))
@@ -111,11 +114,9 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
     },
 
     focusFirst() {
-      const first =
-        body.querySelector<HTMLElement>(`${FOCUSABLE}[data-autofocus]`) ??
-        body.querySelector<HTMLElement>(FOCUSABLE) ??
-        // Without a control the keys still have to come here.
-        body.closest('dialog')
+      const stops = tabStops(body)
+      // Without a control the keys still have to come here.
+      const first = stops.find(stop => 'autofocus' in stop.dataset) ?? stops[0] ?? body.closest('dialog')
       first?.focus()
     },
   }

@@ -1,0 +1,130 @@
+import { redrawKeepingFocus, tabStops, trapTab } from '../elements/focusTrap.ts'
+import { make } from '../elements/make.ts'
+import { placePopover } from '../elements/placement.ts'
+import { ipc } from '../util/ipc.ts'
+import { webviews } from '../webviews/webviews.ts'
+
+export interface PopoverOptions {
+  /** The button that it hangs under. A press on it is left to the button's own click. */
+  anchor: HTMLElement
+  /** Its name for screen readers. */
+  label: string
+  className: string
+  /** The side on which it is in line with the button; the end without it. */
+  align?: 'start' | 'end'
+  /** The whole content. Controls with a `data-key` keep the focus from one drawing to the next. */
+  draw(): Node[]
+  /** While this holds, it stays open when the user goes to another window. */
+  staysOpen?(): boolean
+  onClose?(): void
+}
+
+/** A card under a toolbar button. It keeps Tab inside, leaves the shortcuts alone, and goes when the user turns away. */
+export interface Popover {
+  readonly element: HTMLElement
+  isOpen(): boolean
+  open(): void
+  /** With `restoreFocus` the button gets the focus. */
+  close(restoreFocus?: boolean): void
+  toggle(): void
+  /** Nothing happens while it is closed. */
+  redraw(): void
+}
+
+let opened: { popover: Popover; options: PopoverOptions } | undefined
+
+/** There is never more than one. */
+export const closePopover = (): void => opened?.popover.close()
+
+function position(): void {
+  if (!opened) return
+  const { element } = opened.popover
+  const { anchor, align = 'end' } = opened.options
+  const isRightToLeft = getComputedStyle(element).direction === 'rtl'
+  const side = (align === 'end') === isRightToLeft ? 'left' : 'right'
+  const room = { width: innerWidth, height: innerHeight }
+  const { x, y, maxHeight } = placePopover(element.offsetWidth, anchor.getBoundingClientRect(), room, side)
+  Object.assign(element.style, { left: `${x}px`, top: `${y}px`, maxHeight: `${maxHeight}px` })
+}
+
+export function makePopover(options: PopoverOptions): Popover {
+  const { anchor } = options
+  const element = make('div', `popover ${options.className}`)
+  element.role = 'dialog'
+  element.ariaLabel = options.label
+  element.popover = 'manual'
+  // A press on the card itself leaves the keyboard in it.
+  element.tabIndex = -1
+  document.body.append(element)
+
+  const popover: Popover = {
+    element,
+    isOpen: () => opened?.popover === popover,
+
+    open() {
+      if (popover.isOpen()) return
+      closePopover()
+      opened = { popover, options }
+      element.replaceChildren(...options.draw())
+      element.showPopover()
+      position()
+      anchor.ariaExpanded = 'true'
+      ;(tabStops(element)[0] ?? element).focus()
+    },
+
+    close(restoreFocus = false) {
+      if (!popover.isOpen()) return
+      opened = undefined
+      const hadFocus = element.contains(document.activeElement)
+      element.hidePopover()
+      anchor.ariaExpanded = 'false'
+      if (restoreFocus) anchor.focus()
+      else if (hadFocus) (document.activeElement as HTMLElement).blur()
+      options.onClose?.()
+    },
+
+    toggle() {
+      if (!popover.isOpen()) return popover.open()
+      popover.close()
+      // Keys must not go on to nowhere.
+      if (document.activeElement === document.body) webviews.focus()
+    },
+
+    redraw() {
+      if (!popover.isOpen()) return
+      const { scrollTop } = element
+      redrawKeepingFocus(element, () => element.replaceChildren(...options.draw()))
+      element.scrollTop = scrollTop
+      position()
+    },
+  }
+  return popover
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const popover = opened?.popover
+  // A menu or a dialog above it has the keys to itself.
+  if (!popover || (event.target as Element).closest('dialog, .menu-layer')) return
+  if (event.key === 'Tab' && !event.ctrlKey) trapTab(popover.element, event)
+  if (event.key !== 'Escape') return
+  event.preventDefault()
+  event.stopPropagation()
+  popover.close(true)
+}
+
+function closeUnlessInside(target: EventTarget | null): void {
+  const isInside = (element?: Element) => element?.contains(target as Node)
+  if (!isInside(opened?.popover.element) && !isInside(opened?.options.anchor)) closePopover()
+}
+
+document.addEventListener('keydown', onKeyDown, true)
+for (const type of ['mousedown', 'focusin']) {
+  document.addEventListener(type, event => closeUnlessInside(event.target), true)
+}
+addEventListener('resize', position)
+// A press in a page never comes here as one.
+webviews.bindEvent('input-event', closePopover)
+webviews.bindEvent('focus', () => closeUnlessInside(document.activeElement))
+ipc.on('blur', () => {
+  if (!opened?.options.staysOpen?.()) closePopover()
+})
