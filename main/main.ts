@@ -42,6 +42,7 @@ import { removeUnfinishedFiles } from './util/store.ts'
 import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow } from './windows/createWindow.ts'
 import * as droppedFiles from './windows/droppedFiles.ts'
 import * as focusModeDialogs from './windows/focusModeDialogs.ts'
+import * as signInWindow from './windows/signInWindow.ts'
 import * as textFile from './windows/textFile.ts'
 import * as windowActions from './windows/windowActions.ts'
 import * as windowStart from './windows/windowStart.ts'
@@ -57,6 +58,7 @@ const features: Features = {
   settingsInForce,
   windowStart,
   windowActions,
+  signInWindow,
   focusModeDialogs,
   droppedFiles,
   textFile,

@@ -10,8 +10,11 @@
  *     }
  */
 
-/** Who sends: a window's interface page, a script in a web page, or one of the browser's own pages in a tab. */
-export type Sender = 'window' | 'content' | 'internal'
+/** A browser window, or the small one around a service's sign-in page. Each kind has its own page and messages. */
+export type WindowKind = 'window' | 'signInWindow'
+
+/** Who sends: a window's own page, a script in a web page, or one of the browser's own pages in a tab. */
+export type Sender = WindowKind | 'content' | 'internal'
 
 export interface Message<Data = unknown, Answer = unknown, From extends Sender = Sender> {
   readonly from: From
@@ -25,6 +28,9 @@ export type AnswerOf<M> = M extends Message<unknown, infer Answer> ? Answer : ne
 
 export const fromWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'window'> => ({
   from: 'window',
+})
+export const fromSignInWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'signInWindow'> => ({
+  from: 'signInWindow',
 })
 export const fromContent = <Data = void, Answer = void>(): Message<Data, Answer, 'content'> => ({
   from: 'content',

@@ -19,6 +19,7 @@ import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts
 import { droppedFileMessages } from './windows/droppedFile.ts'
 import { type FileChooserQuestions, fileChooserMessages } from './windows/fileChooser.ts'
 import { type SessionQuestions, sessionMessages } from './windows/session.ts'
+import { signInWindowMessages } from './windows/signInWindow.ts'
 import { textFileMessages } from './windows/textFile.ts'
 import { type WindowDialogs, type WindowNotices, windowMessages } from './windows/windows.ts'
 
@@ -43,6 +44,7 @@ export const toMain = {
   ...tabStateMessages,
   ...sessionMessages,
   ...textFileMessages,
+  ...signInWindowMessages,
 }
 export type ToMain = typeof toMain
 

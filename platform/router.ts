@@ -1,11 +1,11 @@
-import type { AnswerOf, DataOf, Message, Sender } from '../messages/define.ts'
+import type { AnswerOf, DataOf, Message, Sender, WindowKind } from '../messages/define.ts'
 import { type ToMain, toMain } from '../messages/index.ts'
 import type { FrameSender } from './pages/pageView.ts'
 import type { NativeWindow } from './windows/nativeWindow.ts'
 
 type Handler<Name extends keyof ToMain> = (
   data: DataOf<ToMain[Name]>,
-  sender: ToMain[Name]['from'] extends 'window' ? NativeWindow : FrameSender,
+  sender: ToMain[Name]['from'] extends WindowKind ? NativeWindow : FrameSender,
 ) => AnswerOf<ToMain[Name]> | Promise<AnswerOf<ToMain[Name]>>
 
 type AnyHandler = (data: unknown, sender: unknown) => unknown
@@ -38,7 +38,8 @@ export async function dispatch(
   if (!isAllowed) throw new Error(`"${name}" is not accepted from here`)
   const handler = handlers.get(name)
   if (handler) return handler(data, sender)
-  if (from === 'window' || !relay) throw new Error(`Nothing answers "${name}"`)
+  const isFromPage = from === 'content' || from === 'internal'
+  if (!isFromPage || !relay) throw new Error(`Nothing answers "${name}"`)
   relay(name, data, sender as FrameSender)
   return undefined
 }

@@ -61,7 +61,10 @@ const BUNDLES = [
   },
   {
     options: FOR_PAGES,
-    entries: [[/^(pages\/[^/]+|reader)\/index\.(ts|css)$/, 'app/$1/index']],
+    entries: [
+      [/^(pages\/[^/]+|reader)\/index\.(ts|css)$/, 'app/$1/index'],
+      [/^ui\/(\w+Window)\/index\.(ts|css)$/, 'app/$1/index'],
+    ],
   },
 ]
 

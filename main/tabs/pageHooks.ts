@@ -55,6 +55,7 @@ let launchQuestions = 0
 
 /** A link to another program, such as a mail address: the user decides whether it starts. */
 async function openOtherApplication(page: PageView, url: string): Promise<void> {
+  if (getTabIDFromWebContents(page) === undefined) return
   const application = await shell.applicationFor(url.slice(0, url.indexOf(':')))
   if (!application || launchQuestions >= MAX_LAUNCH_QUESTIONS) return
   launchQuestions++

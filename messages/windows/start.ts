@@ -1,5 +1,6 @@
 import type { Json } from '../define.ts'
 import type { StartSession } from './session.ts'
+import type { SignInWindowStart } from './signInWindow.ts'
 
 /**
  * Everything an interface page needs before its first module starts. The main process puts it into the page, so
@@ -18,4 +19,10 @@ export interface StartRecord {
   /** Host names of this computer's hosts file, in lower case. */
   readonly knownHosts: readonly string[]
   readonly session: StartSession
+}
+
+/** What the page of each kind of window starts from. */
+export interface StartRecords {
+  window: StartRecord
+  signInWindow: SignInWindowStart
 }

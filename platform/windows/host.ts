@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Protocol } from 'devtools-protocol'
+import type { WindowKind } from '../../messages/define.ts'
 import { swallow } from '../debug.ts'
 import { APP_ORIGIN } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
@@ -7,7 +8,7 @@ import type { Session } from '../protocol/session.ts'
 import { NativeWindow, type WindowOptions } from './nativeWindow.ts'
 
 export interface WindowHost {
-  create(options: WindowOptions): NativeWindow
+  create<Kind extends WindowKind = 'window'>(options: WindowOptions<Kind>): NativeWindow
   all(): NativeWindow[]
 }
 

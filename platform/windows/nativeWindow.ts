@@ -1,7 +1,8 @@
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
+import type { WindowKind } from '../../messages/define.ts'
 import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
-import type { StartRecord } from '../../messages/windows/start.ts'
+import type { StartRecords } from '../../messages/windows/start.ts'
 import { swallow } from '../debug.ts'
 import { APP_ORIGIN, INVISIBLE_NAME } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
@@ -22,12 +23,17 @@ import { Channel } from './channel.ts'
 
 export type { Rectangle, WindowState } from '../inWindow/wire.ts'
 
-export interface WindowOptions {
+export interface WindowOptions<Kind extends WindowKind = WindowKind> {
+  /**
+   * A browser window without it. Another kind loads `<kind>/index.html` in place of the interface, and may send only
+   * the messages of its kind.
+   */
+  kind?: Kind
   bounds: Rectangle
   isMaximized?: boolean
   minimumSize?: Size
   /** Asked at every load of the page, so that a page that loads again starts from the present. */
-  startRecord(): StartRecord | Promise<StartRecord>
+  startRecord(): StartRecords[NoInfer<Kind>] | Promise<StartRecords[NoInfer<Kind>]>
 }
 
 export interface WindowEvents {
@@ -56,6 +62,7 @@ const CLOSE_LIMIT = 3000
  */
 export class NativeWindow extends EventEmitter<WindowEvents> {
   readonly id: number
+  readonly kind: WindowKind
   readonly #engine: Engine
   readonly #pageScript: string
   readonly #options: WindowOptions
@@ -64,7 +71,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #page: { session: Session; channel: Channel; targetId: string } | undefined
   /** Held while the page can't hear yet. */
   #early: ((channel: Channel) => void)[] | undefined = []
-  #record: StartRecord | undefined
+  #record: StartRecords[WindowKind] | undefined
   #recordScript = ''
   #bounds: Rectangle
   #contentSize: Size
@@ -83,6 +90,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#engine = engine
     this.#pageScript = pageScript
     this.id = id
+    this.kind = options.kind ?? 'window'
     this.#options = options
     this.#bounds = options.bounds
     this.#contentSize = options.bounds
@@ -252,7 +260,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     try {
       this.#record = await this.#options.startRecord()
       await this.#engine.browser.send('Target.createTarget', {
-        url: `${APP_ORIGIN}/index.html#${this.id}`,
+        url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html#${this.id}`,
         newWindow: true,
         ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
       })
@@ -347,7 +355,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   async #dispatch({ name, data, call }: Extract<FromPage, { type: 'message' }>, channel: Channel) {
     try {
-      const result = await dispatch('window', name, data, this)
+      const result = await dispatch(this.kind, name, data, this)
       if (call !== undefined) channel.send({ type: 'answer', call, result })
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error)

@@ -1,12 +1,7 @@
+import { colorBorder } from './border.ts'
 import { settings } from './settings/settings.ts'
 
 export let isDarkMode = false
-
-/** The system's thin border round the window takes this colour. */
-function colorBorder(): void {
-  const frame = getComputedStyle(document.body).getPropertyValue('--corv-frame')
-  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', frame)
-}
 
 /** The window's colours follow the main process's decision; "themechange" tells modules that draw colours. */
 export const theme = {
