@@ -11,10 +11,9 @@ import { findChromium } from '../platform/engine/executable.ts'
 /** Runs in the page, whose language is Egyptian Arabic. */
 const script = `
   import { bindStrings } from './bind.ts'
-  import { languages, setLanguage } from './index.ts'
+  import { setLanguage } from './index.ts'
 
-  languages.ar = { name: 'Arabic', identifier: 'ar', rtl: true, translations: { goBack: 'رجوع' } }
-  setLanguage('ar-EG')
+  setLanguage('ar-EG', { goBack: 'رجوع' })
   bindStrings(document)
 
   document.querySelector('button').dataset.label = 'taskDeleteWarning'
@@ -65,6 +64,7 @@ test('a page under Trusted Types gets its texts', async t => {
   const shown = await open(folder)
   const expected = [
     '<title>invalid data-label value: [object Object]</title>',
+    '<html lang="ar">',
     '<body class="rtl">',
     '<p data-string="undo">Undo</p>',
     '<p data-string="taskDeleteWarning">old</p>',

@@ -1,4 +1,4 @@
-import { isRightToLeft, lookUp } from './index.ts'
+import { getCurrentLanguage, isRightToLeft, lookUp } from './index.ts'
 import type { MarkupId } from './language.ts'
 
 interface MarkupPolicy {
@@ -31,6 +31,8 @@ function markupOf(id: string): string {
  *     <input type="button" data-value="disableAutofill">
  */
 export function bindStrings(page: Document): void {
+  // Screen readers choose their voice by it, and Chinese and Japanese the shapes of the characters they share.
+  page.documentElement.lang = getCurrentLanguage()
   if (isRightToLeft()) page.body.classList.add('rtl')
 
   for (const element of page.querySelectorAll('[data-string]')) {

@@ -1,11 +1,11 @@
-import type { enUS } from './languages/en-US.ts'
+import type { translations } from './languages/en-US.ts'
 
 /** A text of this program's own that holds markup. */
 export interface Markup {
   readonly unsafeHTML: string
 }
 
-type English = typeof enUS.translations
+type English = typeof translations
 
 export type StringId = keyof English
 export type MarkupId = { [Id in StringId]: English[Id] extends string ? never : Id }[StringId]
@@ -16,6 +16,8 @@ type Translation<Id extends StringId> = Id extends MarkupId
   ? { readonly unsafeHTML: string | null } | null
   : string | null
 
+export type Translations = { readonly [Id in StringId]?: Translation<Id> }
+
 export interface Language {
   /** As the Settings page lists it. */
   readonly name: string
@@ -23,5 +25,4 @@ export interface Language {
   readonly identifier: string
   /** Present when the language is written from right to left. */
   readonly rtl?: true
-  readonly translations: { readonly [Id in StringId]?: Translation<Id> }
 }

@@ -1,52 +1,33 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { findText, type LanguageTable, languagesFor } from './lookup.ts'
+import type { Translations } from './language.ts'
+import { translations as english } from './languages/en-US.ts'
+import { findText, languageFor } from './lookup.ts'
 
-const table: LanguageTable = {
-  ar: {
-    name: 'Arabic',
-    identifier: 'ar',
-    rtl: true,
-    translations: { goBack: 'رجوع', goForward: '', undo: null, taskDeleteWarning: { unsafeHTML: null } },
-  },
-  'en-US': {
-    name: 'English',
-    identifier: 'en-US',
-    translations: {
-      goBack: 'Go Back',
-      goForward: 'Go Forward',
-      undo: 'Undo',
-      redo: 'Redo',
-      taskDeleteWarning: { unsafeHTML: 'Deleted. <a>Undo?</a>' },
-    },
-  },
-  es: { name: 'Spanish', identifier: 'es', translations: { goBack: 'Atrás', undo: 'Deshacer' } },
-  'es-MX': { name: 'Spanish (Mexico)', identifier: 'es-MX', translations: { goBack: 'Regresar' } },
-  'pt-BR': { name: 'Português', identifier: 'pt-BR', translations: { goBack: 'Voltar' } },
-}
-
-test('a text comes from the exact language, then the base language, then English', () => {
+test('a code gets the exact language, else its base language, else English', () => {
   const cases = [
-    ['es-MX', 'goBack', 'Regresar'],
-    ['es-MX', 'undo', 'Deshacer'],
-    ['es-MX', 'redo', 'Redo'],
-    ['es-419', 'goBack', 'Atrás'],
-    ['en-GB', 'goBack', 'Go Back'],
-    ['pt', 'goBack', 'Go Back'],
-    ['constructor', 'goBack', 'Go Back'],
-    ['es', 'noSuchText', undefined],
-    ['es', 'constructor', undefined],
+    ['de', 'de'],
+    ['de-AT', 'de'],
+    ['ar-EG', 'ar'],
+    ['en-GB', 'en-US'],
+    ['zh-HK', 'en-US'],
+    ['pt', 'en-US'],
+    ['', 'en-US'],
+    ['../main', 'en-US'],
   ] as const
-  for (const [code, id, expected] of cases) {
-    assert.equal(findText(languagesFor(table, code), id), expected, `${id} in ${code}`)
-  }
+  for (const [code, expected] of cases) assert.equal(languageFor(code).identifier, expected, code)
 })
 
-test('an empty entry counts as missing', () => {
-  const arabic = languagesFor(table, 'ar')
-  const ids = ['goForward', 'undo', 'redo', 'taskDeleteWarning']
+test('a text that is absent or empty comes from English', () => {
+  const arabic: Translations = {
+    goBack: 'رجوع',
+    goForward: '',
+    undo: null,
+    taskDeleteWarning: { unsafeHTML: null },
+  }
+  const ids = ['goBack', 'goForward', 'undo', 'redo', 'taskDeleteWarning', 'noSuchText', 'constructor']
   assert.deepEqual(
-    ids.map(id => findText(arabic, id)),
-    ['Go Forward', 'Undo', 'Redo', { unsafeHTML: 'Deleted. <a>Undo?</a>' }],
+    ids.map(id => findText([arabic, english], id)),
+    ['رجوع', 'Go Forward', 'Undo', 'Redo', english.taskDeleteWarning, undefined, undefined],
   )
 })

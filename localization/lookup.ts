@@ -1,16 +1,17 @@
-import type { Language, Markup } from './language.ts'
+import type { Language, Markup, Translations } from './language.ts'
+import { languages } from './list.ts'
 
-export type LanguageTable = Readonly<Record<string, Language>>
+export const ENGLISH = 'en-US'
 
-/** The languages that are asked for a text, in this order: the exact one, its base language, English. */
-export function languagesFor(table: LanguageTable, code: string): Language[] {
-  const [base = code] = code.split('-', 1)
-  return [...new Set([code, base, 'en-US'])].filter(key => Object.hasOwn(table, key)).map(key => table[key]!)
+/** The language whose texts a code gets: the exact one, else its base language, else English. */
+export function languageFor(code: string): Language {
+  const named = (wanted?: string) => languages.find(({ identifier }) => identifier === wanted)
+  return named(code) ?? named(code.split('-', 1)[0]) ?? named(ENGLISH)!
 }
 
-/** The first text that one of the languages has for the id; nothing when none of them knows it. */
-export function findText(languages: readonly Language[], id: string): string | Markup | undefined {
-  for (const { translations } of languages) {
+/** The first text that one of the sources has for the id; nothing when none of them knows it. */
+export function findText(sources: readonly Translations[], id: string): string | Markup | undefined {
+  for (const translations of sources) {
     const entry: unknown = Object.hasOwn(translations, id) && Reflect.get(translations, id)
     if (isText(entry)) return entry
   }

@@ -66,6 +66,11 @@ const BUNDLES = [
       [/^ui\/(\w+Window)\/index\.(ts|css)$/, 'app/$1/index'],
     ],
   },
+  {
+    // A file for each, so that a start reads only the user's. English is part of every bundle.
+    options: { format: 'esm', charset: 'utf8' },
+    entries: [[/^localization\/languages\/(?!en-US)([\w-]+)\.ts$/, 'app/languages/$1']],
+  },
 ]
 
 const COPIES = [

@@ -1,5 +1,6 @@
+// First, because a module may look up texts while it is loaded.
+import './util/language.ts'
 import { bindStrings } from '../localization/bind.ts'
-import { setLanguage } from '../localization/index.ts'
 import { browserImport } from './browserImport/browserImport.ts'
 import { contextMenu } from './commands/contextMenu.ts'
 import { defaultKeybindings } from './commands/defaultKeybindings.ts'
@@ -50,7 +51,6 @@ import { tabState } from './tabState/tabState.ts'
 import { windowSync } from './tabState/windowSync.ts'
 import { sessionRestore } from './tabs/sessionRestore.ts'
 import { taskOverlay } from './taskOverlay/taskOverlay.ts'
-import { startRecord } from './util/ipc.ts'
 import { theme } from './util/theme.ts'
 import { webviews } from './webviews/webviews.ts'
 import { statistics } from './windows/statistics.ts'
@@ -130,7 +130,6 @@ function initialize([name, module]: [string, WindowModule]): void {
   }
 }
 
-setLanguage(startRecord.language)
 bindStrings(document)
 markBody()
 addEventListener('load', guardDragClicks)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { enUS } from './en-US.ts'
+import { translations } from './en-US.ts'
 
 /** Every text that the program asks for. The other languages' files keep this order too. */
 const ids = `
@@ -82,5 +82,5 @@ const ids = `
 `
 
 test('English has every text, in the order of the table', () => {
-  assert.deepEqual(Object.keys(enUS.translations), ids.trim().split(/\s+/))
+  assert.deepEqual(Object.keys(translations), ids.trim().split(/\s+/))
 })

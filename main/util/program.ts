@@ -1,4 +1,5 @@
-import { setLanguage } from '../../localization/index.ts'
+import { loadLanguage } from '../../localization/index.ts'
+import { swallow } from '../../platform/debug.ts'
 import type { Profile } from '../startup/profile.ts'
 
 export const appName = 'Corvella'
@@ -25,8 +26,8 @@ export function runProfile(profile: Profile): void {
 }
 
 /** Takes the user's choice, or without one the language of the system. */
-export function speak(chosen: string | undefined): void {
+export async function speak(chosen: string | undefined): Promise<void> {
   const system = Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '')
   language = chosen || system || 'en-US'
-  setLanguage(language)
+  await loadLanguage(language, builtFile('app/')).catch(swallow)
 }

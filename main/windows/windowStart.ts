@@ -1,3 +1,4 @@
+import { userTranslations } from '../../localization/index.ts'
 import type { StartSession } from '../../messages/windows/session.ts'
 import type { StartRecord } from '../../messages/windows/start.ts'
 import { debug } from '../../platform/debug.ts'
@@ -72,6 +73,7 @@ export async function startRecordFor(
     },
     settings: settings.list,
     language,
+    translations: userTranslations,
     platform: PLATFORMS[process.platform] ?? 'linux',
     isFocusMode: focusMode.isEnabled,
     hasDebugLog: debug.enabled,

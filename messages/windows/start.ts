@@ -12,6 +12,8 @@ export interface StartRecord {
   readonly settings: Readonly<Record<string, Json>>
   /** The interface language, such as "en-US". */
   readonly language: string
+  /** The texts of that language, by id. The window has the English ones itself. */
+  readonly translations?: Readonly<Record<string, string | { readonly unsafeHTML: string | null } | null>>
   readonly platform: 'mac' | 'windows' | 'linux'
   readonly isFocusMode: boolean
   /** The main process prints what the window swallows. */

@@ -25,7 +25,7 @@ export const appearance = (): Section => ({
     pickerRow({
       setting: 'userSelectedLanguage',
       label: l('settingsLanguageSelection'),
-      choices: Object.values(languages).map(({ identifier, name }) => ({ value: identifier, label: name })),
+      choices: languages.map(({ identifier, name }) => ({ value: identifier, label: name })),
       read: stored => stored ?? getCurrentLanguage(),
       needsRestart: true,
     }),

@@ -1,0 +1,4 @@
+import { setLanguage } from '../../localization/index.ts'
+import { startRecord } from './ipc.ts'
+
+setLanguage(startRecord.language, startRecord.translations)
