@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { test } from 'node:test'
+import { languages } from '../../localization/list.ts'
+import { NO_WARNING, startBrowser } from '../support/browser.ts'
+import { menuItems } from '../support/menu.ts'
+import { openTab, showsTabs } from '../support/tabs.ts'
+
+const SETTINGS = 'zuli://app/pages/settings/index.html'
+const LIST = `document.querySelector('option[value="en-US"]')?.parentElement`
+const FETCHED_LANGUAGES = `performance.getEntriesByType('resource').flatMap(({ name }) => name.split('/languages/').slice(1))`
+
+test('the chosen language is that of the window, of internal pages and of requests', async t => {
+  const site = createServer((request, response) => {
+    response.setHeader('Content-Type', 'text/html')
+    response.end(`<title>${request.headers['accept-language']?.split(',')[0]}</title>`)
+  })
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => site.close().closeAllConnections())
+  const browser = await startBrowser({
+    settings: { ...NO_WARNING, userSelectedLanguage: 'de' },
+    environment: { LC_ALL: 'ar_EG.UTF-8' },
+  })
+  t.after(() => browser.close())
+
+  browser.type(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
+  browser.press('Return')
+  await showsTabs(browser, '[de]')
+  await openTab(browser, SETTINGS)
+  await showsTabs(browser, 'de', '[Einstellungen | Corvella]')
+  const settings = await browser.findPage('settings/index.html')
+  await settings.until(`${LIST}?.value === 'de'`)
+  assert.equal(await settings.evaluate(`${LIST}.length`), languages.length)
+  assert.deepEqual(await settings.evaluate(FETCHED_LANGUAGES), ['de.js'])
+
+  await browser.click('#menu-button')
+  assert((await menuItems(browser)).some(item => item.startsWith('Neuer Tab')))
+})
+
+test('without a choice the language of the system applies, with its direction', async t => {
+  const browser = await startBrowser({ settings: NO_WARNING, environment: { LC_ALL: 'ar_EG.UTF-8' } })
+  t.after(() => browser.close())
+  const direction = (selector: string) => `getComputedStyle(document.querySelector('${selector}')).direction`
+
+  browser.type(SETTINGS)
+  assert.equal(await browser.evaluate(direction('#tab-editor-input')), 'ltr')
+  browser.press('Return')
+  const settings = await browser.findPage('settings/index.html')
+  await settings.until(`${LIST}?.value === 'ar'`)
+  assert.equal(await settings.evaluate(`document.querySelector('h1').innerText`), 'الإعدادات')
+  assert.equal(await settings.evaluate(direction('h1')), 'rtl')
+  assert.equal(await browser.evaluate(direction('.tab-item')), 'rtl')
+})
