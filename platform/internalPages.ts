@@ -20,7 +20,7 @@ const APP = 'zuli://app'
 export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, LOCAL_ADDRESSES]
 
 /** The interface's own files are not pages for a tab. */
-const SERVED = ['/pages/', '/reader/', '/ext/', '/icons.css']
+const SERVED = ['/pages/', '/reader/', '/ext/', '/languages/', '/icons.css']
 
 export function toEngineAddress(url: string): string {
   const isInternal = url === APP || url.startsWith(`${APP}/`)
