@@ -60,5 +60,9 @@ export function fill(
   const remaining = new Map(
     Object.entries(values).map(([placeholder, value]) => [placeholder, [value].flat()]),
   )
-  return text.replace(/%[a-z]/g, placeholder => String(remaining.get(placeholder)?.shift() ?? placeholder))
+  return text.replace(/%[a-z]/g, placeholder => written(remaining.get(placeholder)?.shift() ?? placeholder))
 }
+
+/** Some languages have digits of their own. */
+const written = (value: Value): string =>
+  typeof value === 'number' ? value.toLocaleString(userLanguage, { useGrouping: false }) : value

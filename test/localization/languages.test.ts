@@ -9,7 +9,7 @@ import { menuItems } from '../support/menu.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
 const SETTINGS = 'zuli://app/pages/settings/index.html'
-const LIST = `document.querySelector('option[value="en-US"]')?.parentElement`
+const LIST = `[...document.querySelectorAll('select')].find(list => list[0].text === 'Arabic')`
 const FETCHED_LANGUAGES = `performance.getEntriesByType('resource').flatMap(({ name }) => name.split('/languages/').slice(1))`
 
 test('the chosen language is that of the window, of internal pages and of requests', async t => {
@@ -31,7 +31,7 @@ test('the chosen language is that of the window, of internal pages and of reques
   await openTab(browser, SETTINGS)
   await showsTabs(browser, 'de', '[Einstellungen | Corvella]')
   const settings = await browser.findPage('settings/index.html')
-  await settings.until(`${LIST}?.value === 'de'`)
+  await settings.until(`${LIST}?.value === 'Deutsch'`)
   assert.equal(await settings.evaluate(`${LIST}.length`), languages.length)
   assert.deepEqual(await settings.evaluate(FETCHED_LANGUAGES), ['de.js'])
 
@@ -48,7 +48,7 @@ test('without a choice the language of the system applies, with its direction', 
   assert.equal(await browser.evaluate(direction('#tab-editor-input')), 'ltr')
   browser.press('Return')
   const settings = await browser.findPage('settings/index.html')
-  await settings.until(`${LIST}?.value === 'ar'`)
+  await settings.until(`${LIST}?.value === 'Arabic'`)
   assert.equal(await settings.evaluate(`document.querySelector('h1').innerText`), 'الإعدادات')
   assert.equal(await settings.evaluate(direction('h1')), 'rtl')
   assert.equal(await browser.evaluate(direction('.tab-item')), 'rtl')

@@ -55,6 +55,8 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
   iconArea.append(makeCloseButton())
 
   const titleContainer = make('title-container')
+  // A title that is too long loses its end, whichever way it is written.
+  titleContainer.dir = 'auto'
   titleContainer.append(make('title', 'span'), make('url-element', 'span'))
 
   const readerButton = neighbours.readerView?.getButton(tab.id)
