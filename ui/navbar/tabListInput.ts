@@ -1,3 +1,5 @@
+import { isRightToLeft } from '../../localization/index.ts'
+import { inReadingOrder } from '../util/readingOrder.ts'
 import { isMouseWheel } from './tabSwipe.ts'
 
 /** How far one notch of a mouse wheel moves the tabs, in pixels. */
@@ -17,16 +19,17 @@ export function moveWithKeys(list: HTMLElement): void {
     const index = items.indexOf(event.target as HTMLElement)
     if (index === -1) return
     if (event.key === 'Enter' || event.key === ' ') items[index]?.click()
-    else items[STEPS[event.key]?.(index, items.length - 1) ?? -1]?.focus()
+    else items[STEPS[inReadingOrder(event.key)]?.(index, items.length - 1) ?? -1]?.focus()
   })
 }
 
 /** A mouse has no way to roll sideways. */
 export function scrollWithWheel(list: HTMLElement): void {
+  const step = isRightToLeft() ? -WHEEL_STEP : WHEEL_STEP
   list.addEventListener(
     'wheel',
     event => {
-      if (isMouseWheel(event) && !event.ctrlKey) list.scrollLeft += Math.sign(event.deltaY) * WHEEL_STEP
+      if (isMouseWheel(event) && !event.ctrlKey) list.scrollLeft += Math.sign(event.deltaY) * step
     },
     { passive: true },
   )

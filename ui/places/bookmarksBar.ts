@@ -5,6 +5,7 @@ import { toast } from '../elements/toast.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
+import { inReadingOrder } from '../util/readingOrder.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
@@ -126,7 +127,7 @@ function onKey(event: KeyboardEvent): void {
     ArrowRight: all[(current + 1) % all.length],
     Home: all[0],
     End: all.at(-1),
-  }[event.key]
+  }[inReadingOrder(event.key)]
   if (current === -1 || !next) return
   event.preventDefault()
   makeTabStop(next)
