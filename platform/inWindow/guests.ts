@@ -212,6 +212,8 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       if (element) element.style.background = color
     },
     focus(id, age = 0) {
+      // The age leaves out the way to the main process and back, during which a menu may have opened.
+      if (document.activeElement?.closest('[role="menu"]')) return
       if (interfaceFocused <= performance.now() - age) elementOf(id)?.focus()
     },
 

@@ -58,6 +58,8 @@ const titles = () =>
 /** Waits until the strip has exactly these tabs. */
 const shows = (...expected: string[]) => becomes(titles, expected)
 
+const MENU_HAS_KEYBOARD = `document.activeElement?.closest('.menu') && document.hasFocus()`
+
 const tab = (title: string) => `.tab-item[title^="${title}"]`
 
 async function open(name: string): Promise<void> {
@@ -149,10 +151,22 @@ test('a page that plays sound can be muted on its tab', async () => {
   await browser.until(`document.querySelector('${speaker} .carbon\\\\:volume-mute')?.checkVisibility()`)
 })
 
+test('a menu keeps the keyboard when an older wish to give it to the page arrives', async () => {
+  await open('one')
+  await browser.click(tab('one'), 3)
+  await browser.until(MENU_HAS_KEYBOARD)
+  await browser.evaluate(`document.activeElement.addEventListener('blur', () => { globalThis.wasLeft = true })
+    corvellaWindow.endpoint.invoke('focusView', document.querySelector('.tab-item.active').dataset.tab)`)
+  const wasLeft = await browser.evaluate('globalThis.wasLeft')
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.menu')`)
+  assert.equal(wasLeft, undefined)
+})
+
 test('a pinned tab stays on the left', async () => {
   for (const name of ['one', 'two']) await open(name)
   await browser.click(tab('two'), 3)
-  await browser.until(`document.querySelector('.menu-item')`)
+  await browser.until(MENU_HAS_KEYBOARD)
   browser.type('pin')
   browser.press('Return')
   await shows('two', 'New Tab', 'one')
