@@ -2,11 +2,12 @@ import { join } from 'node:path'
 import { swallow } from './debug.ts'
 import { Engine, type EngineOptions } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
-import { hostPages, type PageHost } from './pages/host.ts'
+import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
 import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
 import { createNativeTheme, type NativeTheme } from './services/nativeTheme.ts'
+import { bindReservedKeys, hearReservedKeys } from './services/reservedKeys.ts'
 import { hostWindows, type WindowHost } from './windows/host.ts'
 import type { NativeWindow } from './windows/nativeWindow.ts'
 
@@ -27,6 +28,8 @@ export interface PlatformOptions extends EngineOptions {
   scriptFolder: string
   /** The program's script for every frame of every page. */
   contentScript?: string
+  /** No page sees these presses: they raise "reservedKey" on their window, whatever has the keyboard there. */
+  reservedKeys?: readonly BoundKey[]
   /** Lets the user choose files for a page, in the window that shows it. */
   chooseFiles?(window: NativeWindow, ...args: Parameters<ChooseFiles>): ReturnType<ChooseFiles>
 }
@@ -35,12 +38,14 @@ export interface PlatformOptions extends EngineOptions {
 export let platform: Platform
 
 export async function startPlatform(options: PlatformOptions): Promise<Platform> {
-  const engine = new Engine(options)
+  const { reservedKeys = [] } = options
+  const engine = new Engine({ ...options, prepare: folder => bindReservedKeys(folder, reservedKeys) })
   await engine.start()
   const [windows, requests] = await Promise.all([
     hostWindows(engine, join(options.scriptFolder, 'inWindow.js')),
     createRequestPipeline(engine),
   ])
+  hearReservedKeys(engine, windows, join(options.userDataPath, 'engine', 'keys'), reservedKeys)
   const internalPages = createInternalPages(options.appFolder)
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', chooseFiles, userDataPath } = options

@@ -52,6 +52,7 @@ const BUNDLES = [
       [/^platform\/inWindow\/index\.ts$/, 'inWindow'],
       [/^platform\/inPage\/index\.ts$/, 'inPage'],
       [/^platform\/inPage\/find\.ts$/, 'inPageFind'],
+      [/^platform\/inPage\/sandboxed\.ts$/, 'inPageSandboxed'],
       [/^content\/index\.ts$/, 'content'],
     ],
   },

@@ -71,11 +71,12 @@ export const isOwned = (combination: string): boolean =>
 /** A combination by its key and the modifiers that are held with it. */
 export type OwnedKey = { key: string } & Partial<Record<Modifier, boolean>>
 
-export function ownedKeys(combinations: readonly string[], isMac: boolean): OwnedKey[] {
-  return combinations.filter(isOwned).map(combination => {
-    const parts = combination.split('+')
-    const name = parts.find(part => !modifierNamed(part, isMac)) ?? ''
-    const held = parts.map(part => modifierNamed(part, isMac)).filter(modifier => modifier !== undefined)
-    return { key: KEY_NAMES[name] ?? name, ...Object.fromEntries(held.map(modifier => [modifier, true])) }
-  })
+export function keyOf(combination: string, isMac: boolean): OwnedKey {
+  const parts = combination.split('+')
+  const name = parts.find(part => !modifierNamed(part, isMac)) ?? ''
+  const held = parts.map(part => modifierNamed(part, isMac)).filter(modifier => modifier !== undefined)
+  return { key: KEY_NAMES[name] ?? name, ...Object.fromEntries(held.map(modifier => [modifier, true])) }
 }
+
+export const ownedKeys = (combinations: readonly string[], isMac: boolean): OwnedKey[] =>
+  combinations.filter(isOwned).map(combination => keyOf(combination, isMac))

@@ -82,6 +82,35 @@ export type FixedAction = keyof typeof fixed
 /** What every browser has on the same keys; the user can't change them. */
 export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
 
+/** A page may take the keys of these for itself, as an editor does with those for saving and finding. */
+export const YIELDING: ReadonlySet<string> = new Set<FixedAction>([
+  'saveCurrentPage',
+  'print',
+  'findInPage',
+  'zoomIn',
+  'zoomOut',
+  'zoomReset',
+])
+
+const RESERVED: readonly Action[] = [
+  'addTab',
+  'addPrivateTab',
+  'closeTab',
+  'restoreTab',
+  'addTask',
+  'addWindow',
+  'closeWindow',
+  'switchToNextTab',
+  'switchToPreviousTab',
+  'quitZuli',
+]
+
+/** What works whatever a page does. Of the address bar's keys only the first: many sites have a use for "mod+k". */
+export const reservedCombinations = (keyMap: KeyMap): string[] => [
+  ...RESERVED.flatMap(action => keyMap[action]),
+  ...[keyMap.enterEditMode].flat().slice(0, 1),
+]
+
 /** Actions whose features are still to come: their keys are taken already, but the Settings page leaves them out. */
 export const actionsToCome: ReadonlySet<Action> = new Set([
   'toggleReaderView',

@@ -1,12 +1,38 @@
-import { ownedKeys } from '../../ext/keyMap/combination.ts'
-import { fixedKeyMap, userKeyMap } from '../../ext/keyMap/keyMap.ts'
+import { keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
+import { fixedKeyMap, reservedCombinations, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
 import { platform } from '../../platform/index.ts'
+import type { BoundKey } from '../../platform/pages/host.ts'
 import { settings } from '../settings/settings.ts'
+
+const isMac = process.platform === 'darwin'
+
+/** After these the user types on at once. */
+const OPENS_FIELD = new Set([
+  'addTab',
+  'addPrivateTab',
+  'addTask',
+  'enterEditMode',
+  'runShortcut',
+  'findInPage',
+])
+
+/** The presses that no page gets. The engine takes them only at its start, as a window does the key map. */
+export const reservedKeys = (): BoundKey[] =>
+  ownedKeys(reservedCombinations(userKeyMap(settings.get('keyMap'))), isMac)
 
 /** Tells the pages which key presses are the browser's. */
 export function initialize(): void {
   settings.listen('keyMap', overrides => {
-    const combinations = [fixedKeyMap, userKeyMap(overrides)].flatMap(keyMap => Object.values(keyMap).flat())
-    platform.pages.setBoundKeys(ownedKeys(combinations, process.platform === 'darwin'))
+    const keys = Object.entries({ ...userKeyMap(overrides), ...fixedKeyMap }).flatMap(([action, bound]) => {
+      const combinations = [bound].flat()
+      const yields = YIELDING.has(action)
+      const own = yields ? combinations.map(each => keyOf(each, isMac)) : ownedKeys(combinations, isMac)
+      return own.map(key => ({
+        ...key,
+        ...(yields && { yields }),
+        ...(OPENS_FIELD.has(action) && { opensField: true }),
+      }))
+    })
+    platform.pages.setBoundKeys(keys)
   })
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { platform, startPlatform } from '../../platform/index.ts'
+import { reservedKeys } from '../commands/keysInPages.ts'
 import { settings } from '../settings/settings.ts'
 import { chosenUserAgent } from '../settings/userAgent.ts'
 import { args, builtFile, corvProfile, language, userDataPath } from '../util/program.ts'
@@ -19,6 +20,7 @@ export async function initialize(): Promise<void> {
     chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
     scriptFolder: fileURLToPath(builtFile('.')),
     contentScript: readFileSync(builtFile('content.js'), 'utf8'),
+    reservedKeys: reservedKeys(),
     language,
     autoplay: Boolean(settings.get('enableAutoplay')),
     hasTitleBar: settings.get('useSeparateTitlebar') === true,

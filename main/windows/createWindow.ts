@@ -59,6 +59,10 @@ function relayState({ win, state }: WindowEntry): void {
     if (!state.isMinimized) win.send('windowFocus')
     win.send('focus')
   })
+  win.on('reservedKey', ({ key, alt = false, shift = false, control = false, meta = false }) =>
+    win.send('reservedKey', { key, alt, shift, control, meta }),
+  )
+  win.on('reloadRefused', () => win.send('reloadTab'))
   win.on('blur', () => win.send('blur'))
   win.on('state', (now, before) => {
     state.isMinimized = now === 'minimized'

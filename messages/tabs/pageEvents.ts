@@ -30,6 +30,8 @@ export interface PageEvents {
   'found-in-page': [result: FindResult]
   'context-menu': [menu: ContextMenuFacts]
   'before-input-event': [input: KeyInput]
+  /** A character, or "\b", that was meant for the field that a shortcut has just opened. */
+  'typed-ahead': [text: string]
   'render-process-gone': [details: { reason: string; exitCode: number }]
   focus: []
   'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown' }]
@@ -59,6 +61,7 @@ export const RELAYED_EVENTS = [
   'found-in-page',
   'context-menu',
   'before-input-event',
+  'typed-ahead',
   'input-event',
   'render-process-gone',
   'focus',
@@ -90,6 +93,8 @@ export interface KeyInput {
   shift: boolean
   control: boolean
   meta: boolean
+  /** For how many ms a busy page has let the press wait. */
+  age: number
 }
 
 export interface ContextMenuFacts {

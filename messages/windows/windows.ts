@@ -1,4 +1,5 @@
 import { fromWindow } from '../define.ts'
+import type { KeyInput } from '../tabs/pageEvents.ts'
 
 export interface FileFilter {
   name: string
@@ -82,6 +83,10 @@ export interface WindowNotices {
   enterFocusMode: undefined
   exitFocusMode: undefined
   addTab: { url?: string }
+  /** A press that neither the interface nor a page has seen. */
+  reservedKey: Pick<KeyInput, 'key' | 'alt' | 'shift' | 'control' | 'meta'>
+  /** The user has asked the engine itself for a reload. */
+  reloadTab: undefined
 }
 
 /** Drawn by the window above its pages. */

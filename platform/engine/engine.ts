@@ -13,6 +13,8 @@ export interface EngineOptions extends EngineSwitches {
   userDataPath: string
   /** The folder with the interface's files. */
   appFolder: string
+  /** Before each start, while Chromium's folder is nobody's. */
+  prepare?(engineFolder: string): void
 }
 
 const INSTALL_LIMIT = 60_000
@@ -65,6 +67,7 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
     const { userDataPath, hasTitleBar = false } = this.#options
     const folders = prepareProfile(userDataPath, hasTitleBar)
     for (let tries = 1; ; tries++) {
+      this.#options.prepare?.(folders.data)
       const engine = startChromium(executable, folders, this.#appServer.port, this.#options)
       this.#process = engine
       const failure = await this.#prepare(engine)

@@ -1,45 +1,66 @@
-import { cancelAtEnd, keepFromEngine, plainKey } from '../shared/engineKeys.ts'
+import { afterPage, cancelAtEnd, keepFromEngine, keyInputOf, plainKey } from '../shared/engineKeys.ts'
 import { receive, send } from './line.ts'
+import { keepTypedAhead } from './typedAhead.ts'
 import type { BoundKey } from './wire.ts'
 
-/** Reports each key before the page sees it, and keeps from the engine and its fields what the browser has bound. */
+const MODIFIERS = new Set(['Control', 'Shift', 'Alt', 'Meta'])
+const MOUSE_KEYS: Record<number, string> = { 3: 'BrowserBack', 4: 'BrowserForward' }
+
+/** Reports each key, and keeps from the engine and the page's fields what the browser has bound. */
 export function watchKeys(atStart: readonly BoundKey[]): void {
   let boundKeys = atStart
+  /** The last key that went down, as long as it is a modifier. */
+  let modifier: KeyboardEvent | undefined
+  const typedAhead = keepTypedAhead()
   receive('boundKeys', ({ keys }) => {
     boundKeys = keys
   })
 
-  const isBound = (event: KeyboardEvent) =>
-    boundKeys.some(
+  const boundTo = (event: KeyboardEvent, held = event) =>
+    boundKeys.find(
       ({ key, control = false, shift = false, alt = false, meta = false }) =>
-        control === event.ctrlKey &&
-        shift === event.shiftKey &&
-        alt === event.altKey &&
-        meta === event.metaKey &&
+        control === held.ctrlKey &&
+        shift === held.shiftKey &&
+        alt === held.altKey &&
+        meta === held.metaKey &&
         (key === event.key.toLowerCase() || key === plainKey(event)),
     )
 
-  function onKey(event: KeyboardEvent): void {
-    // A page can make key events of its own; only the user's press may run a command.
-    if (!event.isTrusted) return
-    send({
-      type: 'key',
-      input: {
-        type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
-        key: event.key,
-        code: event.code,
-        isAutoRepeat: event.repeat,
-        alt: event.altKey,
-        shift: event.shiftKey,
-        control: event.ctrlKey,
-        meta: event.metaKey,
-      },
-    })
-    if (event.type === 'keydown') keepFromEngine(event, isBound(event))
+  function report(event: KeyboardEvent, bound?: BoundKey): void {
+    send({ type: 'key', input: keyInputOf(event) })
+    if (bound?.opensField) typedAhead.begin()
   }
 
-  addEventListener('keydown', onKey, true)
-  addEventListener('keyup', onKey, true)
+  function onKeyDown(event: KeyboardEvent): void {
+    modifier = MODIFIERS.has(event.key) ? event : undefined
+    if (typedAhead.takes(event)) return
+    const bound = boundTo(event)
+    if (bound?.yields) afterPage(event, () => !event.defaultPrevented && report(event, bound))
+    else report(event, bound)
+    keepFromEngine(event, bound && !bound.yields)
+  }
+
+  function onKeyUp(event: KeyboardEvent): void {
+    // Of a reserved press the page gets the modifiers, and the key only as it comes up.
+    if (modifier && boundTo(event, modifier)?.opensField) typedAhead.begin()
+    if (!MODIFIERS.has(event.key)) modifier = undefined
+    report(event)
+  }
+
+  /** The two buttons at a mouse's side count as the keys of the same meaning. */
+  function onMouseUp(event: MouseEvent): void {
+    const key = MOUSE_KEYS[event.button]
+    if (!key) return
+    afterPage(event, () => {
+      if (!event.defaultPrevented) report(new KeyboardEvent('keydown', { key, code: key }))
+      event.preventDefault()
+    })
+  }
+
+  // A page can make events of its own; only the user's press may run a command.
+  addEventListener('keydown', event => event.isTrusted && onKeyDown(event), true)
+  addEventListener('keyup', event => event.isTrusted && onKeyUp(event), true)
+  addEventListener('mouseup', event => event.isTrusted && onMouseUp(event), true)
 }
 
 /**

@@ -6,6 +6,8 @@ export type FromFrame =
   /** A message of the program's content script. */
   | { type: 'message'; name: string; data?: unknown }
   | { type: 'key'; input: KeyInput }
+  /** A character that reached the page although the keyboard was on its way to the interface. */
+  | { type: 'typedAhead'; text: string }
   | { type: 'focus'; hasFocus: boolean }
   | { type: 'press'; isTouch: boolean }
   | { type: 'title'; title: string }
@@ -14,6 +16,9 @@ export type FromFrame =
   | { type: 'menu'; facts: Omit<ContextMenuFacts, 'frameURL'>; screenX: number; screenY: number }
   /** A link that belongs to another program. */
   | { type: 'otherApplication'; url: string }
+
+/** What a document that may run no scripts can still tell. */
+export type FromSandboxed = Extract<FromFrame, { type: 'key' | 'title' }>
 
 export type ToFrame =
   /** The frame's line is there; what it had to say before follows now. */
@@ -47,6 +52,10 @@ export interface BoundKey {
   shift?: boolean
   alt?: boolean
   meta?: boolean
+  /** A page that cancels the press has taken it for itself, and it is not reported. */
+  yields?: boolean
+  /** What is typed next is meant for a field of the interface. */
+  opensField?: boolean
 }
 
 export interface FrameStart {

@@ -8,6 +8,7 @@ export interface ControlledFrame extends HTMLElement {
       addEventListener(type: 'headersreceived', listener: (event: HeadersReceivedEvent) => void): void
     }
   }
+  executeScript(details: object): Promise<unknown>
   reload(): void
   stop(): void
   setZoom(factor: number): Promise<void>
@@ -21,6 +22,10 @@ export interface HeadersReceivedEvent extends Event {
   request: { url: string }
   response: { headers: HeadersInit }
   setResponseHeaders(headers: Headers): void
+}
+
+export interface ConsoleEvent extends Event {
+  message: string
 }
 
 export interface LoadEvent extends Event {

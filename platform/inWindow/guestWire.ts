@@ -1,3 +1,4 @@
+import type { FromSandboxed } from '../inPage/wire.ts'
 import type { Rectangle, Size } from './wire.ts'
 
 /** What happens to a guest element, as the window's page tells it to the main process. */
@@ -6,6 +7,7 @@ export type GuestEvent =
   | { type: 'failed'; url: string; isMainFrame: boolean; code: number; reason: string }
   | { type: 'audible'; isAudible: boolean }
   | { type: 'fullscreen'; isOn: boolean }
+  | { type: 'sandboxed'; message: FromSandboxed }
   /** The page closed itself. */
   | { type: 'closed' }
   | ({ type: 'question'; question: number } & GuestQuestion)
@@ -35,6 +37,8 @@ export interface ElementCommands {
   setMuted(id: string, isMuted: boolean): void
   /** Whether scripts of web pages run, from the next load on. */
   setRunsScripts(id: string, runsScripts: boolean): void
+  /** Runs a script whose listeners are called in sandboxed documents too. */
+  watchSandboxed(id: string, script: string): Promise<void>
 }
 
 export interface GuestCommands extends ElementCommands {

@@ -1,6 +1,7 @@
 import type { ControlledFrame, GuestElementEvents, NewWindowEvent } from './controlledFrame.ts'
 import type { GuestCommands, GuestEvent, GuestQuestion } from './guestWire.ts'
 import { toPng } from './pictures.ts'
+import { watchSandboxed } from './sandboxed.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { FromPage, Rectangle } from './wire.ts'
 
@@ -231,6 +232,13 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       if (!guest) return
       if (guest.runsScripts === undefined) blockScripts(guest.element, () => !guest.runsScripts)
       guest.runsScripts = runsScripts
+    },
+    async watchSandboxed(id, script) {
+      const element = elementOf(id)
+      if (!element) return
+      await watchSandboxed(element, script, message =>
+        send({ type: 'guest', id, event: { type: 'sandboxed', message } }),
+      )
     },
 
     answerDialog(question, isAccepted, text) {

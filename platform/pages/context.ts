@@ -14,6 +14,7 @@ export interface PageContext {
   internalPages: InternalPages
   questions: Questions
   findScript: string
+  sandboxedScript: string
   create(options: PageOptions, make?: () => Promise<LivePage>): PageView
   /** Pages with unsaved work that are about to be left, by the id of their top frame. */
   leaving: Map<string, PageView>

@@ -25,6 +25,8 @@ export interface FrameEvents {
   /** Another address of the same document. */
   moved: [document: FrameDocument]
   message: [message: FromFrame, document: FrameDocument]
+  /** A document came in that may run no scripts: the layer's answer questions there, but hear no events. */
+  sandboxed: []
   ended: [frameId: string]
 }
 
@@ -224,7 +226,14 @@ export class Frames extends EventEmitter<FrameEvents> {
     session.tell('Runtime.addBinding', { name: BINDING, executionContextId: contextId })
     const connected = callReceiver({ type: 'connected' })
     const readStatus = "performance.getEntriesByType('navigation')[0]?.responseStatus"
-    return Number(await this.evaluate(document, `${connected}; ${readStatus}`)) || 0
+    const greeting = `${connected}; ${readStatus}`
+    const status = await this.evaluate(
+      document,
+      `if (globalThis.${RECEIVER}) { ${greeting} } else 'sandboxed'`,
+    )
+    if (status !== 'sandboxed') return Number(status) || 0
+    this.emit('sandboxed')
+    return Number(await this.evaluate(document, `${this.#source()};${greeting}`)) || 0
   }
 
   #receive(session: Session, contextId: number, payload: string): void {

@@ -60,6 +60,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     livePages,
     internalPages,
     questions,
+    sandboxedScript: readScript('inPageSandboxed.js'),
     findScript: readScript('inPageFind.js'),
     leaving: new Map(),
     emptyAtFirst: new Set(),

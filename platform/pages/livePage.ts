@@ -58,7 +58,8 @@ export function keepLivePages(
     live.set(guest, frames)
     guest.session.onEnd(() => live.delete(guest))
     await frames.watch(guest.session)
-    if (isAdopted) await frames.takeUp(guest.session)
+    // The first, empty page has the keyboard for as long as the real one waits for its server.
+    await frames.takeUp(guest.session)
     return page
   }
 

@@ -28,7 +28,7 @@ export class FrameMessages {
     this.#live = live
     this.#navigation = navigation
     this.#questions = questions
-    live.frames.on('message', (message, document) => this.#receive(message, document))
+    live.frames.on('message', (message, document) => this.receive(message, document))
     live.frames.on('ended', frameId => this.#setFocus(frameId, false))
   }
 
@@ -41,14 +41,17 @@ export class FrameMessages {
     for (const frameId of this.#focused) this.#setFocus(frameId, false)
   }
 
-  #receive(message: FromFrame, document: FrameDocument): void {
+  receive(message: FromFrame, document: FrameDocument): void {
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':
         this.#dispatch(String(message.name), message.data, document)
         break
       case 'key':
-        tell('before-input-event', message.input)
+        this.#navigation.tellAtOnce('before-input-event', message.input)
+        break
+      case 'typedAhead':
+        this.#navigation.tellAtOnce('typed-ahead', String(message.text))
         break
       case 'focus':
         this.#setFocus(document.frameId, message.hasFocus)

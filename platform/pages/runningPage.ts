@@ -45,6 +45,9 @@ export function runPage(
       case 'fullscreen':
         navigation.tell(event.isOn ? 'enter-html-full-screen' : 'leave-html-full-screen')
         break
+      case 'sandboxed':
+        if (frames.main) messages.receive(event.message, frames.main)
+        break
       case 'closed':
         navigation.tell('close-requested')
         break
@@ -55,6 +58,7 @@ export function runPage(
   }
 
   guest.onEvent = onElementEvent
+  frames.on('sandboxed', () => guest.command('watchSandboxed', context.sandboxedScript))
   guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
     // The engine lets the page go at once; the request for the next one is where it can still be kept.
     if (type === 'beforeunload' && questions.has('leave')) leaving.set(guest.targetId, page)

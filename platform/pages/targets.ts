@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
+import { closeStrayWindows } from '../windows/strayWindows.ts'
 
 type Crash = { status: string; errorCode: number }
 
@@ -31,8 +32,9 @@ export async function listGuests(engine: Engine): Promise<GuestTargets> {
       if (index >= 0) opened.splice(index, 1)
     })
     browser.on('Target.targetCrashed', ({ targetId, ...crash }) => crashListeners.get(targetId)?.(crash))
+    closeStrayWindows(browser)
     // A guest is an "other" until its element has taken it.
-    const filter = [{ type: 'webview' }, { type: 'other' }]
+    const filter = [{ type: 'webview' }, { type: 'other' }, { type: 'page' }]
     await browser.send('Target.setDiscoverTargets', { discover: true, filter })
   }
 

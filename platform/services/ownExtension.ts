@@ -18,6 +18,8 @@ export interface OwnExtension {
   host: { type: 'service_worker' | 'background_page'; file: string }
   /** Defines the functions to be called, as globals. */
   script: string
+  /** Lets the script speak up by itself; awaited at each start, before the first call. */
+  onStart?(session: Session): Promise<void>
 }
 
 export interface RunningScript {
@@ -28,6 +30,15 @@ export interface RunningScript {
 const LOOK_EVERY = 10
 /** A busy computer takes its time. */
 const STARTS_WITHIN = 30_000
+
+/** The engine makes an extension's id, and so its origin, from this key and nothing else. */
+const keyOf = (name: string) => createHash('sha256').update(`corvella ${name}`).digest()
+
+/** The first half of the key's hash, with the letters a to p for digits. */
+export function extensionId(name: string): string {
+  const digits = createHash('sha256').update(keyOf(name)).digest('hex').slice(0, 32)
+  return digits.replace(/./g, digit => 'abcdefghijklmnop'[Number.parseInt(digit, 16)]!)
+}
 
 async function run(session: Session, expression: string): Promise<unknown> {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
@@ -65,8 +76,7 @@ async function findSession(engine: Engine, type: string, url: string): Promise<S
 
 async function load(engine: Engine, extension: OwnExtension): Promise<Session> {
   const { folder, name, manifest, files, host, script } = extension
-  // The engine makes the extension's id, and so its origin, from this key and nothing else.
-  const key = createHash('sha256').update(`corvella ${name}`).digest('base64')
+  const key = keyOf(name).toString('base64')
   const whole = { manifest_version: 3, name: `Corvella ${name}`, version: '1.0', key, ...manifest }
   mkdirSync(folder, { recursive: true })
   for (const [file, text] of Object.entries({ ...files, 'manifest.json': JSON.stringify(whole) })) {
@@ -75,6 +85,7 @@ async function load(engine: Engine, extension: OwnExtension): Promise<Session> {
   const { id } = await engine.browser.send('Extensions.loadUnpacked', { path: folder })
   const session = await findSession(engine, host.type, `chrome-extension://${id}/${host.file}`)
   await run(session, script)
+  await extension.onStart?.(session)
   return session
 }
 

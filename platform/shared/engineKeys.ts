@@ -1,3 +1,5 @@
+import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
+
 /**
  * Chromium runs commands of its own for key presses that a page leaves alone: it would reload the whole window,
  * close it, or open one without any of our interface. Both halves of the layer that run in pages keep it from that.
@@ -49,6 +51,18 @@ export function plainKey({ key, code }: { key: string; code: string }): string {
   return character && (isForeign || /\d/.test(character)) ? character.toLowerCase() : key.toLowerCase()
 }
 
+export const keyInputOf = (event: KeyboardEvent): KeyInput => ({
+  type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
+  key: event.key,
+  code: event.code,
+  isAutoRepeat: event.repeat,
+  alt: event.altKey,
+  shift: event.shiftKey,
+  control: event.ctrlKey,
+  meta: event.metaKey,
+  age: performance.now() - event.timeStamp,
+})
+
 const isMac = navigator.platform.startsWith('Mac')
 
 /** The key that writes a layout's further characters can look like Control and Alt together. */
@@ -68,29 +82,37 @@ function belongsToEditor(event: KeyboardEvent): boolean {
 }
 
 /**
- * Lets the page see an input and act on it, and cancels it after the last listener, so that the engine takes it for
- * done. The page may stop the event anywhere on its way: whoever hears it there last cancels it too. Only a page
- * that stops it for all other listeners, and does not cancel it itself, leaves it to the engine.
+ * Lets the page see an input and act on it, and calls back after its last listener, while the input can still be
+ * cancelled. The page may stop the event anywhere on its way: whoever hears it there last calls back. Only a page that
+ * stops it for all other listeners keeps the call from coming.
  */
-export function cancelAtEnd(event: Event): void {
+export function afterPage(event: Event, callBack: () => void): void {
   const path = event.composedPath()
   const ending = new AbortController()
-  const cancel = (passing: Event) => {
+  const listener = (passing: Event) => {
     // On a busy computer the next event can come before the listeners are gone.
     if (passing !== event) return
     const isOver = passing.eventPhase !== Event.CAPTURING_PHASE && passing.currentTarget === path.at(-1)
-    if (isOver || passing.cancelBubble) passing.preventDefault()
+    if (!isOver && !passing.cancelBubble) return
+    ending.abort()
+    callBack()
   }
   for (const capture of [true, false]) {
     for (const target of path) {
-      target.addEventListener(event.type, cancel, { capture, passive: false, signal: ending.signal })
+      target.addEventListener(event.type, listener, { capture, passive: false, signal: ending.signal })
     }
   }
   setTimeout(() => ending.abort())
 }
 
+/** The engine takes a cancelled input for done. */
+export const cancelAtEnd = (event: Event): void => afterPage(event, () => event.preventDefault())
+
+export const isEngineKey = (event: KeyboardEvent): boolean =>
+  isIn(reserved, event) || (isIn(commands, event) && !belongsToEditor(event))
+
 /** Call it for a press before the page sees it. One that the browser has bound is kept from the page's fields too. */
 export function keepFromEngine(event: KeyboardEvent, isBound = false): void {
   if (isIn(reserved, event)) event.preventDefault()
-  else if (isBound || (isIn(commands, event) && !belongsToEditor(event))) cancelAtEnd(event)
+  else if (isBound || isEngineKey(event)) cancelAtEnd(event)
 }

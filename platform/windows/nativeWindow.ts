@@ -7,6 +7,7 @@ import { swallow } from '../debug.ts'
 import { APP_ORIGIN, INVISIBLE_NAME } from '../engine/app.ts'
 import type { Engine } from '../engine/engine.ts'
 import { ENGINE_ENDED } from '../engine/process.ts'
+import type { BoundKey } from '../inPage/wire.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
 import {
   BINDING,
@@ -20,6 +21,7 @@ import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { Channel } from './channel.ts'
+import { decideLeaving } from './leaving.ts'
 
 export type { Rectangle, WindowState } from '../inWindow/wire.ts'
 
@@ -46,6 +48,9 @@ export interface WindowEvents {
   closed: []
   theme: [isDark: boolean]
   control: [isHeld: boolean]
+  reservedKey: [key: BoundKey]
+  /** The user has told the engine to reload, which means the page that they see and not the interface round it. */
+  reloadRefused: []
   guest: [id: string, event: GuestEvent]
 }
 
@@ -63,6 +68,8 @@ const CLOSE_LIMIT = 3000
 export class NativeWindow extends EventEmitter<WindowEvents> {
   readonly id: number
   readonly kind: WindowKind
+  /** The engine's own number for the window, once it is open. */
+  engineId: number | undefined
   readonly #engine: Engine
   readonly #pageScript: string
   readonly #options: WindowOptions
@@ -278,16 +285,14 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       if (name === BINDING) this.#receive(JSON.parse(payload), channel)
     })
     session.on('Page.loadEventFired', () => this.#onLoaded())
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return
-      if (this.#isReloading) {
-        session.tell('Page.handleJavaScriptDialog', { accept: true })
-        return
-      }
-      // Chromium shows a question of its own until it is answered; the decision is ours, and takes its time.
-      session.tell('Page.handleJavaScriptDialog', { accept: false })
-      this.close()
+    decideLeaving(session, {
+      isWanted: () => this.#isReloading,
+      onReload: () => this.emit('reloadRefused'),
+      onClose: () => this.close(),
     })
+    this.#engine.browser.send('Browser.getWindowForTarget', { targetId }).then(({ windowId }) => {
+      this.engineId = windowId
+    }, swallow)
     session.on('Inspector.targetCrashed', () => {
       this.reload().catch(error => console.warn('The window could not be loaded again:', error))
     })

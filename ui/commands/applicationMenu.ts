@@ -12,11 +12,11 @@ import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { platformType } from '../windows/windowState.ts'
+import { developmentKeys, isForDevelopment } from './developmentKeys.ts'
 import { keybindings, type NamedAction } from './keybindings.ts'
 import { menuRenderer } from './menuRenderer.ts'
 
 const { args } = startRecord
-const isForDevelopment = 'development-mode' in args || 'debug-browser' in args
 
 /** An item that does what an action's keys do. */
 const item = (label: string, click: () => void, action?: NamedAction): MenuItem => ({
@@ -148,6 +148,12 @@ const viewSections = (): MenuItem[][] => [
   ],
 ]
 
+const developmentItem = (label: string, message: keyof typeof developmentKeys): MenuItem => ({
+  label,
+  click: () => ipc.send(message),
+  shortcut: readableKeys(developmentKeys[message], platformType),
+})
+
 const developerSections = (): MenuItem[][] => [
   [
     item(l('appMenuInspectPage'), menuRenderer.inspectPage, 'inspectPage'),
@@ -158,8 +164,8 @@ const developerSections = (): MenuItem[][] => [
   developerPanels(),
   isForDevelopment
     ? [
-        item(l('appMenuReloadBrowser'), () => ipc.send('reloadBrowser')),
-        item(l('appMenuInspectBrowser'), () => ipc.send('inspectBrowser')),
+        developmentItem(l('appMenuReloadBrowser'), 'reloadBrowser'),
+        developmentItem(l('appMenuInspectBrowser'), 'inspectBrowser'),
       ]
     : [],
 ]

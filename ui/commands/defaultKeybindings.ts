@@ -8,8 +8,10 @@ import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { modalMode } from '../windows/modalMode.ts'
+import { developmentKeys } from './developmentKeys.ts'
 import { keybindings, type NamedAction } from './keybindings.ts'
 import { menuRenderer } from './menuRenderer.ts'
+import { receiveTypedAhead } from './typedAhead.ts'
 
 const onSelectedTab = (run: (tabId: string) => void) => (): void => {
   const selected = tabs.getSelected()
@@ -141,6 +143,24 @@ function bindDigits(): void {
   }
 }
 
+/** The keys of these names, and the buttons at a mouse's side, which pages report as those keys. */
+function bindBackAndForward(): void {
+  keybindings.defineShortcut({ keys: 'browserback' }, menuRenderer.goBack)
+  keybindings.defineShortcut({ keys: 'browserforward' }, menuRenderer.goForward)
+  addEventListener('mouseup', event => {
+    const go = [menuRenderer.goBack, menuRenderer.goForward][event.button - 3]
+    if (!go) return
+    event.preventDefault()
+    if (!modalMode.enabled() && !document.querySelector('dialog:modal')) go()
+  })
+}
+
+function bindDevelopmentKeys(): void {
+  for (const [message, keys] of Object.entries(developmentKeys)) {
+    if (keys) keybindings.defineShortcut({ keys }, () => ipc.send(message as keyof typeof developmentKeys))
+  }
+}
+
 /** The browser's own shortcuts. Those of other features are bound by their modules. */
 export const defaultKeybindings = {
   initialize(): void {
@@ -151,5 +171,9 @@ export const defaultKeybindings = {
     keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
     keybindings.defineShortcut({ keys: 'esc' }, leave)
     bindDigits()
+    bindBackAndForward()
+    bindDevelopmentKeys()
+    receiveTypedAhead()
+    ipc.on('reloadTab', onSelectedTab(browserParity.reload))
   },
 }

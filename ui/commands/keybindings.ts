@@ -6,6 +6,7 @@ import {
   fixedKeyMap,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
+import { ipc } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -39,6 +40,9 @@ const TYPES_IN_PAGE = `(() => {
   return element?.isContentEditable || Boolean(element?.matches('input, textarea, iframe, frame'))
 })()`
 
+/** A press that a busy page has held up for longer, in ms, was not meant for the tab that the user has gone to since. */
+const OUTDATED = 250
+
 const isMac = platformType === 'mac'
 const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
 const shortcuts: Shortcut[] = []
@@ -52,11 +56,19 @@ const mayRun = ({ combination, contexts }: Shortcut) =>
 const pressedShortcuts = (pressed: PressedKey) =>
   shortcuts.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))
 
+/** Menus and dialogs have the keyboard to themselves. */
+const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog, .menu-layer'))
+
+function onReservedKey(pressed: PressedKey): void {
+  // A page's question is a dialog too, but the user can always leave it behind.
+  if (document.querySelector('dialog:modal, .menu-layer')) return
+  for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
+}
+
 function onKeyInWindow(event: KeyboardEvent): void {
   const { key, code } = event
   const { activeElement } = document
-  // Menus and dialogs have the keyboard to themselves.
-  if (!event.isTrusted || activeElement?.closest('dialog, .menu-layer')) return
+  if (!event.isTrusted || isKeyboardTaken()) return
   if (key === 'Escape' && activeElement?.closest('.popover')) return
   const pressed = {
     key,
@@ -121,8 +133,10 @@ export const keybindings = {
 
 addEventListener('keydown', onKeyInWindow, true)
 webviews.bindEvent('before-input-event', (tabId, input) => {
-  if (input.type === 'keyDown') onKeyInPage(tabId, input)
+  const isOutdated = input.age > OUTDATED && tabId !== webviews.selectedId
+  if (input.type === 'keyDown' && !isOutdated) onKeyInPage(tabId, input)
 })
+ipc.on('reservedKey', pressed => onReservedKey({ ...pressed, code: '' }))
 navigator.keyboard?.getLayoutMap().then(
   map => {
     layout = map

@@ -79,7 +79,7 @@ export const webviews = {
   },
 
   emitEvent<Name extends keyof ViewEvents>(event: Name, tabId: string, args: ViewEvents[Name]): void {
-    // The page may have gone while its event travelled. Keys are the window's all the same: two presses close two tabs.
+    // The page may have gone while its event travelled. Keys are the window's all the same.
     if (!webviews.hasViewForTab(tabId) && event !== 'before-input-event') return
     for (const listener of [...listeners]) {
       if (listener.event !== event) continue

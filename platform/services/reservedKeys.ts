@@ -1,0 +1,120 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { swallow } from '../debug.ts'
+import type { Engine } from '../engine/engine.ts'
+import type { BoundKey } from '../inPage/wire.ts'
+import type { WindowHost } from '../windows/host.ts'
+import { extensionId, runInExtension } from './ownExtension.ts'
+
+/**
+ * A listener in a page hears no keys while the page hangs, shows the list of a `<select>` or may run no scripts. The
+ * commands of an extension come before any page, and in place of Chromium's own: so the few keys that must always
+ * work are commands of an extension of ours.
+ */
+
+const NAME = 'keys'
+const BINDING = 'corvellaKey'
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' }
+const KEY_NAMES: Readonly<Record<string, string>> = {
+  ',': 'Comma',
+  '.': 'Period',
+  tab: 'Tab',
+  home: 'Home',
+  end: 'End',
+  pageup: 'PageUp',
+  pagedown: 'PageDown',
+  insert: 'Insert',
+  delete: 'Delete',
+  arrowleft: 'Left',
+  arrowright: 'Right',
+  arrowup: 'Up',
+  arrowdown: 'Down',
+}
+
+/** Presses that come before the line to us is laid wait for it. */
+const WORKER = `
+  const pressed = []
+  globalThis.tell = () => globalThis.${BINDING} && pressed.splice(0).forEach(press => ${BINDING}(JSON.stringify(press)))
+  chrome.commands.onCommand.addListener((command, tab) => {
+    pressed.push({ command, windowId: tab?.windowId })
+    tell()
+  })`
+
+/** Chromium's name of a press, such as "Ctrl+Shift+T"; none for one that it lets no extension have. */
+function acceleratorOf({ key, control, alt, meta, shift }: BoundKey): string | undefined {
+  const name = /^[a-z\d]$/.test(key) ? key.toUpperCase() : KEY_NAMES[key]
+  const held = [control && 'Ctrl', alt && 'Alt', meta && 'Command'].filter(Boolean)
+  if (!name || held.length !== 1 || (meta && process.platform !== 'darwin')) return undefined
+  return [...held, ...(shift ? ['Shift'] : []), name].join('+')
+}
+
+/** Each press is a command of its own name. */
+const commandsOf = (keys: readonly BoundKey[]) =>
+  new Map(
+    keys.flatMap(key => {
+      const accelerator = acceleratorOf(key)
+      return accelerator ? [[accelerator, key] as const] : []
+    }),
+  )
+
+/** Call it before the engine starts, which reads the keys of commands from its preferences. */
+export function bindReservedKeys(engineFolder: string, keys: readonly BoundKey[]): void {
+  const file = join(engineFolder, 'Default', 'Preferences')
+  const system = SYSTEMS[process.platform] ?? 'linux'
+  const extension = extensionId(NAME)
+  const commands = Object.fromEntries(
+    [...commandsOf(keys).keys()].map(name => [
+      `${system}:${name}`,
+      { command_name: name, extension, global: false },
+    ]),
+  )
+  try {
+    const preferences = JSON.parse(readFileSync(file, 'utf8'))
+    preferences.extensions = { ...preferences.extensions, commands }
+    writeFileSync(file, JSON.stringify(preferences))
+  } catch (error) {
+    // The engine replaces a damaged file; until the next start the pages report these keys as they do all others.
+    swallow(error)
+  }
+}
+
+/** Raises "reservedKey" on the window in which one of the keys is pressed. */
+export function hearReservedKeys(
+  engine: Engine,
+  windows: WindowHost,
+  folder: string,
+  keys: readonly BoundKey[],
+): void {
+  const commands = commandsOf(keys)
+  if (commands.size === 0) return
+
+  function onPress({ command, windowId }: { command: string; windowId?: number }): void {
+    const key = commands.get(command)
+    const window = windows.all().find(each => each.engineId === windowId)
+    if (key) window?.emit('reservedKey', key)
+  }
+
+  const extension = runInExtension(engine, {
+    name: NAME,
+    folder,
+    manifest: {
+      background: { service_worker: 'worker.js' },
+      commands: Object.fromEntries([...commands.keys()].map(name => [name, { description: name }])),
+    },
+    files: { 'worker.js': WORKER },
+    host: { type: 'service_worker', file: 'worker.js' },
+    script: '',
+    async onStart(session) {
+      session.on('Runtime.bindingCalled', ({ payload }) => onPress(JSON.parse(payload)))
+      // Without its worker the extension would swallow the keys.
+      session.on('Inspector.targetCrashed', () => setImmediate(start))
+      await Promise.all([
+        session.send('Runtime.enable'),
+        session.send('Runtime.addBinding', { name: BINDING }),
+      ])
+    },
+  })
+  const start = () => void extension.call('tell').catch(swallow)
+  start()
+  engine.on('restarted', start)
+}

@@ -1,0 +1,192 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, before, test } from 'node:test'
+import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
+import { openTab, showsTabs } from '../support/tabs.ts'
+
+const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
+const pages: Record<string, string> = {
+  plain: `<p ${FILLING}>text</p>`,
+  sandboxed: `<p ${FILLING}>text</p>`,
+  framed: `<iframe sandbox src="plain" ${FILLING}></iframe>`,
+  list: '<select><option>one<option>two</select>',
+  hung: `<p ${FILLING} onclick="fetch('hangs'); setTimeout(() => { for (;;); })">text</p>`,
+  greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => event.stopImmediatePropagation(), true)</script>`,
+  editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && event.key === 'f') { event.preventDefault(); value += 'F' }"></textarea>`,
+  // Holds up all that follows the Control key until the server lets it go.
+  busy: `<textarea ${FILLING}></textarea><script>
+    onkeydown = ({ key }) => { if (key === 'Control') { const wait = new XMLHttpRequest(); wait.open('GET', 'held', false); wait.send() } }
+  </script>`,
+}
+
+const asked: string[] = []
+let letGo = () => {}
+const server = createServer(({ url = '' }, response) => {
+  const name = url.slice(1)
+  asked.push(name)
+  if (name === 'loading') return
+  if (name === 'held') {
+    letGo = () => response.end()
+    return
+  }
+  response.setHeader('Content-Type', 'text/html')
+  response.setHeader('Cache-Control', 'no-store')
+  if (name === 'sandboxed') response.setHeader('Content-Security-Policy', 'sandbox')
+  response.end(`<!doctype html><title>${name}</title>${pages[name] ?? ''}`)
+})
+
+let port: number
+let browser: Browser
+
+const timesAsked = (name: string) => asked.filter(each => each === name).length
+const wasAsked = (name: string, times = 1) =>
+  keepTrying(`a request for ${name}`, async () => timesAsked(name) >= times)
+const hasTabs = (count: number) => browser.until(`document.querySelectorAll('.tab-item').length === ${count}`)
+const fieldHolds = (id: string, text: string) =>
+  browser.until(`document.activeElement.id === '${id}' && document.activeElement.value === '${text}'`)
+
+/** On another site than the first tab, so that a page that hangs has a process to itself. */
+async function open(name: string): Promise<TabPage> {
+  await openTab(browser, `http://localhost:${port}/${name}`)
+  await showsTabs(browser, 'home', `[${name}]`)
+  const page = await browser.findPage(`/${name}`)
+  await page.until(`document.readyState === 'complete'`)
+  await page.click('p, iframe, select, textarea')
+  await browser.until('!document.hasFocus()')
+  return page
+}
+
+async function closeTab(): Promise<void> {
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[home]')
+  assert.equal(await browser.countWindows(), 1)
+}
+
+before(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  port = (server.address() as AddressInfo).port
+  browser = await startBrowser({
+    args: [`http://127.0.0.1:${port}/home`],
+    settings: { keyMap: { switchToPreviousTab: 'option+j' } },
+    isReady: `document.querySelector('.tab-item .title')?.textContent === 'home'`,
+  })
+})
+
+after(async () => {
+  await browser?.close()
+  server.closeAllConnections()
+  server.close()
+})
+
+const places: Record<string, () => Promise<unknown>> = {
+  'an ordinary page': () => open('plain'),
+  'a sandboxed page': () => open('sandboxed'),
+  'a sandboxed frame': () => open('framed'),
+  'an open list': async () => (await open('list')).until(`document.querySelector('select:open')`),
+  async 'a tab that waits for its server'() {
+    asked.length = 0
+    await openTab(browser, `http://localhost:${port}/loading`)
+    await wasAsked('loading')
+  },
+  async 'a page that hangs'() {
+    asked.length = 0
+    await open('hung')
+    await wasAsked('hangs')
+  },
+}
+
+for (const [place, goThere] of Object.entries(places)) {
+  test(`the reserved keys act once in ${place}`, async () => {
+    await goThere()
+    browser.press('ctrl+t')
+    await hasTabs(3)
+    await fieldHolds('tab-editor-input', '')
+    browser.press('ctrl+w')
+    await hasTabs(2)
+    browser.press('alt+j')
+    await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'home'`)
+    browser.press('ctrl+Tab')
+    await closeTab()
+  })
+}
+
+for (const name of ['sandboxed', 'framed', 'list']) {
+  test(`F5 and Ctrl+R reload the tab and not the window: ${name}`, async () => {
+    await browser.evaluate('isSameWindow = true')
+    for (const key of ['F5', 'ctrl+r']) {
+      const page = await open(name)
+      if (name === 'list') await page.until(`document.querySelector('select:open')`)
+      const before = timesAsked(name)
+      browser.press(key)
+      await wasAsked(name, before + 1)
+      await closeTab()
+    }
+    assert.equal(await browser.evaluate('isSameWindow'), true)
+  })
+}
+
+test('the other shortcuts work in a tab that waits for its server', async () => {
+  await places['a tab that waits for its server']!()
+  await browser.until('!document.hasFocus()')
+  browser.press('ctrl+e')
+  await fieldHolds('tab-editor-input', '!')
+  await closeTab()
+})
+
+test("a window of Chromium's that a page lets through is closed", async () => {
+  await open('greedy')
+  browser.press('ctrl+h', 'F1')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+  await browser.click('.tab-item.active', 2)
+  await showsTabs(browser, '[home]')
+})
+
+test('an editor that takes Ctrl+F for itself gets no find bar', async () => {
+  const page = await open('editor')
+  browser.press('ctrl+f')
+  browser.type('x')
+  await page.until(`document.querySelector('textarea').value === 'Fx'`)
+  assert.equal(await browser.evaluate(`document.getElementById('findinpage-bar').hidden`), true)
+  await closeTab()
+})
+
+for (const [key, field] of [
+  ['ctrl+f', 'findinpage-input'],
+  ['ctrl+l', 'tab-editor-input'],
+  ['ctrl+k', 'tab-editor-input'],
+] as const) {
+  test(`what is typed after ${key} in a busy page reaches the field`, async () => {
+    const page = await open('busy')
+    asked.length = 0
+    execFileSync('xdotool', ['key', '--delay', '0', key, 'q', 'x', 'z'])
+    await wasAsked('held')
+    letGo()
+    await fieldHolds(field, 'qxz')
+    assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
+    await closeTab()
+  })
+}
+
+test("the mouse's back and forward buttons work over the page and over the toolbar", async () => {
+  const page = await open('plain')
+  await page.evaluate(`location = 'next'`)
+  await showsTabs(browser, 'home', '[next]')
+  execFileSync('xdotool', ['click', '8'])
+  await showsTabs(browser, 'home', '[plain]')
+  const [x, y] = await browser.evaluate<number[]>('[screenX + 500, screenY + 60]')
+  execFileSync('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '9'])
+  await showsTabs(browser, 'home', '[next]')
+  await closeTab()
+})
+
+for (const name of ['sandboxed', 'framed']) {
+  test(`the other shortcuts work where no script may run: ${name}`, async () => {
+    await open(name)
+    browser.press('ctrl+f')
+    await browser.until(`document.activeElement.id === 'findinpage-input'`)
+    await closeTab()
+  })
+}
