@@ -135,7 +135,7 @@ async function start(): Promise<void> {
   openProfile()
   keepCrashReports()
   settings.initialize(userDataPath)
-  await speak(settings.get('userSelectedLanguage') as string | undefined)
+  await speak(settings.get('userSelectedLanguage'))
 
   const launch = { args, folder: process.cwd() }
   const launches = launchQueue()

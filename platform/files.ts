@@ -1,29 +1,14 @@
 import { extname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { lookup } from 'mrmime'
 
-const TYPES: Record<string, string> = {
-  '.css': 'text/css; charset=utf-8',
-  '.gif': 'image/gif',
-  '.htm': 'text/html; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.ico': 'image/x-icon',
-  '.jpeg': 'image/jpeg',
-  '.jpg': 'image/jpeg',
-  '.js': 'text/javascript; charset=utf-8',
-  '.json': 'application/json',
-  '.map': 'application/json',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.mp3': 'audio/mpeg',
-  '.pdf': 'application/pdf',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.txt': 'text/plain; charset=utf-8',
-  '.wasm': 'application/wasm',
-  '.webp': 'image/webp',
-  '.woff2': 'font/woff2',
+/** What the library's list of registered types lacks. */
+const MORE_TYPES: Partial<Record<string, string>> = { '.ico': 'image/x-icon', '.map': 'application/json' }
+
+export function contentType(file: string): string {
+  const ending = extname(file).toLowerCase()
+  const type = MORE_TYPES[ending] ?? lookup(ending) ?? 'application/octet-stream'
+  return type.startsWith('text/') ? `${type}; charset=utf-8` : type
 }
-
-export const contentType = (file: string): string =>
-  TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
 
 /** The file that an address path names, or nothing when it is the folder itself or lies outside of it. */
 export function fileInside(folder: string, path: string): string | undefined {

@@ -7,8 +7,10 @@ import {
   serveLocalFile,
   toLocalAddress,
 } from './localFiles.ts'
+import { VIEW_SOURCE } from './pages/addresses.ts'
 import type { PageRequest, RequestStep, Verdict } from './requests.ts'
 import { ENGINE_ORIGIN } from './shared/origin.ts'
+import { withinLimit } from './timeLimit.ts'
 
 /**
  * The browser's own pages live under `zuli://app/` for everything above the layer. Chromium loads no scheme of
@@ -41,6 +43,17 @@ type Reserved = 'internal' | 'local'
 
 const reservedFor = (url: string): Reserved | undefined =>
   isInternalAddress(url) ? 'internal' : isLocalAddress(url) ? 'local' : undefined
+
+/**
+ * Whether an address names one of the reserved hosts, in whatever spelling. Such an address never loads: whoever may
+ * see what lies there says `zuli:` or `file:`.
+ */
+export function namesReservedHost(url: string): boolean {
+  if (!URL.canParse(url)) return false
+  const { protocol, hostname, href } = new URL(url)
+  if (protocol === VIEW_SOURCE || protocol === 'blob:') return namesReservedHost(href.slice(protocol.length))
+  return /(^|\.)zuli\.invalid\.*$/.test(hostname)
+}
 
 export interface InternalPages {
   step: RequestStep
@@ -75,32 +88,60 @@ const bad = (): Verdict => ({
   body: Buffer.from('bad'),
 })
 
-export function createInternalPages(appFolder: string): InternalPages {
-  const allowed = new Map<string, string>()
-  const shown = new Map<string, Reserved | 'web'>()
-  /** Until a frame reports its new page nobody can tell that page's requests from the old one's: both wait. */
-  const arriving = new Map<string, (() => void)[]>()
-  const parents = new Map<string, string>()
+/** Far longer than a frame takes to report its new page; a load that brings no page is never reported. */
+const ARRIVAL_LIMIT = 2000
 
-  function mayLoad({ type, frameId, url }: PageRequest, reserved: Reserved): boolean {
-    if (type === 'Document' && allowed.get(frameId) === requestAddress(url)) {
-      allowed.delete(frameId)
-      if (shown.get(frameId) !== reserved && !arriving.has(frameId)) arriving.set(frameId, [])
-      return true
-    }
-    return (shown.get(frameId) ?? shown.get(parents.get(frameId) ?? '')) === reserved
+/** What is known of a frame. */
+interface FrameState {
+  parentId?: string
+  /** Absent while it shows a document that its parent wrote. */
+  shown?: Reserved | 'web'
+  /** The address that the program is about to load in it. */
+  allowed?: string
+  /** Until a frame reports its new page nobody can tell that page's requests from the old one's: both wait. */
+  waiting?: (() => void)[]
+}
+
+export function createInternalPages(appFolder: string): InternalPages {
+  const frames = new Map<string, FrameState>()
+
+  function stateOf(frameId: string): FrameState {
+    const frame = frames.get(frameId) ?? {}
+    frames.set(frameId, frame)
+    return frame
   }
 
-  function arrived(frameId: string): void {
-    const waiting = arriving.get(frameId) ?? []
-    arriving.delete(frameId)
-    for (const goOn of waiting) goOn()
+  function ownerOf(frameId: string | undefined): FrameState['shown'] {
+    const frame = frames.get(frameId ?? '')
+    return frame && (frame.shown ?? ownerOf(frame.parentId))
+  }
+
+  function mayLoad({ type, frameId, url }: PageRequest, reserved: Reserved): boolean {
+    const frame = frames.get(frameId)
+    if (type === 'Document' && frame?.allowed === requestAddress(url)) {
+      frame.allowed = undefined
+      if (frame.shown !== reserved) frame.waiting ??= []
+      return true
+    }
+    return ownerOf(frameId) === reserved
+  }
+
+  /** A frame is on its way to the web, and must not take the rights of its present page along. */
+  function onWebDocument(frameId: string): void {
+    const frame = frames.get(frameId)
+    if (frame?.parentId) frame.shown = 'web'
+    else if (frame?.shown && frame.shown !== 'web') frame.waiting ??= []
+  }
+
+  function arrived(frame: FrameState): void {
+    for (const goOn of frame.waiting ?? []) goOn()
+    frame.waiting = undefined
   }
 
   function judge(request: PageRequest, reserved: Reserved): Verdict | Promise<Verdict> {
     const { url, type } = request
     if (!mayLoad(request, reserved)) return { action: type === 'Document' ? 'stay' : 'block' }
-    return reserved === 'internal' ? serve(url) : serveLocalFile(url)
+    return reserved === 'internal' ? serve(url) : serveLocalFile(request)
   }
 
   async function serve(url: string): Promise<Verdict> {
@@ -122,28 +163,35 @@ export function createInternalPages(appFolder: string): InternalPages {
 
   return {
     step(request) {
-      const reserved = reservedFor(request.url)
-      if (!reserved) return undefined
-      const waiting = request.type === 'Document' ? undefined : arriving.get(request.frameId)
+      const { url, type, frameId } = request
+      const reserved = reservedFor(url)
+      if (!reserved) {
+        if (type !== 'Document') return undefined
+        if (namesReservedHost(url)) return { action: 'stay' }
+        onWebDocument(frameId)
+        return undefined
+      }
+      const waiting = type === 'Document' ? undefined : frames.get(frameId)?.waiting
       if (!waiting) return judge(request, reserved)
-      return new Promise<void>(goOn => waiting.push(goOn)).then(() => judge(request, reserved))
+      const hasArrived = new Promise<void>(goOn => waiting.push(goOn))
+      return withinLimit(hasArrived, ARRIVAL_LIMIT).then(() => judge(request, reserved))
     },
     allow(frameId, engineAddress) {
-      if (reservedFor(engineAddress)) allowed.set(frameId, requestAddress(engineAddress))
+      if (reservedFor(engineAddress)) stateOf(frameId).allowed = requestAddress(engineAddress)
     },
     committed(frameId, engineAddress) {
-      const reserved = reservedFor(engineAddress)
-      if (reserved) shown.set(frameId, reserved)
-      else if (/^https?:/.test(engineAddress)) shown.set(frameId, 'web')
-      else shown.delete(frameId)
-      arrived(frameId)
+      const frame = stateOf(frameId)
+      // An empty or made-up document belongs to whoever made it, and that can be the web page before it.
+      const isParents = frame.parentId && !frame.shown && /^(about:|data:|blob:null)/.test(engineAddress)
+      if (!isParents) frame.shown = reservedFor(engineAddress) ?? 'web'
+      arrived(frame)
     },
-    frameAdded: (frameId, parentId) => parents.set(frameId, parentId),
+    frameAdded(frameId, parentId) {
+      stateOf(frameId).parentId = parentId
+    },
     frameEnded(frameId) {
-      allowed.delete(frameId)
-      shown.delete(frameId)
-      parents.delete(frameId)
-      arrived(frameId)
+      arrived(stateOf(frameId))
+      frames.delete(frameId)
     },
   }
 }

@@ -1,5 +1,17 @@
 import { randomBytes } from 'node:crypto'
-import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
@@ -16,6 +28,9 @@ export interface Profile {
 const GUEST_FOLDER = /^corvella-guest-[0-9a-f]{8}$/
 const PROFILE_ID = /^[a-z0-9-]{1,40}$/
 const PID_FILE = 'corvella-guest.pid'
+const OWNER_ONLY = 0o700
+/** With less the engine starts, but shows no window. */
+const NEEDED_BYTES = 5 * 2 ** 20
 
 export function defaultUserDataFolder(name: string): string {
   const { APPDATA, XDG_CONFIG_HOME } = process.env
@@ -39,10 +54,17 @@ function requestedId(args: readonly string[]): string {
 function createGuestFolder(): string {
   const folder = join(tmpdir(), `corvella-guest-${randomBytes(4).toString('hex')}`)
   const unnamed = `${folder}.new`
-  mkdirSync(unnamed, { mode: 0o700 })
+  mkdirSync(unnamed, { mode: OWNER_ONLY })
   writeFileSync(join(unnamed, PID_FILE), String(process.pid))
   renameSync(unnamed, folder)
   return folder
+}
+
+function checkRoom(folder: string): void {
+  accessSync(folder, constants.W_OK)
+  const { blocks, bavail, bsize } = statfsSync(folder)
+  // Some network drives tell no size at all.
+  if (blocks > 0 && bavail * bsize < NEEDED_BYTES) throw new Error('the disk is full.')
 }
 
 export function chooseProfile(args: readonly string[], base: string): Profile {
@@ -52,7 +74,10 @@ export function chooseProfile(args: readonly string[], base: string): Profile {
   const id = requestedId(args)
   const isDefault = id === 'default'
   const dir = isDefault ? base : join(base, 'Profiles', id)
-  mkdirSync(dir, { recursive: true, mode: 0o700 })
+  mkdirSync(dir, { recursive: true, mode: OWNER_ONLY })
+  checkRoom(dir)
+  // History and tabs are nobody else's to read, also in a folder that was there before.
+  chmodSync(dir, OWNER_ONLY)
   return { id, base, isGuest: false, isDefault, dir }
 }
 

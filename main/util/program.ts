@@ -26,8 +26,8 @@ export function runProfile(profile: Profile): void {
 }
 
 /** Takes the user's choice, or without one the language of the system. */
-export async function speak(chosen: string | undefined): Promise<void> {
+export async function speak(chosen: unknown): Promise<void> {
   const system = Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '')
-  language = chosen || system || 'en-US'
+  language = (typeof chosen === 'string' && chosen) || system || 'en-US'
   await loadLanguage(language, builtFile('app/')).catch(swallow)
 }

@@ -7,6 +7,7 @@ import { serveApp } from './appServer.ts'
 import { findChromium } from './executable.ts'
 import { type EngineProcess, type EngineSwitches, StartError, startChromium } from './process.ts'
 import { prepareProfile } from './profile.ts'
+import { removeTraces } from './traces.ts'
 
 export interface EngineOptions extends EngineSwitches {
   /** The profile's folder; the engine keeps its own below it. */
@@ -90,6 +91,8 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
         false,
       )
       if (!isEnded) engine.kill()
+      await engine.ended
+      removeTraces(engine.folders.records)
     }
     this.#appServer?.close()
   }

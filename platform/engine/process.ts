@@ -25,12 +25,29 @@ export interface EngineSwitches {
 
 export interface EngineProcess {
   connection: Connection
+  folders: EngineFolders
   /** Settles when Chromium has ended, with the last lines that it wrote. */
   ended: Promise<string>
   kill(): void
 }
 
 const WINDOWING = 'DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove'
+
+/** Services of the engine's maker, which it would call with what the user visits and types. */
+const CALLING_HOME = [
+  'AutofillServerCommunication',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'OptimizationGuideModelExecution',
+  'OptimizationGuideOnDeviceModel',
+  'Translate',
+]
+/** For the services that have no switch. The engine refuses this port before it asks any server or proxy. */
+const NOWHERE = 'https://nowhere.invalid:1/'
+
+/** "en-US" is followed by "en", for the sites that know no regions. */
+const acceptedLanguages = (language: string) => [...new Set([language, language.split('-')[0]])].join(',')
 
 function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitches): string[] {
   return [
@@ -52,6 +69,14 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     '--disable-backgrounding-occluded-windows=true',
     '--disable-component-update',
     '--disable-sync',
+    '--disable-domain-reliability',
+    '--allow-browser-signin=false',
+    `--disable-features=${CALLING_HOME.join(',')}`,
+    `--gaia-url=${NOWHERE}`,
+    `--gcm-checkin-url=${NOWHERE}`,
+    `--component-updater=url-source=${NOWHERE}`,
+    // A guest that goes to the engine's own store of extensions ends the whole engine.
+    '--apps-gallery-url=https://store.invalid/',
     // A pinch inside a page would zoom the whole window.
     '--disable-pinch',
     // A private page would leave a folder of compiled shaders under its partition's name.
@@ -60,7 +85,9 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     ...(process.platform === 'linux' ? ['--ozone-platform=x11'] : []),
     // Chromium refuses to start as root with its sandbox on.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ...(wanted.language ? [`--lang=${wanted.language}`, `--accept-lang=${wanted.language}`] : []),
+    ...(wanted.language
+      ? [`--lang=${wanted.language}`, `--accept-lang=${acceptedLanguages(wanted.language)}`]
+      : []),
     ...(wanted.userAgent ? [`--user-agent=${wanted.userAgent}`] : []),
     ...(wanted.autoplay ? ['--autoplay-policy=no-user-gesture-required'] : []),
     ...(wanted.debuggingPort === undefined
@@ -95,5 +122,5 @@ export function startChromium(
     child.once('exit', () => resolve(output()))
   })
   ended.then(() => connection.end(ENGINE_ENDED))
-  return { connection, ended, kill: () => child.kill('SIGKILL') }
+  return { connection, folders, ended, kill: () => child.kill('SIGKILL') }
 }

@@ -1,5 +1,7 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { changePreferences, overlay } from './preferences.ts'
+import { removeTraces } from './traces.ts'
 
 /** Desktop commands that Chromium runs by itself and that must do nothing: menu entries for the installed app,
  *  and opening an outside program without asking the user. */
@@ -9,17 +11,24 @@ const SILENCED = ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-datab
 const captionSigns = (hasTitleBar: boolean) =>
   `[Settings]\ngtk-decoration-layout=${hasTitleBar ? ':minimize,maximize,close' : ':'}\n`
 
-/** What a new profile starts with; afterwards Chromium keeps the file. */
-const FIRST_PREFERENCES = {
-  browser: { enable_spellchecking: true },
+/** Set at every start. */
+const PREFERENCES = {
+  // Also the check for a captive portal, which asks Google and opens a tab of Chromium's.
+  alternate_error_pages: { enabled: false },
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   webkit: { webprefs: { minimum_font_size: 6 } },
 }
 
+/** Debian's package hunspell-en-us has it in Chromium's format. */
+const SYSTEM_DICTIONARY = '/usr/share/hunspell-bdic/en_US.bdic'
+const DICTIONARY = 'en-US-10-2.bdic'
+
 export interface EngineFolders {
   /** Chromium's own folder of this profile. */
   data: string
+  /** The folder below it with Chromium's settings and records. */
+  records: string
   environment: NodeJS.ProcessEnv
 }
 
@@ -27,13 +36,27 @@ function writeOnce(file: string, text: string, mode?: number): void {
   if (!existsSync(file)) writeFileSync(file, text, { mode })
 }
 
+/** Chromium underlines wrong words only with a dictionary, and would fetch a missing one from Google. */
+function prepareSpelling(data: string): Record<string, unknown> {
+  const file = join(data, 'Dictionaries', DICTIONARY)
+  if (!existsSync(file) && existsSync(SYSTEM_DICTIONARY)) cpSync(SYSTEM_DICTIONARY, file)
+  // Other systems have a spelling check of their own.
+  if (process.platform !== 'linux') return { browser: { enable_spellchecking: true } }
+  const isThere = existsSync(file)
+  return {
+    browser: { enable_spellchecking: isThere },
+    spellcheck: { dictionary: '', dictionaries: isThere ? ['en-US'] : [] },
+  }
+}
+
 /** Makes the engine's folders below the profile's folder and the environment that Chromium runs in. */
 export function prepareProfile(userDataPath: string, hasTitleBar: boolean): EngineFolders {
   const data = join(userDataPath, 'engine')
-  const preferences = join(data, 'Default')
-  mkdirSync(preferences, { recursive: true })
-  writeOnce(join(preferences, 'Preferences'), JSON.stringify(FIRST_PREFERENCES))
-  if (process.platform !== 'linux') return { data, environment: process.env }
+  const records = join(data, 'Default')
+  mkdirSync(records, { recursive: true })
+  removeTraces(records)
+  changePreferences(records, stored => overlay(stored, { ...PREFERENCES, ...prepareSpelling(data) }))
+  if (process.platform !== 'linux') return { data, records, environment: process.env }
 
   const desktop = join(userDataPath, 'engine', 'desktop')
   const commands = join(desktop, 'bin')
@@ -45,6 +68,7 @@ export function prepareProfile(userDataPath: string, hasTitleBar: boolean): Engi
   }
   return {
     data,
+    records,
     environment: {
       ...process.env,
       PATH: [commands, process.env.PATH].join(delimiter),

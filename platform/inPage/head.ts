@@ -4,6 +4,29 @@ import { send } from './line.ts'
 // Pages can hide a document's own properties behind elements of the same name.
 const readTitle = Object.getOwnPropertyDescriptor(Document.prototype, 'title')!.get!
 
+/** A page can change its head thousands of times a second, and every report is work for the whole browser. */
+const REPORT_PAUSE = 100
+const MAX_TITLE = 1024
+const MAX_ICONS = 16
+/** An icon may be written into its address. */
+const MAX_ICON_ADDRESS = 200_000
+
+/** Does the work at once, and for all calls of the pause that follows once more at its end. */
+function withPauses(work: () => void): () => void {
+  let isPausing = false
+  let isWanted = false
+  return function run() {
+    isWanted = isPausing
+    if (isPausing) return
+    isPausing = true
+    setTimeout(() => {
+      isPausing = false
+      if (isWanted) run()
+    }, REPORT_PAUSE)
+    work()
+  }
+}
+
 /** Any CSS colour as "#rrggbb", without its transparency. */
 function toHex(color: string): string | null {
   if (!CSS.supports('color', color)) return null
@@ -23,7 +46,10 @@ function themeColor(): string | null {
 
 function icons(): string[] {
   const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')
-  const addresses = [...links].map(link => link.href).filter(Boolean)
+  const addresses = [...links]
+    .slice(0, MAX_ICONS)
+    .map(link => link.href)
+    .filter(address => address && address.length <= MAX_ICON_ADDRESS)
   if (addresses.length > 0) return addresses
   const hasServer = /^https?:$/.test(location.protocol) && location.origin !== ENGINE_ORIGIN
   return hasServer ? [new URL('/favicon.ico', location.href).href] : []
@@ -35,7 +61,7 @@ export function watchHead(): void {
   let isParsed = document.readyState !== 'loading'
 
   function report(): void {
-    const title: string = readTitle.call(document)
+    const title: string = readTitle.call(document).slice(0, MAX_TITLE)
     if (title !== last.title && (title !== '' || isParsed)) {
       last.title = title
       send({ type: 'title', title })
@@ -54,7 +80,8 @@ export function watchHead(): void {
     }
   }
 
-  const headObserver = new MutationObserver(report)
+  const reportSoon = withPauses(report)
+  const headObserver = new MutationObserver(reportSoon)
   let head: HTMLHeadElement | undefined
   function followHead(): void {
     if (!(document.head instanceof HTMLHeadElement) || document.head === head) return
@@ -64,7 +91,7 @@ export function watchHead(): void {
     rootObserver.disconnect()
     rootObserver.observe(document, { childList: true })
     if (document.documentElement) rootObserver.observe(document.documentElement, { childList: true })
-    report()
+    reportSoon()
   }
   // Until the head is there, and again when a script replaces it.
   const rootObserver = new MutationObserver(followHead)

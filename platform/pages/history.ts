@@ -1,6 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import { fromEngineAddress, type InternalPages, toEngineAddress } from '../internalPages.ts'
+import {
+  fromEngineAddress,
+  type InternalPages,
+  namesReservedHost,
+  toEngineAddress,
+} from '../internalPages.ts'
 import { VIEW_SOURCE } from './addresses.ts'
 import { type Guest, isFirstPage } from './guest.ts'
 
@@ -53,6 +58,7 @@ export async function readHistory(guest: Guest): Promise<NavigationHistory> {
  * did not even begin has none: the answer is false then.
  */
 export async function navigate(guest: Guest, internalPages: InternalPages, url: string): Promise<boolean> {
+  if (namesReservedHost(url)) return false
   const address = toEngineAddress(url)
   internalPages.allow(guest.targetId, address)
   const { loaderId, errorText } = await whenActive(() =>

@@ -1,5 +1,5 @@
 import type { FromFrame } from '../inPage/wire.ts'
-import { fromEngineAddress } from '../internalPages.ts'
+import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
 import type { ContextMenuFacts } from './events.ts'
 import type { FrameDocument } from './frames.ts'
@@ -111,7 +111,9 @@ export class FrameMessages {
     menu: Extract<FromFrame, { type: 'menu' }>,
     { isMainFrame, url }: FrameDocument,
   ): ContextMenuFacts {
-    const facts = { ...menu.facts, frameURL: url }
+    // A web page that names a reserved host gets nothing out of it.
+    const translate = namesReservedHost(toEngineAddress(url)) ? fromEngineAddress : String
+    const facts = { ...menu.facts, linkURL: translate(menu.facts.linkURL), frameURL: url }
     if (isMainFrame) return facts
     const { bounds: page, zoomFactor } = this.#page
     const { bounds: window, contentSize } = this.#live.guest.window

@@ -2,6 +2,7 @@ import { STATUS_CODES } from 'node:http'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress } from '../internalPages.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
+import { isLocalAddress } from '../localFiles.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
@@ -19,6 +20,9 @@ const NO_STATUS = -1
 /** Frames are numbered across all processes, so the process in an event says nothing. */
 const PROCESS = 0
 const HISTORY_DELAY = 300
+/** The engine lets a step refuse a request only with a few reasons, and a missing file is not among them. */
+const FAILED = -2
+const FILE_NOT_FOUND = { code: -6, reason: 'ERR_FILE_NOT_FOUND' }
 
 /** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
 export class Navigation {
@@ -57,7 +61,8 @@ export class Navigation {
       this.tell('will-redirect', fromEngineAddress(event.url), false, event.isMainFrame, PROCESS, 0)
     }
     if (event.type === 'failed') {
-      const { code, reason, url, isMainFrame } = event
+      const { url, isMainFrame } = event
+      const { code, reason } = event.code === FAILED && isLocalAddress(url) ? FILE_NOT_FOUND : event
       this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame, PROCESS, 0)
     }
   }

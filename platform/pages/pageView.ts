@@ -356,7 +356,10 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Takes away all that sites have stored in the page's partition. */
   async clearPartition(): Promise<void> {
-    await clearPartition((await this.#residence.page).guest)
+    const { guest } = await this.#residence.page
+    await clearPartition(guest)
+    // The icons of its sites lie in the cache of the browser's own loads.
+    await guest.session.send('Network.clearBrowserCache')
   }
 
   setAudioMuted(isMuted: boolean): void {

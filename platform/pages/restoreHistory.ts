@@ -1,5 +1,5 @@
 import { swallow } from '../debug.ts'
-import { type InternalPages, toEngineAddress } from '../internalPages.ts'
+import { type InternalPages, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, type HistoryEntry, type NavigationHistory, navigate } from './history.ts'
 
@@ -20,6 +20,7 @@ const standIn = (title: string) =>
 function restorable({ activeIndex, entries }: NavigationHistory): NavigationHistory {
   const kept = entries
     .map((entry, index) => ({ ...entry, index }))
+    .filter(({ url }) => !namesReservedHost(url))
     .filter(({ url, index }) => index === activeIndex || CAN_STAND_IN.test(toEngineAddress(url)))
   const active = kept.findIndex(({ index }) => index === activeIndex)
   if (active < 0) throw new Error('The history has no active entry')

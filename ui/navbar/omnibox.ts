@@ -4,6 +4,7 @@ import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { isErrorPage } from '../webviews/errorPage.ts'
 import { tabEditor } from './tabEditor.ts'
 
 interface Shown {
@@ -25,6 +26,9 @@ const pill = document.getElementById('omnibox') as HTMLElement
 const icon = document.getElementById('omnibox-icon') as HTMLElement
 const host = document.getElementById('omnibox-host') as HTMLElement
 const path = document.getElementById('omnibox-path') as HTMLElement
+
+/** A lock is for a page that came over a secure connection, not for the notice that none could be made. */
+const FAILED: Partial<Shown> = { icon: 'carbon:information', tooltip: undefined, isSite: false }
 
 function describe(address: string): Shown {
   const url = URL.parse(address)
@@ -50,9 +54,10 @@ export const omnibox = {
   update(): void {
     const selected = tabs.getSelected()
     if (selected === null) return
-    const source = urlParser.getSourceURL(tabs.get(selected)?.url ?? '')
+    const url = tabs.get(selected)?.url ?? ''
+    const source = urlParser.getSourceURL(url)
     const address = source === 'zuli://newtab' ? '' : source
-    const shown = address ? describe(address) : EMPTY
+    const shown = address ? { ...describe(address), ...(isErrorPage(url) && FAILED) } : EMPTY
 
     pill.classList.toggle('is-empty', !address)
     icon.className = `i ${shown.icon}`

@@ -1,5 +1,4 @@
 import type { WheelRecord } from '../../messages/tabs/pages.ts'
-import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -18,6 +17,8 @@ const FAST = 20
 
 const stillness: Movement = { horizontal: 0, vertical: 0, rightward: 0, leftward: 0 }
 
+/** The tab whose page the wheel turns over: beside the selected one there can be a second pane. */
+let wheeledTab: string | null = null
 let movement = { ...stillness }
 let beganWithZoomKey: boolean | undefined
 let scrollRoom: ScrollRoom | undefined
@@ -86,7 +87,7 @@ function zoomByWheel(tabId: string): void {
 }
 
 async function goWhereSwiped(): Promise<void> {
-  const tabId = tabs.getSelected()
+  const tabId = wheeledTab
   // A frame can be scrolled sideways without the page knowing.
   if (isOverFrame || tabId === null) return
   const zoomFactor = await webviews.callAsync(tabId, 'getZoomFactor')
@@ -102,9 +103,13 @@ const endGestureSoon = debounce(endGesture, 100)
 const forgetPlaceSoon = debounce(forgetPlace, 750)
 const readSwipeSoon = debounce(() => void goWhereSwiped().catch(swallow), 70)
 
-webviews.bindIPC('wheel-event', (_tabId, wheel) => {
-  const tabId = tabs.getSelected()
-  if (tabId === null || !isWheelRecord(wheel) || wheel.defaultPrevented) return
+webviews.bindIPC('wheel-event', (tabId, wheel) => {
+  if (!isWheelRecord(wheel) || wheel.defaultPrevented) return
+  if (tabId !== wheeledTab) {
+    endGesture()
+    forgetPlace()
+    wheeledTab = tabId
+  }
   const hasZoomKey = platformType === 'mac' ? wheel.metaKey : wheel.ctrlKey
   add(wheel)
   isOverFrame ||= wheel.isInFrame

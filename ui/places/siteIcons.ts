@@ -31,6 +31,14 @@ function read(): Map<string, string> {
   }
 }
 
+const write = (all: Map<string, string>) =>
+  localStorage.setItem(STORED_AS, JSON.stringify(Object.fromEntries(all)))
+
+// Another window has changed them; the copy here would bring back what it has dropped.
+addEventListener('storage', ({ key }) => {
+  if (key === STORED_AS) icons = undefined
+})
+
 /** Sites offer icons of any size: only a small copy is worth keeping. */
 async function shrink(picture: string): Promise<string> {
   const image = new Image(SIZE, SIZE)
@@ -63,7 +71,15 @@ export const siteIcons = {
     icons.delete(origin)
     icons.set(origin, picture)
     if (icons.size > MAX_ICONS) icons.delete(icons.keys().next().value!)
-    localStorage.setItem(STORED_AS, JSON.stringify(Object.fromEntries(icons)))
+    write(icons)
     return origin
+  },
+
+  /** An icon tells that its site was visited: it goes with the history, unless one of these addresses needs it. */
+  keepOnly(urls: readonly string[]): void {
+    const origins = new Set(urls.map(originOf))
+    icons = new Map([...read()].filter(([origin]) => origins.has(origin)))
+    learnt.clear()
+    write(icons)
   },
 }

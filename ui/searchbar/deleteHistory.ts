@@ -3,6 +3,7 @@ import type { Failure } from '../../messages/places/places.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { toast } from '../elements/toast.ts'
 import { places } from '../places/places.ts'
+import { siteIcons } from '../places/siteIcons.ts'
 import { ipc } from '../util/ipc.ts'
 
 async function tellFailure(text: string, deletion: Promise<Failure | null | void>): Promise<void> {
@@ -15,6 +16,12 @@ async function tellFailure(text: string, deletion: Promise<Failure | null | void
 export const deletePlace = (url: string): Promise<void> =>
   tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
 
+async function deleteVisits(): Promise<Failure | null> {
+  const failure = await places.deleteAllHistory()
+  siteIcons.keepOnly((await places.getAllItems()).map(({ url }) => url))
+  return failure
+}
+
 /** Clears the history and all that sites stored, if the user agrees; bookmarks stay. False when nothing was done. */
 export async function clearHistory(): Promise<boolean> {
   const choice = await showMessageBox({
@@ -24,7 +31,7 @@ export async function clearHistory(): Promise<boolean> {
     defaultId: 1,
   })
   if (choice !== 0) return false
-  await tellFailure("The history couldn't be cleared.", places.deleteAllHistory())
+  await tellFailure("The history couldn't be cleared.", deleteVisits())
   await tellFailure("The data of the sites couldn't be cleared.", ipc.invoke('clearStorageData'))
   return true
 }

@@ -1,0 +1,39 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import writeFileAtomic from 'write-file-atomic'
+import { isRecord } from '../../messages/define.ts'
+
+/** Chromium's settings of a profile, as far as they are looked into. */
+export interface Preferences extends Record<string, unknown> {
+  partition?: { per_host_zoom_levels?: unknown }
+  profile?: { content_settings?: { exceptions?: Record<string, Record<string, unknown>> } }
+}
+
+function read(file: string): Preferences {
+  try {
+    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return isRecord(stored) ? stored : {}
+  } catch {
+    // Chromium too starts anew from a file that is missing or damaged.
+    return {}
+  }
+}
+
+/** Only while Chromium does not run: it would write its own copy over the change. */
+export function changePreferences(folder: string, change: (preferences: Preferences) => void): void {
+  const file = join(folder, 'Preferences')
+  const preferences = read(file)
+  const before = JSON.stringify(preferences)
+  change(preferences)
+  const after = JSON.stringify(preferences)
+  if (after !== before) writeFileAtomic.sync(file, after, { fsync: false })
+}
+
+/** Sets the values of `wanted`, and leaves all that stands beside them. */
+export function overlay(stored: Record<string, unknown>, wanted: Record<string, unknown>): void {
+  for (const [name, value] of Object.entries(wanted)) {
+    const present = stored[name]
+    if (isRecord(value) && isRecord(present)) overlay(present, value)
+    else stored[name] = value
+  }
+}

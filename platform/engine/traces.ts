@@ -1,0 +1,45 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { swallow } from '../debug.ts'
+import { changePreferences, type Preferences } from './preferences.ts'
+
+/**
+ * Chromium keeps records of its own about what its pages visit, and takes private tabs for ordinary ones. Nothing
+ * here reads them, so they are removed whenever it does not run.
+ */
+const RECORDS = [
+  'DIPS',
+  'Favicons',
+  'History',
+  'Network Action Predictor',
+  'Sessions',
+  'Sessions_Encrypted',
+  'Shortcuts',
+  'Site Characteristics Database',
+  'Top Sites',
+  'Visited Links',
+]
+/** What a database keeps beside its file. */
+const ENDINGS = ['', '-journal', '-shm', '-wal']
+
+function forgetSites(preferences: Preferences): void {
+  delete preferences.partition?.per_host_zoom_levels
+  for (const bySite of Object.values(preferences.profile?.content_settings?.exceptions ?? {})) {
+    for (const site of Object.keys(bySite)) if (!site.startsWith('isolated-app:')) delete bySite[site]
+  }
+}
+
+/** `folder` is Chromium's "Default". */
+export function removeTraces(folder: string): void {
+  try {
+    for (const name of RECORDS.flatMap(record => ENDINGS.map(ending => record + ending))) {
+      rmSync(join(folder, name), { recursive: true, force: true })
+    }
+    // Every address with an icon would go into this file at once. Chromium does without when a folder has its name.
+    mkdirSync(join(folder, 'Favicons'))
+    changePreferences(folder, forgetSites)
+  } catch (error) {
+    // A Chromium that is still ending holds its files; the next start or end removes them.
+    swallow(error)
+  }
+}
