@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
@@ -22,6 +22,31 @@ test('the file ends with the newest value, whatever was written meanwhile', asyn
   }
   await store.flush()
   assert.equal(JSON.parse(readFileSync(file, 'utf8')).length, 50)
+})
+
+test('a flush with nothing to write does not keep later changes from the disk', async () => {
+  const file = inFolder('numbers.json')
+  const store = openStore({ ...options(file), indent: 2, mode: 0o600 })
+  await store.flush()
+  store.value.push(1)
+  store.save()
+  await store.flush()
+  assert.equal(readFileSync(file, 'utf8'), '[\n  1\n]')
+  assert.equal(statSync(file).mode & 0o777, 0o600)
+})
+
+test('a failed write is reported, and made up for as soon as it can be', async () => {
+  const folder = inFolder('folder')
+  const file = join(folder, 'numbers.json')
+  const errors: Error[] = []
+  const store = openStore({ ...options(file), onError: error => errors.push(error) })
+  writeFileSync(folder, 'in the way')
+  store.value.push(1)
+  await assert.rejects(store.commit(), { code: 'EEXIST' })
+  assert.equal(errors.length, 1)
+  rmSync(folder)
+  await store.flush()
+  assert.equal(readFileSync(file, 'utf8'), '[1]')
 })
 
 for (const damaged of ['{', '"text"', '[1,']) {

@@ -14,6 +14,10 @@ export interface StoreOptions<Value> {
   delay?: number
   /** For files with secrets. */
   mode?: number
+  /** Spaces of indentation, for a file that people read or edit; without it the file is one line. */
+  indent?: number
+  /** Told of a write that failed, in place of the console. The next change, or the quit, writes all again. */
+  onError?(error: Error): void
 }
 
 export interface Store<Value> {
@@ -22,8 +26,10 @@ export interface Store<Value> {
   readonly damagedCopy: string | undefined
   /** Writes the value, some time soon. */
   save(): void
-  /** Writes at once what is still waiting, and ends when it is on the disk. */
+  /** Writes at once what is still waiting, and ends when it is on the disk or has failed. */
   flush(): Promise<void>
+  /** Writes the value now and fails when it can't: for a change of which the user is told that it is kept. */
+  commit(): Promise<void>
 }
 
 const FLUSH_LIMIT = 3000
@@ -57,23 +63,27 @@ function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
  * time, and always with the newest value.
  */
 export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
-  const { file, delay = 250, mode } = options
+  const { file, delay = 250, mode, indent } = options
+  const { onError = error => console.error(`${file} could not be written:`, error) } = options
   const { value, damagedCopy } = readStored(options)
   let timer: NodeJS.Timeout | undefined
   let isChanged = false
   let writing: Promise<void> | undefined
+  /** Of the last write. */
+  let failure: Error | undefined
 
   async function write(): Promise<void> {
     while (isChanged) {
       isChanged = false
       try {
         mkdirSync(dirname(file), { recursive: true })
-        await writeFileAtomic(file, JSON.stringify(store.value), { mode })
+        await writeFileAtomic(file, JSON.stringify(store.value, undefined, indent), { mode })
+        failure = undefined
       } catch (error) {
-        console.error(`${file} could not be written:`, error)
+        failure = error as Error
+        onError(failure)
       }
     }
-    writing = undefined
   }
 
   const store: Store<Value> = {
@@ -81,14 +91,23 @@ export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
     damagedCopy,
     save() {
       isChanged = true
-      if (writing || timer) return
-      timer = setTimeout(store.flush, delay)
+      timer ??= setTimeout(store.flush, delay)
     },
     async flush() {
       clearTimeout(timer)
       timer = undefined
-      writing ??= write()
-      await writing
+      if (failure) isChanged = true
+      while (isChanged || writing) {
+        writing ??= write().finally(() => {
+          writing = undefined
+        })
+        await writing
+      }
+    },
+    async commit() {
+      isChanged = true
+      await store.flush()
+      if (failure) throw failure
     },
   }
   open.add(store)
