@@ -1,6 +1,9 @@
 import { fromContent, fromInternal, fromWindow } from '../define.ts'
 import type { PageEvents, RELAYED_EVENTS } from './pageEvents.ts'
 
+/** Where the normal tabs keep their cookies and storage. A private tab has a partition of its own. */
+export const TAB_PARTITION = 'persist:webcontent'
+
 /** A place in the window's content, in whole pixels from its top left corner. */
 export interface ViewBounds {
   x: number

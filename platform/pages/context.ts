@@ -16,6 +16,7 @@ export interface PageContext {
   findScript: string
   sandboxedScript: string
   create(options: PageOptions, make?: () => Promise<LivePage>): PageView
+  withHiddenPage<Result>(partition: string, work: (page: PageView) => Promise<Result>): Promise<Result>
   /** Pages with unsaved work that are about to be left, by the id of their top frame. */
   leaving: Map<string, PageView>
   /** Top frames of new windows whose first document is to stay empty. */

@@ -18,6 +18,11 @@ export type { BoundKey } from '../inPage/wire.ts'
 
 export interface PageHost {
   create(options: PageOptions): PageView
+  /**
+   * Lends a page that nobody sees, for work that needs the cookies or the storage of a partition. It ends with the
+   * work, and so does a private partition that has no other page.
+   */
+  withHiddenPage: PageContext['withHiddenPage']
   all(): PageView[]
   /** The pages that a window shows. */
   shownIn(window: NativeWindow): PageView[]
@@ -75,6 +80,19 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
       return page
     },
 
+    async withHiddenPage(partition, work) {
+      // Every page is an element of some window.
+      const open = windows.all().filter(window => !window.isClosed)
+      const window = open.find(({ kind }) => kind === 'window') ?? open[0]
+      if (!window) throw new Error('No window is open.')
+      const page = context.create({ partition, window })
+      try {
+        return await work(page)
+      } finally {
+        page.close()
+      }
+    },
+
     welcome(window) {
       if (watched.has(window)) return
       watched.add(window)
@@ -102,6 +120,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
 
   return {
     create: pageOptions => context.create(pageOptions),
+    withHiddenPage: context.withHiddenPage,
     all: () => [...pages],
     shownIn,
     answer: (name, handler) => questions.answer(name, handler),

@@ -18,7 +18,7 @@ export interface OwnExtension {
   host: { type: 'service_worker' | 'background_page'; file: string }
   /** Defines the functions to be called, as globals. */
   script: string
-  /** Lets the script speak up by itself; awaited at each start, before the first call. */
+  /** Sets up what the script needs of its session; awaited at each start, before the first call. */
   onStart?(session: Session): Promise<void>
 }
 

@@ -1,5 +1,10 @@
 import type { TabRecord } from '../../messages/tabState.ts'
-import type { PageMembers, ViewBounds, ViewEventMap } from '../../messages/tabs/pages.ts'
+import {
+  type PageMembers,
+  TAB_PARTITION,
+  type ViewBounds,
+  type ViewEventMap,
+} from '../../messages/tabs/pages.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
@@ -135,7 +140,7 @@ export const webviews = {
     ipc.send('createView', {
       id: tabId,
       existingViewId,
-      partition: tab.private ? tabId : 'persist:webcontent',
+      partition: tab.private ? tabId : TAB_PARTITION,
       bounds: webviews.getViewBounds(),
       url: url && !existingViewId ? urlParser.parse(url) : undefined,
     })
