@@ -9,6 +9,8 @@ test('a code gets the exact language, else its base language, else English', () 
     ['de', 'de'],
     ['de-AT', 'de'],
     ['ar-EG', 'ar'],
+    ['es-419', 'es'],
+    ['pt-PT', 'pt-PT'],
     ['en-GB', 'en-US'],
     ['zh-HK', 'en-US'],
     ['pt', 'en-US'],

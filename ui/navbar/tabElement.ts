@@ -1,4 +1,4 @@
-import { l } from '../../localization/index.ts'
+import { isRightToLeft, l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { icon } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
@@ -56,7 +56,7 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
 
   const titleContainer = make('title-container')
   // A title that is too long loses its end, whichever way it is written.
-  titleContainer.dir = 'auto'
+  if (isRightToLeft()) titleContainer.dir = 'auto'
   titleContainer.append(make('title', 'span'), make('url-element', 'span'))
 
   const readerButton = neighbours.readerView?.getButton(tab.id)
