@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import WebSocket from 'ws'
 import type { Json } from '../../messages/define.ts'
 import { rememberScreen } from './evidence.ts'
-import { middleOfElement, type Point, pointAt, xdotool } from './pointer.ts'
+import { dragBetween, middleOfElement, type Point, pointAt, xdotool } from './pointer.ts'
 import { screenshot } from './screen.ts'
 import { keepTrying, nextEvent, within } from './wait.ts'
 
@@ -256,12 +256,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     async drag(from, to) {
       const start = await pointAt(page, from, fromWindow(page))
       const end = await middleOfElement(page, to).then(fromWindow(page))
-      const steps = Array.from({ length: 20 }, (_, step) => (step + 1) / 20)
-      const moves = steps.flatMap(part => [
-        ...['mousemove', Math.round(start.x + (end.x - start.x) * part)],
-        ...[Math.round(start.y + (end.y - start.y) * part), 'sleep', 0.02],
-      ])
-      xdotool('mousedown', 1, ...moves, 'sleep', 0.3, 'mouseup', 1)
+      await dragBetween(page, start, end)
     },
     async dropFile(path, selector) {
       const point = await middleOfElement(page, selector)

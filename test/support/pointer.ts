@@ -17,7 +17,7 @@ const POINTER_LIMIT = 5000
 const FELT = `globalThis[Symbol.for('pointer')]`
 
 const LISTEN_FOR_POINTER = `${FELT} = new Promise(resolve => {
-  addEventListener('mousemove', () => resolve(true), { capture: true, once: true })
+  addEventListener('pointermove', () => resolve(true), { capture: true, once: true })
 }); 0`
 
 /** A frame keeps the pointer's events to itself: there it has to do that the page has drawn what it shows. */
@@ -65,5 +65,36 @@ export async function pointAt(
     const point = await middleOfElement(page, selector)
     const isThere = (await isFelt(point)) && isDeepStrictEqual(await middleOfElement(page, selector), point)
     if (isThere || Date.now() - started > POINTER_LIMIT) return place
+  }
+}
+
+const DRAG_STEPS = 20
+
+/** Lists look under the pointer by a timer, and not while their items slide. */
+const LISTS_HAVE_SETTLED = `(async () => {
+  for (let calm = 0; calm < 3; ) {
+    await new Promise(resolve => setTimeout(() => requestAnimationFrame(resolve), 100))
+    calm = document.getAnimations().some(animation => animation instanceof CSSTransition) ? 0 : calm + 1
+  }
+})()`
+
+/** Drags from where the pointer is, at the page's pace: a busy one would be let go of halfway. */
+export async function dragBetween(page: Page, start: Point, end: Point): Promise<void> {
+  xdotool('mousedown', 1)
+  try {
+    for (let step = 1; step <= DRAG_STEPS; step++) {
+      const along = (axis: keyof Point) =>
+        Math.round(start[axis] + ((end[axis] - start[axis]) * step) / DRAG_STEPS)
+      await page.evaluate(LISTEN_FOR_POINTER)
+      xdotool('mousemove', along('x'), along('y'))
+      // Over a frame or a drag region the page feels nothing.
+      await Promise.race([
+        page.evaluate(FELT),
+        sleep(step === DRAG_STEPS ? POINTER_LIMIT : 250, false, { ref: false }),
+      ])
+    }
+    await page.evaluate(LISTS_HAVE_SETTLED)
+  } finally {
+    xdotool('mouseup', 1)
   }
 }
