@@ -51,7 +51,7 @@ const BUNDLES = [
     entries: [
       [/^platform\/inWindow\/index\.ts$/, 'inWindow'],
       [/^platform\/inPage\/index\.ts$/, 'inPage'],
-      [/^platform\/inPage\/find\.ts$/, 'inPageFind'],
+      [/^platform\/inPage\/find\/index\.ts$/, 'inPageFind'],
       [/^platform\/inPage\/sandboxed\.ts$/, 'inPageSandboxed'],
       [/^content\/index\.ts$/, 'content'],
     ],
@@ -75,7 +75,7 @@ const BUNDLES = [
 ]
 
 const COPIES = [
-  [/^ui\/(.+\.(html|png|svg))$/, 'app/$1'],
+  [/^ui\/(.+\.(html|png|svg|ico))$/, 'app/$1'],
   [/^((pages|reader)\/.+\.(html|png|svg))$/, 'app/$1'],
   [/^(ext\/corvella\/.+)$/, 'app/$1'],
 ]

@@ -1,4 +1,4 @@
-import type { FindEnd, FrameFind } from '../inPage/find.ts'
+import type { FindEnd, FrameFind } from '../inPage/find/index.ts'
 import type { FindResult } from './events.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 
@@ -19,49 +19,57 @@ export class PageFind {
   #found: Found[] = []
   /** Counted through all frames. */
   #active = 0
+  #last: Promise<unknown> = Promise.resolve()
 
   constructor(frames: Frames, script: string) {
     this.#frames = frames
     this.#script = script
   }
 
-  /** Searches anew; the same text with a direction goes on to the next match. */
-  async find(text: string, isForward?: boolean): Promise<FindResult> {
-    if (isForward !== undefined && text === this.#text) await this.#step(isForward ? 1 : -1)
-    else await this.#search(text)
-    const matches = this.#count
-    return { matches, activeMatchOrdinal: matches && this.#active + 1 }
+  /** The same text with a direction goes on to the next match. The page may have changed: it is searched each time. */
+  find(text: string, isForward?: boolean): Promise<FindResult> {
+    return this.#inTurn(async () => {
+      const isStep = isForward !== undefined && text === this.#text
+      const { kept, onScreen } = await this.#search(text)
+      const matches = this.#found.reduce((sum, { count }) => sum + count, 0)
+      const next = isStep ? (kept ?? this.#active) + (isForward ? 1 : -1) : (kept ?? onScreen)
+      this.#active = matches && (next + matches) % matches
+      await this.#show()
+      return { matches, activeMatchOrdinal: matches && this.#active + 1 }
+    })
   }
 
-  async end(action: FindEnd): Promise<void> {
-    const found = this.#found
-    this.#text = ''
-    this.#found = []
-    await Promise.all(found.map(({ document }) => this.#call(document, 'end', action)))
+  end(action: FindEnd): Promise<void> {
+    return this.#inTurn(async () => {
+      const found = this.#found
+      this.#text = ''
+      this.#found = []
+      await Promise.all(found.map(({ document }) => this.#call(document, 'end', action)))
+    })
   }
 
-  get #count(): number {
-    return this.#found.reduce((sum, { count }) => sum + count, 0)
+  /** A step starts from where the one before it has arrived. */
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = this.#last.then(work)
+    this.#last = done
+    return done
   }
 
-  async #search(text: string): Promise<void> {
+  /** Gives the number that the active match has now, if it is still there, and that of the first on the screen. */
+  async #search(text: string): Promise<{ kept?: number; onScreen: number }> {
     this.#text = text
-    const answers = await Promise.all(
-      this.#frames
-        .all()
-        .map(async document => ({ document, answer: await this.#call(document, 'search', text) })),
-    )
-    this.#found = answers.flatMap(({ document, answer }) => (answer ? { document, count: answer.count } : []))
-    const [first] = answers
-    this.#active = first?.answer?.count ? first.answer.onScreen : 0
-    await this.#show()
-  }
-
-  async #step(by: number): Promise<void> {
-    const count = this.#count
-    if (count === 0) return
-    this.#active = (this.#active + by + count) % count
-    await this.#show()
+    const documents = this.#frames.all()
+    const answers = await Promise.all(documents.map(document => this.#call(document, 'search', text)))
+    let before = 0
+    let kept: number | undefined
+    this.#found = []
+    for (const [index, answer] of answers.entries()) {
+      if (!answer) continue
+      if (answer.active !== undefined) kept = before + answer.active
+      before += answer.count
+      this.#found.push({ document: documents[index]!, count: answer.count })
+    }
+    return { kept, onScreen: answers[0]?.onScreen ?? 0 }
   }
 
   async #show(): Promise<void> {

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
 import { swallow } from '../debug.ts'
-import type { FindEnd } from '../inPage/find.ts'
+import type { FindEnd } from '../inPage/find/index.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'

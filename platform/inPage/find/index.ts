@@ -1,0 +1,85 @@
+import { findMatches, type Match, type Piece } from './matches.ts'
+import { boxOf, holdersOf, rangeOf, reveal } from './reveal.ts'
+
+/**
+ * Finds text in a frame and marks it with CSS highlights, so that neither the page's document nor its selection
+ * changes. Loaded into a frame when something is first searched for there.
+ */
+
+export interface FrameFind {
+  /** Marks all matches. Gives their number, the first on the screen, and the one where the active match began. */
+  search(text: string): { count: number; onScreen: number; active?: number }
+  /** Makes a match the active one and brings it into view; without a number there is none. */
+  activate(index?: number): void
+  end(action: FindEnd): void
+}
+
+export type FindEnd = 'clearSelection' | 'keepSelection' | 'activateSelection'
+
+const MATCHES = 'corvella-find'
+const ACTIVE = 'corvella-find-active'
+
+// A style sheet made by script is not subject to the page's own policy.
+const sheet = new CSSStyleSheet()
+sheet.replaceSync(
+  `::highlight(${MATCHES}) { background: #ffe58a; color: #000 } ::highlight(${ACTIVE}) { background: #ff9632; color: #000 }`,
+)
+
+let matches: Match[] = []
+let active: Match | undefined
+/** Round a field in which the match itself can't be marked. */
+let outline: Animation | undefined
+
+function mark(name: string, pieces: readonly Piece[], priority: number): void {
+  const highlight = new Highlight()
+  highlight.priority = priority
+  for (const piece of pieces) {
+    const range = rangeOf(piece)
+    if (range) highlight.add(range)
+  }
+  CSS.highlights.set(name, highlight)
+}
+
+function select(match: Match): void {
+  const [first] = match
+  const last = match.at(-1)!
+  if (first.node instanceof Text) getSelection()?.setBaseAndExtent(first.node, first.from, last.node, last.to)
+  else if (first.node.selectionStart !== null) first.node.setSelectionRange(first.from, first.to)
+}
+
+const find: FrameFind = {
+  search(text) {
+    if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
+    matches = findMatches(text)
+    mark(MATCHES, matches.flat(), 0)
+    const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
+    const onScreen = same >= 0 ? same : matches.findIndex(([first]) => boxOf(first).bottom > 0)
+    return { count: matches.length, onScreen: Math.max(0, onScreen), active: same < 0 ? undefined : same }
+  },
+
+  activate(index) {
+    active = index === undefined ? undefined : matches[index]
+    outline?.cancel()
+    mark(ACTIVE, active ?? [], 1)
+    if (!active) return
+    const [first] = active
+    reveal(first)
+    if (first.node instanceof Text || rangeOf(first)) return
+    outline = first.node.animate({ outline: '2px solid #ff9632' }, { fill: 'forwards' })
+  },
+
+  end(action) {
+    const found = active
+    matches = []
+    active = undefined
+    outline?.cancel()
+    CSS.highlights.delete(MATCHES)
+    CSS.highlights.delete(ACTIVE)
+    if (!found || action === 'clearSelection') return
+    select(found)
+    const link = holdersOf(found[0]).find(holder => holder.matches('a[href]'))
+    if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
+  },
+}
+
+Object.defineProperty(globalThis, 'corvellaFind', { value: find })

@@ -1,0 +1,68 @@
+import type { Piece } from './matches.ts'
+
+/** A field's own range, which newer engines have. */
+type WithValueRange = { createValueRange?(from: number, to: number): Range }
+
+/** Nothing for a field whose text the engine does not let us point into. */
+export function rangeOf({ node, from, to }: Piece): Range | undefined {
+  if (node instanceof Text) {
+    const range = new Range()
+    range.setStart(node, Math.min(from, node.length))
+    range.setEnd(node, Math.min(to, node.length))
+    return range
+  }
+  try {
+    return (node as WithValueRange).createValueRange?.(from, to)
+  } catch {
+    return undefined
+  }
+}
+
+export const boxOf = (piece: Piece): DOMRect =>
+  (rangeOf(piece) ?? (piece.node as Element)).getBoundingClientRect()
+
+/** From the inside out, as they are drawn. */
+export function holdersOf({ node }: Piece): Element[] {
+  const parentOf = (child: Text | Element): Element | undefined =>
+    child.assignedSlot ?? child.parentElement ?? (child.parentNode as ShadowRoot | null)?.host
+  const holders: Element[] = []
+  for (let each = node instanceof Text ? parentOf(node) : node; each; each = parentOf(each))
+    holders.push(each)
+  return holders
+}
+
+function open(holders: readonly Element[]): void {
+  for (const [index, holder] of holders.entries()) {
+    if (holder instanceof HTMLDetailsElement && holders[index - 1]?.localName !== 'summary')
+      holder.open = true
+    if (holder.getAttribute('hidden') !== 'until-found') continue
+    holder.dispatchEvent(new Event('beforematch', { bubbles: true }))
+    holder.removeAttribute('hidden')
+  }
+}
+
+/** How far to scroll along one axis: to the middle, unless the match is in sight already. */
+const wayTo = (start: number, end: number, viewStart: number, length: number) =>
+  start >= viewStart && end <= viewStart + length ? 0 : (start + end) / 2 - viewStart - length / 2
+
+function scrollTo(piece: Piece, scroller: Element): void {
+  const { top, bottom, left, right } = boxOf(piece)
+  const view = scroller === document.scrollingElement ? new DOMRect() : scroller.getBoundingClientRect()
+  scroller.scrollBy({
+    top: wayTo(top, bottom, view.top + scroller.clientTop, scroller.clientHeight),
+    left: wayTo(left, right, view.left + scroller.clientLeft, scroller.clientWidth),
+    behavior: 'instant',
+  })
+}
+
+const overflows = ({ scrollHeight, clientHeight, scrollWidth, clientWidth }: Element) =>
+  scrollHeight > clientHeight || scrollWidth > clientWidth
+
+/** Opens what hides a match, and scrolls every box round it to the match itself: its element can be a whole file. */
+export function reveal(piece: Piece): void {
+  const holders = holdersOf(piece)
+  open(holders)
+  // Only the engine can scroll the pages round a frame.
+  if (window !== top) holders[0]?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
+  for (const holder of holders) if (overflows(holder)) scrollTo(piece, holder)
+}

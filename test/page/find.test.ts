@@ -1,0 +1,86 @@
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { openSite, type Site } from '../support/site.ts'
+import { visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+
+const LINES = 'some line\n'.repeat(3000)
+
+const cases: Record<string, [html: string, typed: string, matches: number]> = {
+  'a long text': [`<pre>${LINES}${LINES}needle\n${LINES}</pre>`, 'needle', 1],
+  'a long line': [`<pre>${'far '.repeat(3000)}needle${' on'.repeat(900)}</pre>`, 'needle', 1],
+  'an inner box': [
+    `<pre style="height: 100px; overflow: auto">${'line\n'.repeat(20)}needle\n${LINES}</pre>`,
+    'needle',
+    1,
+  ],
+  'closed details': [`<pre>${LINES}</pre><details><summary>More</summary><p>needle</details>`, 'needle', 1],
+  'a section that waits to be found': ['<div hidden="until-found">needle</div>', 'needle', 1],
+  fields: [
+    `<textarea>${LINES}needle</textarea><input value="a needle"><input type="password" value="needle">`,
+    'needle',
+    2,
+  ],
+  'accents and quotes': ['<p>It&rsquo;s a caf&eacute;', "it's a cafe", 1],
+  'a soft hyphen after a dotted capital': ['<p>&#304;zmir NEE&shy;DLE', 'needle', 1],
+  'a web component': [
+    '<div><template shadowrootmode="open">nee<slot></slot></template>dle<i slot="none">needle</i></div>',
+    'needle',
+    1,
+  ],
+  'hidden text': ['<p hidden>needle<p style="visibility: hidden">needle<p>needle', 'needle', 1],
+}
+
+/** The active match is what the user sees at its place. */
+const IS_IN_SIGHT = `(() => {
+  const [range] = CSS.highlights.get('corvella-find-active')
+  const { left, top, width, height } = range.getBoundingClientRect()
+  const seen = document.elementFromPoint(left + width / 2, top + height / 2)
+  const node = range.startContainer ?? document.querySelector('textarea')
+  return width > 0 && [node, node.parentElement, node.getRootNode().host].includes(seen ?? false)
+})()`
+
+let site: Site
+let browser: Browser
+
+const counts = (expected: string) =>
+  becomes(
+    () => browser.evaluate(`document.getElementById('findinpage-count').textContent.split(' m')[0]`),
+    expected,
+  )
+
+async function find(name: string, text: string): Promise<TabPage> {
+  const page = await visit(browser, `${site.address}/${name}`)
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  browser.type(text)
+  await browser.until(`document.activeElement.value === ${JSON.stringify(text)}`)
+  return page
+}
+
+before(async () => {
+  const pages = Object.values(cases).map(([html], index) => [`case${index}`, html])
+  site = await openSite({ ...Object.fromEntries(pages), growing: '<p>needle' })
+  browser = await startBrowser()
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+for (const [index, [name, [, typed, matches]]] of Object.entries(cases).entries()) {
+  test(`a match is found and shown: ${name}`, async () => {
+    const page = await find(`case${index}`, typed)
+    await counts(`1 of ${matches}`)
+    await page.until(IS_IN_SIGHT)
+  })
+}
+
+test('the next step finds what the page has added since', async () => {
+  const page = await find('growing', 'needle')
+  await counts('1 of 1')
+  await page.evaluate(`document.body.prepend('needle'); document.body.append('needle')`)
+  browser.press('Return')
+  await counts('3 of 3')
+})
