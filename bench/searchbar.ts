@@ -5,7 +5,9 @@ import { startBrowser } from '../test/support/browser.ts'
 import { fillProfile, seededRandom } from './places/history.ts'
 
 const PLACES = 100_000
+const BOOKMARKS = 4000
 const QUERIES = 100
+const TAG_QUERIES = 30
 const AIM = 50
 const LONGEST_QUERY = 12
 
@@ -24,12 +26,12 @@ const STOPWATCH = `
     pressed = undefined
     if (start !== undefined) requestAnimationFrame(() => drawn.port2.postMessage(start))
   })
-  for (const rows of document.querySelectorAll('#searchbar > [data-plugin="places"], .top-answer-area')) {
+  for (const rows of document.querySelectorAll('[data-plugin="places"], [data-plugin="bangs"], .top-answer-area')) {
     observer.observe(rows, { childList: true })
   }`
 
 console.log(`Filling a profile with ${PLACES} places …`)
-const known = fillProfile(userDataPath, PLACES)
+const known = fillProfile(userDataPath, PLACES, BOOKMARKS / PLACES)
 const random = seededRandom(3)
 
 /** What a user types to find a page again: the beginning of its address, or a word of its title. */
@@ -44,20 +46,36 @@ await browser.until(`corvellaWindow.endpoint.invoke('placesRequest', { action: '
   .then(found => found.length > 0)`)
 await browser.evaluate(STOPWATCH)
 
-let count = 0
-for (let query = 0; query < QUERIES; query++) {
-  for (const letter of createQuery()) {
+/** Types a text behind what stands in the field, and gives the time of each letter. */
+async function timeLetters(text: string): Promise<number[]> {
+  const times: number[] = []
+  for (const letter of text) {
+    await browser.evaluate('times = []')
     browser.type(letter)
-    await browser.until(`times.length > ${count}`)
-    count = await browser.evaluate<number>('times.length')
+    await browser.until('times.length > 0')
+    times.push(await browser.evaluate<number>('times.at(-1)'))
   }
   browser.press('ctrl+a', 'BackSpace')
   await browser.until(`document.getElementById('tab-editor-input').value === ''`)
-  count = await browser.evaluate<number>('times.length')
+  return times
 }
-const times = (await browser.evaluate<number[]>('times')).toSorted((a, b) => a - b)
-await browser.close()
 
-const at = (share: number) => times[Math.floor((times.length - 1) * share)]!
-const figures = `median ${at(0.5).toFixed(1)}, 95 % ${at(0.95).toFixed(1)}, worst ${at(1).toFixed(1)} ms`
-console.log(`${at(0.95) <= AIM ? '✓' : '✗'} key press to drawn rows: ${figures} (aim ${AIM})`)
+function print(what: string, times: number[]): void {
+  const at = (share: number) => times.toSorted((a, b) => a - b)[Math.floor((times.length - 1) * share)]!
+  const figures = `median ${at(0.5).toFixed(1)}, 95 % ${at(0.95).toFixed(1)}, worst ${at(1).toFixed(1)} ms`
+  console.log(`${at(0.95) <= AIM ? '✓' : '✗'} ${what}: ${figures} (aim ${AIM})`)
+}
+
+const ofPlaces: number[] = []
+for (let query = 0; query < QUERIES; query++) ofPlaces.push(...(await timeLetters(createQuery())))
+print('key press to drawn rows', ofPlaces)
+
+const tags = known.flatMap(place => place.tags)
+const ofTags: number[] = []
+for (let query = 0; query < TAG_QUERIES; query++) {
+  browser.press('ctrl+shift+b')
+  await browser.until(`document.getElementById('bookmark-tag-bar')`)
+  ofTags.push(...(await timeLetters(`#${tags[random.below(tags.length)]} `)))
+}
+print(`the same in the tag filter, ${BOOKMARKS} bookmarks`, ofTags)
+await browser.close()

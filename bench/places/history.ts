@@ -44,7 +44,10 @@ function createWords({ next, below }: Random): () => string {
 }
 
 /** An endless history, the same in every run. */
-export function* createHistory(now: number): Generator<PlaceDraft & { extractedText: string }> {
+export function* createHistory(
+  now: number,
+  bookmarkShare = 0.02,
+): Generator<PlaceDraft & { extractedText: string }> {
   const random = seededRandom(1)
   const word = createWords(random)
   const several = (count: number) => Array.from({ length: count }, word)
@@ -54,7 +57,7 @@ export function* createHistory(now: number): Generator<PlaceDraft & { extractedT
     const title = several(3 + random.below(6))
     const text: string[] = []
     for (let length = 0; length < TEXT_LENGTH; length += text.at(-1)!.length + 1) text.push(word())
-    const isBookmarked = random.next() < 0.02
+    const isBookmarked = random.next() < bookmarkShare
     yield {
       url: `https://www.${site}.com/${word()}/${title.slice(0, 4).join('-')}-${number}`,
       title: `${title.join(' ')} | ${site}`,
@@ -68,8 +71,8 @@ export function* createHistory(now: number): Generator<PlaceDraft & { extractedT
 }
 
 /** Fills a profile that has no history yet. Gives what it stored, without the texts. */
-export function fillProfile(userDataPath: string, count: number): PlaceDraft[] {
-  const history = createHistory(Date.now())
+export function fillProfile(userDataPath: string, count: number, bookmarkShare?: number): PlaceDraft[] {
+  const history = createHistory(Date.now(), bookmarkShare)
   const database = openDatabase(join(userDataPath, 'browsingData2.sqlite'))
   const stored: PlaceDraft[] = []
   while (stored.length < count) {

@@ -41,13 +41,12 @@ function textOfFrame(frame: HTMLIFrameElement): string {
   }
 }
 
+/** Waits for no frame: a page in the background draws none. */
 function report(): void {
-  requestAnimationFrame(() => {
-    if (!document.body || !document.head) return
-    const frames = [...document.querySelectorAll('iframe')].map(textOfFrame)
-    const extractedText = (extractPageText(document) + frames.join('')).slice(0, MAX_LENGTH)
-    corvellaPage.send('pageData', { extractedText })
-  })
+  if (!document.body || !document.head) return
+  const frames = [...document.querySelectorAll('iframe')].map(textOfFrame)
+  const extractedText = (extractPageText(document) + frames.join('')).slice(0, MAX_LENGTH)
+  corvellaPage.send('pageData', { extractedText })
 }
 
 const withoutFragment = (url: string) => url.split('#', 1)[0]

@@ -21,7 +21,7 @@ afterEach(() => {
 
 const add = (url: string, extractedText: string, title = url, tags: string[] = []): void =>
   store.commit({ save: [{ ...createPlace(url, 1e12), title, tags, extractedText }] })
-const found = (query: string): string[] => store.searchTexts(query).map(({ url }) => url)
+const found = async (query: string) => (await store.searchTexts(query)).map(({ url }) => url)
 
 test('words are taken apart, simplified and stemmed', () => {
   const cases: [text: string, tokens: string[]][] = [
@@ -36,7 +36,7 @@ test('words are taken apart, simplified and stemmed', () => {
   assert.equal(tokenize('word '.repeat(30_000)).length, 20_000)
 })
 
-test('finds a page when each word stands in its text, address, title or tags', () => {
+test('finds a page when each word stands in its text, address, title or tags', async () => {
   const url = 'https://site.example/lighthouses?ref=newsletter'
   add(url, 'The keepers were running along the coast', 'Déjà vu', ['Sea-Side'])
   add('https://other.example/', 'Nothing of the kind')
@@ -52,17 +52,17 @@ test('finds a page when each word stands in its text, address, title or tags', (
     ['404', false],
     ['', false],
   ]
-  for (const [query, isFound] of cases) assert.deepEqual(found(query), isFound ? [url] : [], query)
+  for (const [query, isFound] of cases) assert.deepEqual(await found(query), isFound ? [url] : [], query)
 })
 
-test('words that stand together count more', () => {
+test('words that stand together count more', async () => {
   const filler = (words: number) => 'filler '.repeat(words)
   add('https://apart.example/', `green ${filler(48)} lantern ${filler(2)}`)
   add('https://close.example/', `green lantern ${filler(50)}`)
-  assert.deepEqual(found('green lantern'), ['https://close.example/', 'https://apart.example/'])
+  assert.deepEqual(await found('green lantern'), ['https://close.example/', 'https://apart.example/'])
 })
 
-test('answers the hundred places with the best history', () => {
+test('answers the hundred places with the best history', async () => {
   const save = Array.from({ length: 120 }, (_, index) => ({
     ...createPlace(`https://example.com/page/number/${index}`, 1e12),
     visitCount: index,
@@ -70,7 +70,7 @@ test('answers the hundred places with the best history', () => {
   }))
   store.commit({ save })
   assert.deepEqual(
-    found('lighthouse'),
+    await found('lighthouse'),
     save
       .slice(20)
       .reverse()
@@ -78,9 +78,9 @@ test('answers the hundred places with the best history', () => {
   )
 })
 
-test('a page found by its title alone has no passage', () => {
+test('a page found by its title alone has no passage', async () => {
   add('https://a.example/', 'Something else entirely', 'Lighthouse')
-  const [place] = store.searchTexts('lighthouse')
+  const [place] = await store.searchTexts('lighthouse')
   assert.equal(place!.searchSnippet, undefined)
   assert.equal(place!.searchFragment, undefined)
 })

@@ -1,3 +1,4 @@
+import { setImmediate as giveWay } from 'node:timers/promises'
 import type { FoundPlace, Place } from '../../messages/places/places.ts'
 import type { PlacesDatabase } from './database.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'
@@ -66,11 +67,18 @@ function relevance(
   }, 0)
 }
 
-/** The places whose page text holds the words of a query, best first, each with the passage that fits. */
-export function fullTextPlacesSearch(list: PlaceList, database: PlacesDatabase, query: string): FoundPlace[] {
+/**
+ * The places whose page text holds the words of a query, best first, each with the passage that fits. Reading a hundred
+ * texts takes long: between two of them the requests that have come in meanwhile are answered.
+ */
+export async function fullTextPlacesSearch(
+  list: PlaceList,
+  withDatabase: <Result>(work: (database: PlacesDatabase) => Result) => Result,
+  query: string,
+): Promise<FoundPlace[]> {
   const tokens = tokenize(query)
   if (tokens.length === 0) return []
-  const { places, tokenMatchCounts } = fullTextQuery(list, database, tokens)
+  const { places, tokenMatchCounts } = withDatabase(database => fullTextQuery(list, database, tokens))
   const rarities = new Map(
     [...tokenMatchCounts].map(([token, count]) => [
       token,
@@ -78,8 +86,10 @@ export function fullTextPlacesSearch(list: PlaceList, database: PlacesDatabase, 
     ]),
   )
 
-  const found = places.map(place => {
-    const text = database.text(place.id)
+  const found: { place: FoundPlace; score: number }[] = []
+  for (const place of places) {
+    await giveWay()
+    const text = withDatabase(database => database.text(place.id))
     const pageTokens = tokenize(text)
     const frequencies = new Map(tokens.map(token => [token, 0]))
     const positions: number[] = []
@@ -90,7 +100,14 @@ export function fullTextPlacesSearch(list: PlaceList, database: PlacesDatabase, 
       for (const queryToken of tokens) if (queryToken === token) positions.push(position)
     }
     const boost = proximityBoost(positions) + relevance(frequencies, rarities, tokens, pageTokens.length)
-    return { place: { ...place, ...createSnippet(text, query) }, score: calculateHistoryScore(place, boost) }
-  })
-  return found.sort((a, b) => b.score - a.score).map(({ place }) => place)
+    found.push({
+      place: { ...place, ...createSnippet(text, query) },
+      score: calculateHistoryScore(place, boost),
+    })
+  }
+  // One of those requests can have deleted a place.
+  return found
+    .sort((a, b) => b.score - a.score)
+    .map(({ place }) => place)
+    .filter(({ url }) => list.get(url))
 }

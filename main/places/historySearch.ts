@@ -12,7 +12,8 @@ const FUZZY_TITLE_LENGTH = 50
 interface Query {
   text: string
   words: readonly string[]
-  onlyBookmarks: boolean
+  /** Asked before the text is looked at. */
+  isWanted(place: Place): boolean
   /** As long as it was typed. */
   length: number
 }
@@ -21,6 +22,9 @@ interface Match {
   place: Place
   boost: number
 }
+
+const itemMatchesTags = ({ tags }: Place, wanted: readonly string[]): boolean =>
+  wanted.every(start => tags.some(tag => tag.startsWith(start)))
 
 /** How much a match lifts a place's history score; nothing when the line does not hold the query. */
 function boostOf(line: string, { text, words, length }: Query): number | undefined {
@@ -64,7 +68,7 @@ function findMatches(block: Block, query: Query, now: number): Match[] {
     const end = start + block.lineLengths[index]!
     const isHit = hit >= 0 && hit < end
     const isFuzzy = block.freshUntil[index]! > now
-    if ((isHit || isFuzzy) && (!query.onlyBookmarks || block.places[index]!.isBookmarked)) {
+    if ((isHit || isFuzzy) && query.isWanted(block.places[index]!)) {
       const line = searchedPart(block.text.slice(start, end))
       let boost = isHit ? boostOf(line, query) : undefined
       if (isFuzzy) boost ??= fuzzyBoostOf(line, block.addressLengths[index]!, query)
@@ -80,7 +84,7 @@ function findMatches(block: Block, query: Query, now: number): Match[] {
 export function searchPlaces(
   list: PlaceList,
   typed: string,
-  { searchBookmarks = false, limit, newestFirst = false }: PlaceSearchOptions,
+  { searchBookmarks = false, limit, newestFirst = false, tags = [] }: PlaceSearchOptions,
   now: number,
 ): Place[] {
   const text = searchFormatURL(typed)
@@ -90,7 +94,7 @@ export function searchPlaces(
   const query: Query = {
     text,
     words: typed.includes(' ') ? text.split(' ') : [text],
-    onlyBookmarks: searchBookmarks,
+    isWanted: place => (!searchBookmarks || place.isBookmarked) && itemMatchesTags(place, tags),
     length: typed.length,
   }
   const wanted = limit || DEFAULT_LIMIT

@@ -94,8 +94,8 @@ export function openPlaceStore(file: string, onDamage: (aside: string) => void) 
       }
     },
 
-    searchTexts(query: string): FoundPlace[] {
-      return withDatabase(database => fullTextPlacesSearch(historyInMemoryCache, database, query))
+    searchTexts(query: string): Promise<FoundPlace[]> {
+      return fullTextPlacesSearch(historyInMemoryCache, withDatabase, query)
     },
 
     compact(): void {

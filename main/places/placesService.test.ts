@@ -62,7 +62,7 @@ function reopen(): void {
   open()
 }
 
-test('a visit is counted and kept, with its text, over a restart', () => {
+test('a visit is counted and kept, with its text, over a restart', async () => {
   assert.equal(visit('https://a.example/', { extractedText: 'Nothing but lighthouses' }), null)
   mock.timers.setTime(start + DAY)
   visit('https://a.example/', { title: 'A', extractedText: 'Nothing but windmills' })
@@ -81,10 +81,10 @@ test('a visit is counted and kept, with its text, over a restart', () => {
     const bookmark = get('https://a.example')!
     assert.deepEqual([bookmark.visitCount, bookmark.tags], [0, ['to--read']])
     assert.deepEqual(
-      textSearch('windmill').map(found => found.id),
+      (await textSearch('windmill')).map(found => found.id),
       [id],
     )
-    assert.deepEqual(textSearch('lighthouse'), [])
+    assert.deepEqual(await textSearch('lighthouse'), [])
     reopen()
   }
 })
@@ -129,7 +129,7 @@ test('a change that cannot be stored is answered as failed and leaves nothing be
   assert.deepEqual(urls(), ['https://a.example/'])
 })
 
-test('clearing removes what was visited since a time, but no bookmark', () => {
+test('clearing removes what was visited since a time, but no bookmark', async () => {
   const fill = () => {
     for (const [index, day] of [1, 2, 3].entries()) {
       mock.timers.setTime(start + day * DAY)
@@ -148,7 +148,7 @@ test('clearing removes what was visited since a time, but no bookmark', () => {
     fill()
     assert.equal(service.handleRequest({ action: 'deleteHistorySince', since }), deleted, String(since))
     assert.equal(urls().length, 4 - deleted)
-    assert.equal(textSearch('lighthouse').length, 4 - deleted)
+    assert.equal((await textSearch('lighthouse')).length, 4 - deleted)
   }
   fill()
   service.handleRequest({ action: 'deleteAllHistory' })
@@ -234,7 +234,7 @@ test('damage in the list costs only what cannot be read any more', () => {
   assert.deepEqual(urls(), left)
 })
 
-test('damage that shows only later costs the texts, not the places', () => {
+test('damage that shows only later costs the texts, not the places', async () => {
   visit('https://a.example/', { extractedText: 'lighthouse' })
   update('https://b.example/', { isBookmarked: true, tags: ['sea'], title: 'B' })
   const bookmark = get('https://b.example/')
@@ -246,5 +246,28 @@ test('damage that shows only later costs the texts, not the places', () => {
   reopen()
   assert.deepEqual(get('https://b.example/'), bookmark)
   assert.equal(get('https://a.example/')!.visitCount, 2)
-  assert.equal(textSearch('windmill').length, 1)
+  assert.equal((await textSearch('windmill')).length, 1)
+})
+
+test('the beginning of a tag finds its bookmarks, in the same case', () => {
+  update('https://a.example/', { isBookmarked: true, tags: ['work', 'Tea'] })
+  const cases: [tags: string[], count: number][] = [
+    [[], 1],
+    [['wo', 'Tea'], 1],
+    [['wo', 'tea'], 0],
+  ]
+  for (const [tags, count] of cases) {
+    const found = service.handleRequest({ action: 'searchPlaces', text: '', options: { tags } })
+    assert.equal(found.length, count, tags.join())
+  }
+})
+
+test('a search through the texts lets other requests pass, and forgets what they delete', async () => {
+  for (const name of ['a', 'b']) visit(`https://${name}.example/`, { extractedText: 'lighthouse' })
+  const searching = textSearch('lighthouse')
+  service.handleRequest({ action: 'deleteHistory', pageData: { url: 'https://a.example/' } })
+  assert.deepEqual(
+    (await searching).map(({ url }) => url),
+    ['https://b.example/'],
+  )
 })

@@ -9,7 +9,12 @@ const DAY = 24 * 60 * 60 * 1000
 const maxItemAge = 42 * DAY
 const MAX_SUGGESTIONS = 100
 
-type Actions = { [Action in PlacesAction]: (fields: PlacesFields<Action>) => PlacesAnswer<Action> }
+/** Only the search through the texts lets other requests pass it. */
+type Answering<Action extends PlacesAction> = Action extends 'searchPlacesFullText'
+  ? Promise<PlacesAnswer<Action>>
+  : PlacesAnswer<Action>
+
+type Actions = { [Action in PlacesAction]: (fields: PlacesFields<Action>) => Answering<Action> }
 
 export interface PlacesListeners {
   /** Places changed on a window's or the import's behalf; never for what sync wrote itself. */
@@ -112,11 +117,10 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
       searchPlaces(historyInMemoryCache, text.toLowerCase(), options ?? {}, Date.now()),
 
     searchPlacesFullText: ({ text }) =>
-      attempt(
-        () => store.searchTexts(text.toLowerCase()),
-        () => [],
-        'searching the page texts failed',
-      ),
+      store.searchTexts(text.toLowerCase()).catch(error => {
+        console.error('searching the page texts failed', error)
+        return []
+      }),
 
     getPlaceSuggestions() {
       const weekAgo = Date.now() - 7 * DAY
@@ -159,8 +163,8 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
   }
 
   return {
-    handleRequest<Action extends PlacesAction>(request: PlacesRequest<Action>): PlacesAnswer<Action> {
-      const answer: (fields: PlacesFields<Action>) => PlacesAnswer<Action> = actions[request.action]
+    handleRequest<Action extends PlacesAction>(request: PlacesRequest<Action>): Answering<Action> {
+      const answer: (fields: PlacesFields<Action>) => Answering<Action> = actions[request.action]
       return answer(request)
     },
 

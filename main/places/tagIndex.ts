@@ -38,6 +38,8 @@ function getPageTokens({ url, title }: Place): string[] {
   return [...new Set(tokenize(text))].filter(token => token.length > 2 && !genericTokens.has(token))
 }
 
+const firstWord = (tag: string): string => tokenize(tag)[0] ?? ''
+
 /** Which words go with which tags, and which tags go together, over all tagged bookmarks. */
 export class TagIndex {
   #termDocCounts: Counts = new Map()
@@ -63,23 +65,8 @@ export class TagIndex {
   /** All tags that go with the words of a page, best first. */
   getAllTagsRanked(place: Place): RankedTag[] {
     const tokens = this.#tokensOf(place)
-    const scores = new Map<string, { score: number; documents: number; terms: number }>()
-    for (const token of tokens) {
-      const pages = this.#termDocCounts.get(token) ?? 0
-      for (const [tag, together] of this.#termTags.get(token) ?? []) {
-        const sums = scores.get(tag) ?? { score: 0, documents: 0, terms: 0 }
-        scores.set(tag, sums)
-        if (this.#tagCounts.get(tag)! < 2) continue
-        sums.score += (together / (pages || 1)) ** 2 * (0.85 + 0.1 * Math.sqrt(pages))
-        sums.documents += together
-        sums.terms += 1
-      }
-    }
-    const ranked = [...scores].map(([tag, { score, documents, terms }]) => {
-      if (documents < 2 || terms < 2) return { tag, value: 0 }
-      const isNamed = tokens.includes(tokenize(tag)[0] ?? '')
-      return { tag, value: isNamed ? 1.5 * score : score }
-    })
+    const tags = new Set(tokens.flatMap(token => [...(this.#termTags.get(token)?.keys() ?? [])]))
+    const ranked = [...tags].map(tag => ({ tag, value: this.#fit(tokens, tag, firstWord(tag)) }))
     return ranked.sort((a, b) => b.value - a.value)
   }
 
@@ -92,18 +79,18 @@ export class TagIndex {
 
   /** The bookmarks that could carry all of the tags as well, best first. */
   getSuggestedItemsForTags(places: readonly Place[], tags: readonly string[]): Place[] {
+    // Most letters typed leave a tag that is not whole yet.
+    if (!tags.every(tag => this.#tagCounts.has(tag))) return []
+    const wanted = [...new Set(tags)].map(tag => ({ tag, word: firstWord(tag) }))
     const similar = new Map<Place, number>()
     for (const place of places) {
       if (!place.isBookmarked || tags.every(tag => place.tags.includes(tag))) continue
-      const fitting = this.getAllTagsRanked(place).filter(
-        ({ tag, value }) => value >= 1.1 && tags.includes(tag),
+      const values = wanted.map(({ tag, word }) => this.#fit(this.#tokensOf(place), tag, word))
+      if (values.some(value => value < 1.1)) continue
+      similar.set(
+        place,
+        values.reduce((sum, value) => sum + value, 0),
       )
-      if (tags.every(tag => fitting.some(ranked => ranked.tag === tag))) {
-        similar.set(
-          place,
-          fitting.reduce((sum, { value }) => sum + value, 0),
-        )
-      }
     }
     return best(similar.keys(), 20, place => similar.get(place)!)
   }
@@ -119,6 +106,22 @@ export class TagIndex {
     }
     const candidates = [...this.#tagCounts.keys()].filter(tag => scoreOf(tag) > 0)
     return best(candidates, Number.POSITIVE_INFINITY, scoreOf)
+  }
+
+  /** How well a tag goes with the words of a page; better when the tag's own word is among them. */
+  #fit(tokens: readonly string[], tag: string, word: string): number {
+    if (this.#tagCounts.get(tag)! < 2) return 0
+    let [score, documents, terms] = [0, 0, 0]
+    for (const token of tokens) {
+      const together = this.#termTags.get(token)?.get(tag)
+      if (together === undefined) continue
+      const pages = this.#termDocCounts.get(token) ?? 0
+      score += (together / (pages || 1)) ** 2 * (0.85 + 0.1 * Math.sqrt(pages))
+      documents += together
+      terms += 1
+    }
+    if (documents < 2 || terms < 2) return 0
+    return tokens.includes(word) ? 1.5 * score : score
   }
 
   /** Only tagged bookmarks count, on their way in as on their way out. */

@@ -34,17 +34,27 @@ function open(): PlacesService | undefined {
 }
 
 function serve(service: PlacesService): void {
-  port.on('message', ({ id, request }: ToPlacesWorker) => {
-    if (!request) {
-      service.close()
-      port.close()
-      return
-    }
+  const running = new Set<Promise<void>>()
+
+  async function answer(id: number, request: PlacesRequest): Promise<void> {
     try {
-      send({ type: 'answer', id, answer: service.handleRequest(request) })
+      send({ type: 'answer', id, answer: await service.handleRequest(request) })
     } catch (error) {
       send({ type: 'answer', id, error: error instanceof Error ? error.message : String(error) })
     }
+  }
+
+  port.on('message', async ({ id, request }: ToPlacesWorker) => {
+    if (request) {
+      const answered = answer(id, request)
+      running.add(answered)
+      await answered
+      running.delete(answered)
+      return
+    }
+    await Promise.all(running)
+    service.close()
+    port.close()
   })
   // Not at once: the first searches after the start come first.
   setTimeout(service.cleanupHistoryDatabase, FIRST_CLEANUP).unref()

@@ -46,6 +46,8 @@ export interface PlaceSearchOptions {
   limit?: number
   /** Gives the latest visited matches in place of the best ones. */
   newestFirst?: boolean
+  /** For each of these a match has a tag that begins with it. */
+  tags?: readonly string[]
 }
 
 export interface RankedTag {

@@ -202,6 +202,24 @@ test("other browsers' files come in whole, and a visited page keeps its last vis
   await browser.until(`document.querySelector('.searchbar-heading').textContent === 'Just now'`)
 })
 
+test('Ctrl+D leaves a bookmark the name that it has', async () => {
+  const url = `${site.address}/named`
+  const request = { action: 'updatePlace', pageData: { url, title: 'My name', isBookmarked: true } }
+  await browser.evaluate(`corvellaWindow.endpoint.invoke('placesRequest', ${JSON.stringify(request)})`)
+  await visitPage('named')
+  browser.press('ctrl+d')
+  await browser.until(`document.querySelector('.bookmark-editor')`)
+  assert.equal((await readBookmarks()).find(bookmark => bookmark.url === url)?.title, 'My name')
+})
+
+test('a page in the background reaches the history unseen', async () => {
+  const page = await visit(browser, `${site.address}/opener`)
+  await page.evaluate(`document.body.innerHTML = '<a href="unseen">a link</a>'`)
+  await page.click('a', 2)
+  const request = { action: 'getPlace', pageData: { url: `${site.address}/unseen` } }
+  await browser.until(`corvellaWindow.endpoint.invoke('placesRequest', ${JSON.stringify(request)})`)
+})
+
 test('another window shows what is bookmarked here, and the rest of a full bar is in a menu', async () => {
   browser.press('ctrl+shift+n')
   const other = await browser.findWindow(`corvellaWindow.start.args['window-id'] === '2'`)

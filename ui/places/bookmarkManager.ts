@@ -13,7 +13,7 @@ import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { bookmarkEditor } from './bookmarkEditor.ts'
-import { type BookmarkSearch, itemMatchesTags, parseBookmarkSearch, withoutTag } from './bookmarkSearch.ts'
+import { type BookmarkSearch, parseBookmarkSearch, withoutTag } from './bookmarkSearch.ts'
 import { findBookmarks } from './bookmarks.ts'
 import { places } from './places.ts'
 import { siteIcons } from './siteIcons.ts'
@@ -23,15 +23,15 @@ const NAME = 'bangs'
 const PHRASE = '!bookmarks'
 const MAX_VISIBLE_TAGS = 12
 const FEW_BOOKMARKS = 3
+/** More than fill the list's first screen. Thousands of rows would hold up the next key: they wait for a pause. */
+const FIRST_ROWS = 25
+const PAUSE = 300
 
 /** Searches the bookmarks for something else. */
 function showList(text: string): void {
   const selected = tabs.getSelected()
   if (selected !== null) tabEditor.show(selected, `${PHRASE} ${text}`)
 }
-
-const findMatches = async ({ words, tags }: BookmarkSearch): Promise<Place[]> =>
-  (await findBookmarks(words)).filter(place => itemMatchesTags(place, tags))
 
 function getBookmarkListItemData(bookmark: Place, fakeFocus = false): SearchbarItem {
   const { url, title } = bookmark
@@ -97,17 +97,21 @@ function createMoreButton(bar: HTMLElement): HTMLElement {
   return more
 }
 
-function drawBookmarks(found: readonly Place[], hasWords: boolean): void {
+/** Gives the function that adds rows to the list, with a heading wherever the date changes. */
+function beginList(hasWords: boolean): (bookmarks: readonly Place[]) => void {
   const container = searchbarPlugins.getContainer(NAME)
   const list = searchbarUtils.createLazyList(searchbar.el)
   let shownDate = ''
-  for (const [index, bookmark] of found.entries()) {
-    const date = formatRelativeDate(bookmark.lastVisit)
-    if (date !== shownDate) searchbarPlugins.addHeading(NAME, { text: date })
-    shownDate = date
-    const placeholder = list.createPlaceholder()
-    container.append(placeholder)
-    list.lazyRenderItem(placeholder, getBookmarkListItemData(bookmark, hasWords && index === 0))
+  return bookmarks => {
+    for (const bookmark of bookmarks) {
+      const isFirst = shownDate === ''
+      const date = formatRelativeDate(bookmark.lastVisit)
+      if (date !== shownDate) searchbarPlugins.addHeading(NAME, { text: date })
+      shownDate = date
+      const placeholder = list.createPlaceholder()
+      container.append(placeholder)
+      list.lazyRenderItem(placeholder, getBookmarkListItemData(bookmark, hasWords && isFirst))
+    }
   }
 }
 
@@ -129,31 +133,55 @@ function drawImports(bookmarkCount: number): void {
   })
 }
 
+const without = (all: readonly Place[], shown: readonly Place[]): Place[] => {
+  const addresses = new Set(shown.map(({ url }) => url))
+  return all.filter(({ url }) => !addresses.has(url))
+}
+
+const findSimilar = async ({ tags }: BookmarkSearch): Promise<Place[]> =>
+  tags.length > 0 ? places.getSuggestedItemsForTags(tags) : []
+
+function drawSimilar(similar: readonly Place[]): void {
+  if (similar.length === 0) return
+  searchbarPlugins.addHeading(NAME, { text: l('bookmarksSimilarItems') })
+  const rows = similar.map(place => searchbarUtils.createItem(getBookmarkListItemData(place)))
+  searchbarPlugins.getContainer(NAME).append(...rows)
+}
+
 async function showBookmarks(text: string): Promise<Draw> {
   const search = parseBookmarkSearch(text)
-  const [found, suggestedTags, similar] = await Promise.all([
-    findMatches(search),
+  const [first, suggestedTags] = await Promise.all([
+    findBookmarks(search, FIRST_ROWS),
     places.autocompleteTags(search.tags),
-    search.tags.length > 0 ? places.getSuggestedItemsForTags(search.tags) : [],
   ])
-  const shown = new Set(found.map(({ url }) => url))
-  const others = similar.filter(({ url }) => !shown.has(url))
+  const isWhole = first.length < FIRST_ROWS
 
   return () => {
-    const container = searchbarPlugins.getContainer(NAME)
-    container.append(createTagBar(text, search, suggestedTags))
-    drawBookmarks(found, search.words !== '')
-    if (text === '') drawImports(found.length)
-    if (others.length === 0) return
-    searchbarPlugins.addHeading(NAME, { text: l('bookmarksSimilarItems') })
-    container.append(...others.map(place => searchbarUtils.createItem(getBookmarkListItemData(place))))
+    const tagBar = createTagBar(text, search, suggestedTags)
+    searchbarPlugins.getContainer(NAME).append(tagBar)
+    const addRows = beginList(search.words !== '')
+    addRows(first)
+    if (isWhole && text === '') drawImports(first.length)
+
+    setTimeout(async () => {
+      // The bar is gone as soon as the list shows something else.
+      if (!tagBar.isConnected) return
+      const [found, similar] = await Promise.all([
+        isWhole ? first : findBookmarks(search),
+        findSimilar(search),
+      ])
+      if (!tagBar.isConnected) return
+      addRows(without(found, first))
+      if (!isWhole && text === '') drawImports(found.length)
+      drawSimilar(without(similar, found))
+    }, PAUSE)
   }
 }
 
 async function openNewest(text: string): Promise<void> {
   const search = parseBookmarkSearch(text)
   if (search.words === '') return
-  const [newest] = await findMatches(search)
+  const [newest] = await findBookmarks(search, 1)
   if (newest) searchbar.openURL(newest.url)
 }
 

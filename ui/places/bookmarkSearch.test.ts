@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { itemMatchesTags, parseBookmarkSearch, withoutTag } from './bookmarkSearch.ts'
+import { parseBookmarkSearch, withoutTag } from './bookmarkSearch.ts'
 
 test('words and tags are told apart, and a tag goes without hurting another', () => {
   const cases: [text: string, words: string, tags: string[]][] = [
@@ -10,14 +10,4 @@ test('words and tags are told apart, and a tag goes without hurting another', ()
   ]
   for (const [text, words, tags] of cases) assert.deepEqual(parseBookmarkSearch(text), { words, tags }, text)
   assert.equal(withoutTag('#work tea #wor', 'wor'), '#work tea')
-})
-
-test('the beginning of a tag finds it, in the same case', () => {
-  const place = { tags: ['work', 'Tea'] }
-  const cases: [tags: string[], expected: boolean][] = [
-    [[], true],
-    [['wo', 'Tea'], true],
-    [['wo', 'tea'], false],
-  ]
-  for (const [tags, expected] of cases) assert.equal(itemMatchesTags(place, tags), expected, tags.join())
 })

@@ -17,9 +17,6 @@ export function parseBookmarkSearch(text: string): BookmarkSearch {
   }
 }
 
-export const itemMatchesTags = ({ tags }: { tags: readonly string[] }, wanted: readonly string[]): boolean =>
-  wanted.every(start => tags.some(tag => tag.startsWith(start)))
-
 /** The search without one of its tags. */
 export function withoutTag(text: string, tag: string): string {
   const parts = text.split(/\s/)

@@ -7,6 +7,7 @@ import { deletePlace } from '../searchbar/deleteHistory.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { bookmarkEditor } from './bookmarkEditor.ts'
 import { places } from './places.ts'
 
@@ -26,7 +27,9 @@ async function onClick(star: HTMLElement): Promise<void> {
   const { url, title } = tabs.get(tabId) ?? {}
   if (!url) return
   searchbarPlugins.clearAll()
-  if (await places.updateItem(url, { isBookmarked: true, title })) {
+  // A bookmark may have a name that the user gave it.
+  const isKnown = (await places.getItem(url).catch(swallow))?.isBookmarked
+  if (!isKnown && (await places.updateItem(url, { isBookmarked: true, title }))) {
     toast("The bookmark couldn't be saved.", true)
     return
   }

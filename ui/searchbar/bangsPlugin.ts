@@ -148,7 +148,12 @@ export const bangsPlugin = {
   },
 
   initialize(): void {
-    searchbarPlugins.register(NAME, { trigger: text => text.startsWith('!'), showResults: showBangs })
+    searchbarPlugins.register(NAME, {
+      trigger: text => text.startsWith('!'),
+      showResults: showBangs,
+      // A command's own list can be long.
+      dropsOutdated: text => text.includes(' '),
+    })
     searchbarPlugins.registerURLHandler(runBang)
     registerUserBangs()
   },

@@ -30,6 +30,8 @@ export interface SearchbarPlugin {
   trigger?: (text: string) => boolean
   /** Finds the answer, now or later. It is not drawn when an answer to a newer text was there first. */
   showResults?: (...typed: Typed) => Draw | Promise<Draw>
+  /** Whether the answer to a text is not worth drawing once the user has typed on. */
+  dropsOutdated?: (text: string) => boolean
   /** Waits until typing has paused for so long, in ms. */
   delay?: number
 }
@@ -82,7 +84,7 @@ async function answer(name: PluginName, run: number, typed: Typed): Promise<void
   const plugin = registered(name)
   try {
     const draw = await plugin.showResults?.(...typed)
-    if (run < plugin.shownRun) return
+    if (run < plugin.shownRun || (run < latestRun && plugin.dropsOutdated?.(typed[0]))) return
     searchbarPlugins.reset(name)
     plugin.shownRun = run
     draw?.()
