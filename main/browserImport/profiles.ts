@@ -23,6 +23,8 @@ interface BrowserDef extends Partial<Record<System, Place>> {
   id: string
   name: string
   kind: Kind
+  /** Where its earlier versions keep their profiles, and go on doing so after an update. */
+  before?: Partial<Record<System, Place>>
 }
 
 const browserDefs: readonly BrowserDef[] = [
@@ -85,7 +87,8 @@ const browserDefs: readonly BrowserDef[] = [
     kind: 'firefox',
     windows: ['roaming', 'Mozilla/Firefox'],
     mac: ['support', 'Firefox'],
-    linux: ['home', '.mozilla/firefox'],
+    linux: ['config', 'mozilla/firefox'],
+    before: { linux: ['home', '.mozilla/firefox'] },
   },
 ]
 
@@ -103,7 +106,7 @@ interface Roots {
 }
 
 function findRoots(): Roots {
-  const { CORVELLA_TEST_BROWSER_ROOTS: testRoots, LOCALAPPDATA, APPDATA } = process.env
+  const { CORVELLA_TEST_BROWSER_ROOTS: testRoots, LOCALAPPDATA, APPDATA, XDG_CONFIG_HOME = '' } = process.env
   const home = testRoots ? path.resolve(testRoots) : homedir()
   const system = process.platform === 'darwin' ? 'mac' : 'linux'
   return {
@@ -114,7 +117,7 @@ function findRoots(): Roots {
       local: testRoots ? path.join(home, 'Local') : LOCALAPPDATA || path.join(home, 'AppData/Local'),
       roaming: testRoots ? path.join(home, 'Roaming') : APPDATA || path.join(home, 'AppData/Roaming'),
       support: path.join(home, 'Library/Application Support'),
-      config: path.join(home, '.config'),
+      config: path.isAbsolute(XDG_CONFIG_HOME) ? XDG_CONFIG_HOME : path.join(home, '.config'),
     },
   }
 }
@@ -206,16 +209,18 @@ function firefoxProfiles(id: string, folder: string, isTest: boolean): DetectedP
 /** Finds the other browsers of this user that have something to take over. */
 export function detect(): DetectedBrowser[] {
   const { system, bases, isTest } = findRoots()
-  return browserDefs.flatMap(({ id, name, kind, [system]: place }) => {
-    if (!place) return []
-    const folder = path.join(bases[place[0]], place[1])
-    try {
-      const profiles = kind === 'firefox' ? firefoxProfiles(id, folder, isTest) : chromiumProfiles(id, folder)
-      return profiles.length > 0 ? [{ id, name, kind, profiles }] : []
-    } catch {
-      // One browser's broken folder must not hide the others.
-      return []
-    }
+  return browserDefs.flatMap(({ id, name, kind, before, [system]: place }) => {
+    const profiles = [before?.[system], place].flatMap(each => {
+      if (!each) return []
+      const folder = path.join(bases[each[0]], each[1])
+      try {
+        return kind === 'firefox' ? firefoxProfiles(id, folder, isTest) : chromiumProfiles(id, folder)
+      } catch {
+        // One broken folder must not hide the others.
+        return []
+      }
+    })
+    return profiles.length > 0 ? [{ id, name, kind, profiles }] : []
   })
 }
 

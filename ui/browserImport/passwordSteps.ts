@@ -125,7 +125,13 @@ export function createPasswordSteps(options: PasswordStepsOptions): HTMLElement 
       `Corvella cannot add these passwords to Lockhaven for you: its Lockhaven connection only reads your logins to fill them in, and never writes to your vault. Lockhaven's own import reads ${name}'s CSV directly and encrypts each entry on your device.`,
     ),
     numbered(VAULT_STEPS),
-    ...(lockhavenUrl ? [withIcon('carbon:launch', button('Open Lockhaven', openVault))] : []),
+    lockhavenUrl
+      ? withIcon('carbon:launch', button('Open Lockhaven', openVault))
+      : make(
+          'p',
+          'import-note',
+          'No Lockhaven address is set. Start Corvella with LOCKHAVEN_URL to open your vault from here.',
+        ),
     make('p', 'import-note', 'Use another password manager? Import the same CSV file there.'),
     make('h3', '', '4. Delete the CSV file'),
     make(
