@@ -94,7 +94,6 @@ export const YIELDING: ReadonlySet<string> = new Set<FixedAction>([
 
 const RESERVED: readonly Action[] = [
   'addTab',
-  'addPrivateTab',
   'closeTab',
   'restoreTab',
   'addTask',

@@ -77,6 +77,8 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     `--component-updater=url-source=${NOWHERE}`,
     // A guest that goes to the engine's own store of extensions ends the whole engine.
     '--apps-gallery-url=https://store.invalid/',
+    // A page would get no keys until it has painted, and each would run one of Chromium's own commands.
+    '--allow-pre-commit-input',
     // A pinch inside a page would zoom the whole window.
     '--disable-pinch',
     // A private page would leave a folder of compiled shaders under its partition's name.

@@ -6,6 +6,7 @@ import { BINDING, type FromFrame, RECEIVER, type ToFrame, WORLD } from '../inPag
 import { fromEngineAddress, type InternalPages, isInternalAddress } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
+import { withinLimit } from '../timeLimit.ts'
 
 /** One document in a frame. A frame that loads another page gets another one, with a number of its own. */
 export interface FrameDocument {
@@ -29,6 +30,8 @@ export interface FrameEvents {
   sandboxed: []
   ended: [frameId: string]
 }
+
+const TAKE_UP_LIMIT = 300
 
 let lastNumber = 0
 
@@ -140,11 +143,14 @@ export class Frames extends EventEmitter<FrameEvents> {
   /** Takes up the documents that were there before the session; nobody is told of them. */
   async takeUp(session: Session): Promise<void> {
     const { frameTree } = await session.send('Page.getFrameTree')
+    const lines: Promise<unknown>[] = []
     const visit = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): void => {
-      if (!this.#current.has(frame.id)) this.#connect(this.#add(session, frame)).catch(swallow)
+      if (!this.#current.has(frame.id)) lines.push(this.#connect(this.#add(session, frame)).catch(swallow))
       childFrames.forEach(visit)
     }
     visit(frameTree)
+    // A document whose next load has begun takes no more calls; one that hangs must not be waited for.
+    await withinLimit(Promise.all(lines), TAKE_UP_LIMIT)
   }
 
   /** Takes the scripts anew for all documents to come, and tells those that are there what has changed. */

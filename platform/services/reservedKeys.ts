@@ -78,6 +78,28 @@ export function bindReservedKeys(engineFolder: string, keys: readonly BoundKey[]
   }
 }
 
+/** The commands hold in the windows of the developer tools too, which have their own use for some of the keys. */
+async function handToDevTools(
+  engine: Engine,
+  windowId: number | undefined,
+  pressed: BoundKey,
+): Promise<void> {
+  const { browser } = engine
+  const { key, alt, control, meta, shift } = pressed
+  const { targetInfos } = await browser.send('Target.getTargets')
+  for (const { targetId, url } of targetInfos) {
+    if (!url.startsWith('devtools:') || !/^[a-z]$/.test(key)) continue
+    if ((await browser.send('Browser.getWindowForTarget', { targetId })).windowId !== windowId) continue
+    if (key === 'w') return browser.tell('Target.closeTarget', { targetId })
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
+    const letter = key.toUpperCase()
+    const press = { key, code: `Key${letter}`, windowsVirtualKeyCode: letter.charCodeAt(0), modifiers }
+    await engine.session(sessionId).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+    browser.tell('Target.detachFromTarget', { sessionId })
+  }
+}
+
 /** Raises "reservedKey" on the window in which one of the keys is pressed. */
 export function hearReservedKeys(
   engine: Engine,
@@ -91,7 +113,9 @@ export function hearReservedKeys(
   function onPress({ command, windowId }: { command: string; windowId?: number }): void {
     const key = commands.get(command)
     const window = windows.all().find(each => each.engineId === windowId)
-    if (key) window?.emit('reservedKey', key)
+    if (!key) return
+    if (window) window.emit('reservedKey', key)
+    else handToDevTools(engine, windowId, key).catch(swallow)
   }
 
   const extension = runInExtension(engine, {

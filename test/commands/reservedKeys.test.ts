@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, before, test } from 'node:test'
-import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
+import { type Browser, keepTrying, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
 const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
@@ -14,7 +13,7 @@ const pages: Record<string, string> = {
   framed: `<iframe sandbox src="plain" ${FILLING}></iframe>`,
   list: '<select><option>one<option>two</select>',
   hung: `<p ${FILLING} onclick="fetch('hangs'); setTimeout(() => { for (;;); })">text</p>`,
-  greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => event.stopImmediatePropagation(), true)</script>`,
+  greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => { event.stopImmediatePropagation(); globalThis.last = event.key }, true)</script>`,
   editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && event.key === 'f') { event.preventDefault(); value += 'F' }"></textarea>`,
   // Holds up all that follows the Control key until the server lets it go.
   busy: `<textarea ${FILLING}></textarea><script>
@@ -137,8 +136,9 @@ test('the other shortcuts work in a tab that waits for its server', async () => 
 })
 
 test("a window of Chromium's that a page lets through is closed", async () => {
-  await open('greedy')
-  browser.press('ctrl+h', 'F1')
+  const page = await open('greedy')
+  browser.press('ctrl+h')
+  await page.until(`globalThis.last === 'h'`)
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
   await browser.click('.tab-item.active', 2)
   await showsTabs(browser, '[home]')
@@ -161,7 +161,7 @@ for (const [key, field] of [
   test(`what is typed after ${key} in a busy page reaches the field`, async () => {
     const page = await open('busy')
     asked.length = 0
-    execFileSync('xdotool', ['key', '--delay', '0', key, 'q', 'x', 'z'])
+    xdotool('key', '--delay', '0', key, 'q', 'x', 'z')
     await wasAsked('held')
     letGo()
     await fieldHolds(field, 'qxz')
@@ -174,17 +174,24 @@ test("the mouse's back and forward buttons work over the page and over the toolb
   const page = await open('plain')
   await page.evaluate(`location = 'next'`)
   await showsTabs(browser, 'home', '[next]')
-  execFileSync('xdotool', ['click', '8'])
+  xdotool('click', '8')
   await showsTabs(browser, 'home', '[plain]')
-  const [x, y] = await browser.evaluate<number[]>('[screenX + 500, screenY + 60]')
-  execFileSync('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '9'])
+  const [x, y] = await browser.evaluate<[number, number]>('[screenX + 500, screenY + 60]')
+  xdotool('mousemove', x, y, 'click', '9')
   await showsTabs(browser, 'home', '[next]')
   await closeTab()
 })
 
+/** They come a moment after such a document, and leave a random name in each frame. */
+const HAS_LISTENERS = `[...document.querySelectorAll('controlledframe')]
+  .find(page => page.style.visibility !== 'hidden')
+  .executeScript({ code: 'Reflect.ownKeys(globalThis).some(name => /^[0-9a-f-]{36}$/.test(String(name)))', allFrames: true })
+  .then(answers => answers.every(Boolean))`
+
 for (const name of ['sandboxed', 'framed']) {
   test(`the other shortcuts work where no script may run: ${name}`, async () => {
     await open(name)
+    await browser.until(HAS_LISTENERS)
     browser.press('ctrl+f')
     await browser.until(`document.activeElement.id === 'findinpage-input'`)
     await closeTab()
