@@ -24,7 +24,7 @@ import { extendSearchPath } from './startup/environment.ts'
 import { type Features, startFeatures } from './startup/features.ts'
 import * as keyringWarning from './startup/keyringWarning.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
-import { quit } from './startup/quit.ts'
+import { afterLastWindow, quit } from './startup/quit.ts'
 import { serveInstaller } from './startup/registration.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
 import * as pageHooks from './tabs/pageHooks.ts'
@@ -39,6 +39,7 @@ import {
   userDataPath,
 } from './util/program.ts'
 import { removeUnfinishedFiles } from './util/store.ts'
+import * as alwaysOnTop from './windows/alwaysOnTop.ts'
 import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow } from './windows/createWindow.ts'
 import * as droppedFiles from './windows/droppedFiles.ts'
 import * as focusModeDialogs from './windows/focusModeDialogs.ts'
@@ -58,6 +59,7 @@ const features: Features = {
   settingsInForce,
   windowStart,
   windowActions,
+  alwaysOnTop,
   signInWindow,
   focusModeDialogs,
   droppedFiles,
@@ -142,7 +144,7 @@ async function start(): Promise<void> {
   if (!(await takeSingleInstanceLock(userDataPath, launch, launches.add))) return
   removeUnfinishedFiles(userDataPath)
 
-  onLastWindowClosed(quit)
+  onLastWindowClosed(afterLastWindow)
   await startFeatures(features)
 
   const first = createWindow()

@@ -4,7 +4,7 @@ import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { quit } from '../startup/quit.ts'
+import { afterLastWindow } from '../startup/quit.ts'
 import { destroyAllViews, getView } from '../tabs/viewManager.ts'
 import { appVersion, isDebuggingEnabled, isDevelopmentMode } from '../util/program.ts'
 import { createWindow, onLastWindowClosed } from '../windows/createWindow.ts'
@@ -39,7 +39,7 @@ async function reloadBrowser(): Promise<void> {
   onLastWindowClosed(() => {})
   await Promise.all(windows.getAll().map(window => window.close()))
   createWindow()
-  onLastWindowClosed(quit)
+  onLastWindowClosed(afterLastWindow)
 }
 
 function inspectBrowser(window: NativeWindow): Promise<void> {

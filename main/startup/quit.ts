@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { platform } from '../../platform/index.ts'
+import { destroyAllViews } from '../tabs/viewManager.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
 import { windows } from '../windows/windows.ts'
@@ -22,4 +23,10 @@ export async function quit(): Promise<void> {
   await platform?.engine.quit()
   if (corvProfile?.isGuest) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
   process.exit()
+}
+
+/** On macOS a program outlives its windows: the next launch opens one, with the tabs of the last. */
+export function afterLastWindow(): void {
+  if (process.platform !== 'darwin' || corvProfile.isGuest) quit()
+  else destroyAllViews()
 }

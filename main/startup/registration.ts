@@ -2,8 +2,9 @@ import { execFile } from 'node:child_process'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
-import { appName } from '../util/program.ts'
+import { appName, builtFile } from '../util/program.ts'
 
 /** Values by name; the empty name is the key's own value. */
 type Values = Record<string, string | number>
@@ -23,7 +24,8 @@ const quoted = (text: string) => `"${text}"`
 /** What makes Windows offer the browser for web pages. `program` is what starts it: an executable and its arguments. */
 function entries(program: readonly string[]): Record<string, Values> {
   const command = program.map(quoted).join(' ')
-  const icon = `${program[0]},0`
+  // The executable is Node's, and so is the icon in it.
+  const icon = `${fileURLToPath(builtFile('app/icons/corvella.ico'))},0`
   return {
     [SHARED.applications]: { [appName]: CAPABILITIES.replace('HKEY_CURRENT_USER\\', '') },
     [CLASS]: { '': `${appName} Browser Document` },

@@ -3,6 +3,7 @@ import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { userDataPath } from '../util/program.ts'
+import { keepOnTop } from './alwaysOnTop.ts'
 import { session } from './session.ts'
 import { fitInto, readWindowBounds } from './windowBounds.ts'
 import { startRecordFor, tabStateRelay } from './windowStart.ts'
@@ -37,6 +38,7 @@ export function createWindow({ initialTask }: CreateWindowOptions = {}): NativeW
   windows.add(entry)
   relayState(entry)
   keepOnScreen(win)
+  win.on('loaded', () => keepOnTop(win))
   win.once('loaded', showFirst)
   win.onClose(async () => {
     saveWindowBounds()

@@ -28,6 +28,7 @@ let writing = Promise.resolve()
 export interface SessionWindow {
   readonly isLoaded: boolean
   ask(name: 'read-session', data: undefined): Promise<SavedSession | undefined>
+  send(name: 'session-not-saved'): void
 }
 
 const isTask = (value: unknown): boolean =>
@@ -59,7 +60,7 @@ async function backUp(): Promise<string | undefined> {
   }
 }
 
-async function write(session: SavedSession): Promise<void> {
+async function write(session: SavedSession, from: SessionWindow): Promise<void> {
   const state = JSON.stringify(session)
   if (state === writtenState) return
   try {
@@ -67,6 +68,7 @@ async function write(session: SavedSession): Promise<void> {
     writtenState = state
   } catch (error) {
     console.warn('The session could not be saved:', error)
+    from.send('session-not-saved')
   }
 }
 
@@ -120,7 +122,7 @@ export const session = {
     const answer = await withinLimit(window.ask('read-session', undefined), ANSWER_LIMIT).catch(swallow)
     if (!answer) return false
     latest = answer
-    writing = writing.then(() => write(answer))
+    writing = writing.then(() => write(answer, window))
     await writing
     return true
   },

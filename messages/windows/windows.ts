@@ -87,6 +87,7 @@ export interface WindowNotices {
   reservedKey: Pick<KeyInput, 'key' | 'alt' | 'shift' | 'control' | 'meta'>
   /** The user has asked the engine itself for a reload. */
   reloadTab: undefined
+  'session-not-saved': undefined
 }
 
 /** Drawn by the window above its pages. */

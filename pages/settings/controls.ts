@@ -62,14 +62,16 @@ export function picker(labels: readonly string[]): HTMLSelectElement {
   return select
 }
 
-/** `isOn` tells which stored values count as ticked; only true does without it. */
-export function checkBoxRow(options: SettingRow & { isOn?(stored: Value): boolean }): HTMLElement {
-  const { setting, label, isOn = stored => stored === true } = options
+/** `isOn` tells which stored values count as ticked; only true does without it. A tick stores `whenOn`. */
+export function checkBoxRow(
+  options: SettingRow & { isOn?(stored: Value): boolean; whenOn?: Json },
+): HTMLElement {
+  const { setting, label, isOn = stored => stored === true, whenOn = true } = options
   const box = checkBox()
   follow(setting, stored => {
     box.checked = isOn(stored)
   })
-  box.addEventListener('change', () => save(options, box.checked))
+  box.addEventListener('change', () => save(options, box.checked && whenOn))
   return row(label, box)
 }
 

@@ -7,14 +7,16 @@ import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
 import { proxy } from './sections/proxy.ts'
 import { searchEngine } from './sections/searchEngine.ts'
 import { sleepingTabs } from './sections/sleepingTabs.ts'
+import { testTools } from './sections/testTools.ts'
 
 /** In the order of the page. A feature adds its section here, or its row to the section it belongs to. */
 export const sections: (() => Section)[] = [
   appearance,
   additionalFeatures,
   searchEngine,
-  browserImport,
   sleepingTabs,
+  testTools,
+  browserImport,
   proxy,
   keyboardShortcuts,
   customCommands,

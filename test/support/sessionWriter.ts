@@ -10,6 +10,7 @@ runProfile({ id: 'default', base: dir, isGuest: false, isDefault: true, dir })
 let count = 0
 const window: SessionWindow = {
   isLoaded: true,
+  send() {},
   async ask() {
     count++
     const tabs = Array.from({ length: 2000 }, (_, index) => ({

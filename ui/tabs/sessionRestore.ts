@@ -7,6 +7,7 @@ import { windowSync } from '../tabState/windowSync.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
+import { statistics } from '../windows/statistics.ts'
 import { browserUI } from './browserUI.ts'
 
 const SHOW_PREVIOUS = 1
@@ -67,6 +68,7 @@ function restoreTasks(session: SavedSession, showsPrevious: boolean): void {
 }
 
 function showError(backup = ''): void {
+  statistics.incrementValue('sessionRestorationErrors')
   tabState.initialize()
   const taskId = tasks.add()
   const url = `${ERROR_PAGE}?backupLoc=${encodeURIComponent(backup)}`
@@ -102,6 +104,7 @@ function joinOtherWindows(): void {
 export const sessionRestore = {
   initialize(): void {
     ipc.handle('read-session', getSession)
+    ipc.on('session-not-saved', () => statistics.incrementValue('sessionRestoreSaveAsyncWriteErrors'))
   },
 
   /** True when the tasks of the last run wait in the background behind a new one. */

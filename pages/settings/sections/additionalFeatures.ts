@@ -35,7 +35,12 @@ export const additionalFeatures = (): Section => ({
     }),
     checkBoxRow({ setting: 'openTabsInForeground', label: l('settingsOpenTabsInForegroundToggle') }),
     ...userAgent(),
-    checkBoxRow({ setting: 'enableAutoplay', label: l('settingsAutoplayToggle'), isOn: Boolean }),
+    checkBoxRow({
+      setting: 'enableAutoplay',
+      label: l('settingsAutoplayToggle'),
+      isOn: Boolean,
+      needsRestart: true,
+    }),
   ],
 })
 
