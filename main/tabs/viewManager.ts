@@ -218,7 +218,10 @@ export function initialize(): void {
     if (focus && window.isFocused) await focusView(id)
   })
   handle('setBounds', ({ id, bounds }) => setBounds(id, bounds))
-  handle('focusView', focusView)
+  // In a window that is behind another, taking the keyboard would bring it to the front.
+  handle('focusView', async (id, window) => {
+    if (window.isFocused) await focusView(id)
+  })
   handle('hideCurrentView', (_, window) => hideCurrentView(window))
   handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))

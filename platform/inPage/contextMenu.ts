@@ -25,6 +25,15 @@ const isField = (element: Element): element is TextField =>
   element instanceof HTMLTextAreaElement ||
   (element instanceof HTMLInputElement && !NOT_TEXT.has(element.type))
 
+type Link = HTMLAnchorElement | HTMLAreaElement | SVGAElement
+
+const isLink = (target: EventTarget): target is Link =>
+  target instanceof Element && target.matches(':any-link')
+
+/** In a drawing the address stands as it was written, and not as a text. */
+const addressOf = ({ href, baseURI }: Link | SVGImageElement): string =>
+  typeof href === 'string' ? href : (URL.parse(href.baseVal, baseURI)?.href ?? '')
+
 function selectedText(element: Element): string {
   // A password is nobody's text.
   if (element instanceof HTMLInputElement && element.type === 'password') return ''
@@ -46,6 +55,7 @@ function controlType(element: Element): string {
 function mediaFacts(element: Element): Pick<ContextMenuFacts, 'mediaType' | 'srcURL' | 'altText'> {
   const mediaType = MEDIA[element.localName] ?? 'none'
   if (mediaType === 'none') return { mediaType, srcURL: '', altText: '' }
+  if (element instanceof SVGImageElement) return { mediaType, srcURL: addressOf(element), altText: '' }
   const { currentSrc, src, alt } = element as HTMLImageElement
   return { mediaType, srcURL: String(currentSrc || src || ''), altText: String(alt ?? '') }
 }
@@ -55,8 +65,8 @@ export function watchContextMenu(): void {
   let word: EditedWord | undefined
   let field: HTMLElement | undefined
 
-  function describe(event: MouseEvent, element: Element): void {
-    const link = element.closest<HTMLAnchorElement>('a[href], area[href]')
+  function describe(event: MouseEvent, element: Element, path: EventTarget[]): void {
+    const link = path.find(isLink)
     const canEdit = isField(element)
       ? !element.readOnly && !element.disabled
       : element instanceof HTMLElement && element.isContentEditable
@@ -71,7 +81,7 @@ export function watchContextMenu(): void {
       facts: {
         x: clientX,
         y: clientY,
-        linkURL: link ? String(link.href) : '',
+        linkURL: link ? addressOf(link) : '',
         linkText: link?.textContent?.trim() ?? '',
         ...mediaFacts(element),
         selectionText: selection,
@@ -91,12 +101,14 @@ export function watchContextMenu(): void {
     'contextmenu',
     event => {
       if (!event.isTrusted) return
-      const [target] = event.composedPath()
+      // Unlike an element's parents it leads out of web components, and is gone once the event is over.
+      const path = event.composedPath()
+      const [target] = path
       const element = target instanceof Element ? target : (target as Node).parentElement
       if (!element) return
       // The page's own listeners come first: it may show a menu of its own.
       setTimeout(() => {
-        if (!event.defaultPrevented) describe(event, element)
+        if (!event.defaultPrevented) describe(event, element, path)
       })
     },
     true,

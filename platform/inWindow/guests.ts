@@ -9,7 +9,7 @@ import type { FromPage, Rectangle } from './wire.ts'
  * Above the interface's page area, below its menus and dialogs. A page that is larger than the window would widen
  * the interface if it were not cut off.
  */
-const LAYER_STYLE = 'position:fixed;inset:0;overflow:hidden;z-index:10;pointer-events:none'
+const LAYER_STYLE = 'position:fixed;inset:0;overflow:hidden;z-index:11;pointer-events:none'
 const GUEST_STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:hidden'
 const ALL_DATA = {
   cookies: true,

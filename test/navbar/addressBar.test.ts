@@ -83,6 +83,17 @@ test('a site without HTTPS opens after one try, and at once the next time', asyn
   assert.equal(secureTries, tries)
 })
 
+test('Back and Forward pass the try over HTTPS', async () => {
+  await open(`http://localhost:${port}/before`)
+  await titleIs('/before')
+  await open(`other.example.com:${port}/after`)
+  await titleIs('/after')
+  await browser.click('#back-button')
+  await titleIs('/before')
+  await browser.click('#forward-button:enabled')
+  await titleIs('/after')
+})
+
 test('the bar opens with its address selected, and Escape gives the keyboard back to the page', async () => {
   const address = `http://localhost:${port}/page`
   await open(address)

@@ -34,6 +34,8 @@ const server = createServer((request, response) => {
   if (name === 'icon.svg') {
     response.setHeader('Content-Type', 'image/svg+xml')
     response.end(ICON)
+  } else if (name === 'nothing') {
+    response.writeHead(204).end()
   } else if (name === 'tone.wav') {
     response.setHeader('Content-Type', 'audio/wav')
     response.end(tone())
@@ -161,6 +163,18 @@ test('a menu keeps the keyboard when an older wish to give it to the page arrive
   browser.press('Escape')
   await browser.until(`!document.querySelector('.menu')`)
   assert.equal(wasLeft, undefined)
+})
+
+test('a load that brings no page leaves the tab its icon', async () => {
+  const hasIcon = `document.querySelector('${tab('first')} .tab-favicon').src.startsWith('data:image/svg')`
+  await open('first')
+  await browser.until(hasIcon)
+  await browser.evaluate(`corvellaWindow.endpoint.on('view-event', ({ event }) => {
+    if (event === 'did-stop-loading') globalThis.hasStopped = true
+  })`)
+  await (await browser.findPage('/first')).evaluate(`location = 'nothing'`)
+  await browser.until('globalThis.hasStopped')
+  assert.equal(await browser.evaluate(hasIcon), true)
 })
 
 test('a pinned tab stays on the left', async () => {

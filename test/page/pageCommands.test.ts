@@ -31,6 +31,8 @@ before(async () => {
     find: `<p>apple, <a href="/linked">apple</a> and</p><iframe src="OTHER/apples"></iframe>`,
     apples: 'apple',
     many: `<p>${'a b '.repeat(10_000)}</p>`,
+    drawn: `<svg><a href="linked"><rect width="99" height="99"/></a></svg>
+      <a href="linked"><span><template shadowrootmode="open"><b>inside</b></template></span></a>`,
     linked: '',
     plain: 'Some text.',
   })
@@ -62,6 +64,16 @@ test('a link offers to be opened and copied, in a frame of another site too', as
   await choose(browser, 'Open in New Tab')
   await browser.until(`document.querySelector('.tab-item:last-child .title').textContent === 'linked'`)
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'text'`)
+})
+
+test('a link in a drawing, and one round a web component, are links too', async () => {
+  const page = await open('drawn')
+  for (const selector of ['rect', 'span']) {
+    await page.click(selector, 3)
+    assert.equal((await menuItems(browser))[0], `${site.address}/linked`, selector)
+    browser.press('Escape')
+    await browser.until(`!document.querySelector('.menu')`)
+  }
 })
 
 test('a picture and a selected text offer what can be done with them', async () => {

@@ -8,7 +8,8 @@ const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 
 const pages = {
   story: '<p>Once upon a time</p><div style="height: 5000px"></div>',
-  choice: '<select><option>one<option>two</select><input type="password">',
+  choice:
+    '<select><option>one<option>two</select><input type="password"><iframe sandbox src="form"></iframe>',
   // The frame is of another site, and tells the page what happens in it.
   letter: `<iframe src="OTHER/form" ${FILLING}></iframe>
     <script>onmessage = ({ data }) => { globalThis.heard = data }</script>`,

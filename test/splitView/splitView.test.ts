@@ -64,6 +64,14 @@ test('a click in a page selects its tab, and the pages keep their sides', async 
   await showsPages('left', 'right')
 })
 
+test("the other pane's question is shown in that pane, and can be answered there", async () => {
+  const right = await browser.findPage('/right')
+  await right.evaluate(`setTimeout(() => { globalThis.answer = confirm('Sure?') })`)
+  await browser.until(`document.querySelector('.page-dialog')?.getBoundingClientRect().left > innerWidth / 2`)
+  await browser.click('.page-dialog .primary')
+  await right.until('globalThis.answer')
+})
+
 test('another tab hides the pair, and each of the two brings it back', async () => {
   await browser.click(tab('other'))
   await showsPages('other')

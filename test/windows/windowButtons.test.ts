@@ -1,6 +1,5 @@
-import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
-import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
+import { type Browser, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
 
 let site: Site
@@ -42,8 +41,8 @@ test("the window's buttons work, and the empty strip is still the window's handl
 
   await browser.click('#maximize-button')
   await isIn('normal')
-  const [x, y] = await browser.evaluate<number[]>('[screenX + innerWidth - 250, screenY + 30]')
-  execFileSync('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '--repeat', '2', '--delay', '60', '1'])
+  const [x, y] = await browser.evaluate<[number, number]>('[screenX + innerWidth - 250, screenY + 30]')
+  xdotool('mousemove', x, y, 'click', '--repeat', '2', '--delay', '60', '1')
   await isIn('maximized')
 
   await browser.until(`document.body.classList.contains('maximized')`)

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
-import { type Browser, type BrowserWindow, keepTrying, startBrowser } from '../support/browser.ts'
+import { type Browser, type BrowserWindow, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { openTab, showsTabs, tabTitles } from '../support/tabs.ts'
@@ -196,6 +196,21 @@ test('what a page asks belongs to its tab and blocks no other', async () => {
     await browser.until(`!${dialog}`)
     await showsTabs(browser, 'home', `[${title}]`)
   }
+})
+
+test('a window that takes the task of another stays in front', async () => {
+  other = await openSecondWindow()
+  const front = xdotool('getactivewindow')
+  const home = await browser.evaluate(`document.querySelector('.tab-item').dataset.tab`)
+  browser.press('ctrl+shift+e')
+  await other.click(`.task-tab-item[data-tab="${home}"]`)
+  await showsTabs(other, '[home]')
+  await browser.until(`document.body.classList.contains('task-overlay-is-shown')`)
+  await other.until(`document.activeElement.src?.endsWith('/home')`)
+  assert.equal(xdotool('getactivewindow'), front)
+  await closeSecondWindow()
+  await browser.click(`.task-tab-item[data-tab="${home}"]`)
+  await showsTabs(browser, '[home]')
 })
 
 test('windows that change tabs at the same time end with the same tasks', async () => {

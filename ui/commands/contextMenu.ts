@@ -6,6 +6,13 @@ import { searchbar } from '../searchbar/searchbar.ts'
 const isTextField = (element: Element): boolean =>
   element.matches('input, textarea') || (element as HTMLElement).isContentEditable
 
+/** The press that asks for the menu has opened the pill's editor, wherever on the pill it was. */
+function fieldOf(event: Event): Element | undefined {
+  const path = event.composedPath().filter(target => target instanceof Element)
+  const isOnPill = tabEditor.isShown && path.some(({ id }) => id === 'omnibox')
+  return path.find(isTextField) ?? (isOnPill ? tabEditor.input : undefined)
+}
+
 function editingSections(field: Element): MenuItem[][] {
   const clipboard: MenuItem[] = [
     { label: l('cut'), role: 'cut' },
@@ -34,8 +41,8 @@ export const contextMenu = {
     document.addEventListener('contextmenu', event => {
       event.preventDefault()
       event.stopPropagation()
-      const field = event.composedPath().find(element => element instanceof Element && isTextField(element))
-      if (field) openMenu(editingSections(field as Element))
+      const field = fieldOf(event)
+      if (field) openMenu(editingSections(field))
     })
   },
 }

@@ -57,7 +57,7 @@ export const menuRenderer = {
   showHistory: onSelectedTab(tabId => tabEditor.show(tabId, '!history ')),
 
   goBack: onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(swallow)),
-  goForward: onSelectedTab(tabId => webviews.call(tabId, 'goForward')),
+  goForward: onSelectedTab(tabId => webviews.goForward(tabId)),
   hardReload: onSelectedTab(tabId => browserParity.hardReload(tabId)),
 
   zoomIn: onSelectedTab(webviewGestures.zoomWebviewIn),

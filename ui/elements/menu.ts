@@ -88,10 +88,11 @@ class OpenMenu {
 
   /** With the keyboard still in the menu, it is another window that has it now. */
   #onBlur(): void {
-    if (openedMenu !== this || document.hasFocus()) return
-    if (this.#layer.contains(document.activeElement)) this.close()
-    // A page that was given the keyboard just before the menu opened takes it only afterwards.
-    else this.#innermost.focus({ preventScroll: true })
+    if (openedMenu !== this) return
+    // A page that was given the keyboard just before the menu opened takes it only afterwards. The document can still
+    // count as focused then.
+    if (!this.#layer.contains(document.activeElement)) this.#innermost.focus({ preventScroll: true })
+    else if (!document.hasFocus()) this.close()
   }
 
   get #innermost(): HTMLElement {

@@ -1,5 +1,6 @@
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { failedUpgrades } from '../webviews/errorPage.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 /** How a site fails that speaks no HTTPS. */
@@ -25,9 +26,11 @@ export const httpsFallback = {
       if (!isCertificateError(code) && !FALLBACK_CODES.has(code)) return
 
       urlParser.autoUpgraded.delete(url)
+      failedUpgrades.add(url)
       urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
       // Not by way of the typed text's rules, which would choose HTTPS again.
       ipc.send('loadURLInView', { id: tabId, url: url.replace(/^https:/, 'http:') })
     })
+    webviews.bindEvent('did-navigate', (_, url) => failedUpgrades.delete(urlParser.normalize(url)))
   },
 }

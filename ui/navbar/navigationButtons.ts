@@ -45,7 +45,7 @@ export const navigationButtons = {
     })
     forward.addEventListener('click', () => {
       const selected = tabs.getSelected()
-      if (selected !== null) webviews.call(selected, 'goForward')
+      if (selected !== null) webviews.goForward(selected)
     })
     // A list that fits needs no scrolling, and its scroll bar would flash as the pointer passes.
     group.addEventListener('mouseenter', () => {

@@ -39,7 +39,8 @@ function describe(address: string): Shown {
 }
 
 function onPress(event: MouseEvent): void {
-  if (event.button !== 0 || tabEditor.isShown) return
+  // The buttons at a mouse's side go back and forward, here as everywhere.
+  if (event.button > 2 || tabEditor.isShown) return
   event.preventDefault()
   omnibox.edit()
 }

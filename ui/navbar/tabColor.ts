@@ -69,10 +69,12 @@ function colorsOfSelectedTab(): FrameColors | undefined {
   return ofSite ?? (isDarkMode ? defaultColors.darkMode : defaultColors.lightMode)
 }
 
-function setColor({ color, textColor, isLowContrast = false }: FrameColors): void {
+function setColor(colors: FrameColors): void {
+  const { color, textColor, isLowContrast = false } = colors
   const { style, classList } = document.body
   style.setProperty('--theme-background-color', color)
   style.setProperty('--theme-foreground-color', textColor)
+  classList.toggle('has-frame-color', colors !== defaultColors.lightMode && colors !== defaultColors.darkMode)
   classList.toggle('dark-theme', textColor === 'white')
   classList.toggle('theme-background-low-contrast', isLowContrast)
   for (const element of document.querySelectorAll<HTMLElement>('.theme-background-color')) {
@@ -121,8 +123,8 @@ export const tabColor = {
       tabColor.updateFromThemeColor(color, tabId)
       if (tabId === tabs.getSelected()) tabColor.updateColors()
     })
-    webviews.bindEvent('did-start-navigation', (tabId, _url, isInPlace, isMainFrame) => {
-      if (isInPlace || !isMainFrame) return
+    // Not when a load begins: after a download or an empty answer the page is still the same.
+    webviews.bindEvent('did-navigate', tabId => {
       announcedIcons.delete(tabId)
       // The frame is not drawn now, so that it goes straight from the old page's colour to the new one's.
       updateTab(tabId, { backgroundColor: null, favicon: null })

@@ -1,10 +1,13 @@
 import Sortable from 'sortablejs'
+import { make } from '../elements/make.ts'
 
 /** A press that moves less, in pixels, is still a click. */
 const DRAG_DISTANCE = 25
 
 /** Lets the user drag the items of a list into another order; `onDrop` gets the item, which lies at its new place. */
 export function makeSortable(list: HTMLElement, onDrop: (item: HTMLElement) => void): void {
+  // Over a tab's page the pointer's events would be the page's, and the drag would never learn of its end.
+  const shield = make('div', 'tab-drag-shield')
   Sortable.create(list, {
     direction: 'horizontal',
     animation: 160,
@@ -14,6 +17,9 @@ export function makeSortable(list: HTMLElement, onDrop: (item: HTMLElement) => v
     fallbackTolerance: DRAG_DISTANCE,
     fallbackClass: 'tab-drag-copy',
     ghostClass: 'tab-drag-gap',
+    onChoose: () => document.body.append(shield),
     onEnd: ({ item }) => onDrop(item),
   })
+  // Not at the drag's own end, which does not come when the tab is closed under the pointer.
+  for (const type of ['pointerup', 'pointercancel']) addEventListener(type, () => shield.remove(), true)
 }

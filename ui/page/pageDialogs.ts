@@ -1,5 +1,7 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
+import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
+import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -8,15 +10,28 @@ const refused: PageDialogAnswer = { isAccepted: false }
 /** One layer for each tab that waits for an answer. */
 const areas = new Map<string, HTMLElement>()
 
+/** The other pane of a split view. */
+let beside: { tabId: string; bounds: ViewBounds } | undefined
+/** The question that was last given the keyboard. */
+let inFront: HTMLElement | undefined
+
+function boundsOf(tabId: string): ViewBounds | undefined {
+  if (webviews.placeholderRequests.length > 0) return undefined
+  if (tabId === webviews.selectedId) return webviews.getViewBounds()
+  return tabId === beside?.tabId ? beside.bounds : undefined
+}
+
 function place(): void {
-  const isCovered = webviews.placeholderRequests.length > 0
-  const { x, y, width, height } = webviews.getViewBounds()
   for (const [tabId, area] of areas) {
-    const wasHidden = area.hidden
-    area.hidden = isCovered || tabId !== webviews.selectedId
-    area.style.cssText = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`
-    if (wasHidden && !area.hidden) focusFirst(area)
+    const bounds = boundsOf(tabId)
+    area.hidden = !bounds
+    if (!bounds) continue
+    area.style.cssText = `left:${bounds.x}px;top:${bounds.y}px;width:${bounds.width}px;height:${bounds.height}px`
   }
+  const before = inFront
+  const selected = areas.get(webviews.selectedId ?? '')
+  inFront = selected?.hidden ? undefined : selected
+  if (inFront && inFront !== before) focusFirst(inFront)
 }
 
 function focusFirst(area: HTMLElement): void {
@@ -29,6 +44,10 @@ function areaOf(tabId: string): HTMLElement {
   const area = document.createElement('div')
   area.className = 'page-dialog-area'
   area.hidden = true
+  // As a press in the pane's page would.
+  area.addEventListener('pointerdown', () => {
+    if (tabId !== webviews.selectedId) browserUI.switchToTab(tabId)
+  })
   document.body.append(area)
   areas.set(tabId, area)
   webviews.waitingTabs.add(tabId)
@@ -102,6 +121,12 @@ export const pageDialogs = {
     ipc.handle('showPageDialog', show)
     webviews.bindEvent('view-shown', place)
     webviews.bindEvent('view-hidden', place)
+    webviews.bindEvent('view-beside', (tabId, bounds) => {
+      const before = JSON.stringify(beside)
+      beside = bounds && { tabId, bounds }
+      // Asking for the selected page's bounds places the one beside it anew.
+      if (JSON.stringify(beside) !== before) place()
+    })
     addEventListener('resize', place)
     ipc.on('endPageDialog', tabId => areas.get(tabId)?.querySelector('dialog')?.close())
   },

@@ -98,7 +98,7 @@ export function clipboardItems(click: PageClick): MenuItem[] {
 export function navigationItems({ tab }: PageClick): MenuItem[] {
   return [
     { label: l('goBack'), click: () => void webviews.goBackIgnoringRedirects(tab.id).catch(swallow) },
-    { label: l('goForward'), click: () => webviews.call(tab.id, 'goForward') },
+    { label: l('goForward'), click: () => webviews.goForward(tab.id) },
   ]
 }
 

@@ -95,7 +95,7 @@ async function goWhereSwiped(): Promise<void> {
   if (!direction) return
   endGesture()
   forgetPlace()
-  if (direction === 'forward') webviews.call(tabId, 'goForward')
+  if (direction === 'forward') webviews.goForward(tabId)
   else await webviews.goBackIgnoringRedirects(tabId)
 }
 

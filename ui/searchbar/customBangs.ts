@@ -65,7 +65,7 @@ const pageBangs = (): CustomBang[] => [
     phrase: '!forward',
     snippet: l('goForward'),
     isAction: true,
-    fn: onSelectedTab(tabId => webviews.call(tabId, 'goForward')),
+    fn: onSelectedTab(tabId => webviews.goForward(tabId)),
   },
   {
     phrase: '!screenshot',

@@ -195,7 +195,9 @@ function placePartner(): void {
   // Another window may have taken it; the split ends in a moment.
   if (!tabs.has(partner)) return
   if (!webviews.hasViewForTab(partner)) webviews.add(partner)
-  ipc.send('split:show', { id: partner, bounds: placeFrame(split)[partnerSide] })
+  const bounds = placeFrame(split)[partnerSide]
+  ipc.send('split:show', { id: partner, bounds })
+  webviews.emitEvent('view-beside', partner, [bounds])
   show(true)
 }
 
@@ -212,6 +214,8 @@ function show(isNowShown: boolean): void {
   if (isShown === isNowShown) return
   isShown = isNowShown
   frame.toggle(isShown)
+  if (!isShown && webviews.selectedId !== null)
+    webviews.emitEvent('view-beside', webviews.selectedId, [undefined])
   requestAnimationFrame(() => dispatchEvent(new Event('resize')))
 }
 

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
 fakeWindow()
-const { errorPageFor, offsetBack } = await import('./errorPage.ts')
+const { errorPageFor, failedUpgrades, offsetBack, offsetForward } = await import('./errorPage.ts')
 
 const [a, b, c] = ['http://a.test/', 'http://b.test/', 'http://c.test/']
 const failed = errorPageFor(-102, b)
@@ -26,3 +26,15 @@ for (const [name, addresses, expected] of cases) {
     assert.equal(offsetBack({ activeIndex: entries.length - 1, entries }), expected)
   })
 }
+
+test('a try over HTTPS that was replaced is passed in both directions', () => {
+  const tried = 'https://b.test/'
+  failedUpgrades.add(tried)
+  for (const between of [[tried], [tried, errorPageFor(-102, tried)]]) {
+    const entries = [a, ...between, b].map(url => ({ url, title: '' }))
+    const last = entries.length - 1
+    assert.equal(offsetBack({ activeIndex: last, entries }), -last)
+    assert.equal(offsetForward({ activeIndex: 0, entries }), last)
+    assert.equal(offsetBack({ activeIndex: last - 1, entries: entries.slice(1) }), 0)
+  }
+})

@@ -9,6 +9,15 @@ export const errorPageFor = (code: string | number, url: string): string =>
 
 export const isErrorPage = (url: string): boolean => url.startsWith(ERROR_PAGE)
 
+/** Addresses that were loaded over HTTP instead. The engine keeps the failed try as an entry before that page. */
+export const failedUpgrades = new Set<string>()
+
+function isFailedUpgrade(entries: NavigationHistory['entries'], index: number): boolean {
+  const tried = entries[index]?.url ?? ''
+  const next = entries.slice(index + 1, index + 3).find(({ url }) => !isErrorPage(url))
+  return tried.startsWith('https:') && next !== undefined && failedUpgrades.has(urlParser.normalize(tried))
+}
+
 /**
  * How far "back" goes. An error page or reader view stands in place of the address before it: both are left together.
  * An error page is nothing to go back to, and neither is the failed try before it once the page is there.
@@ -22,5 +31,12 @@ export function offsetBack({ activeIndex, entries }: NavigationHistory): number 
     target--
     if (addressAt(target) === shown) target--
   }
-  return target < 0 ? -1 : target - activeIndex
+  if (!isFailedUpgrade(entries, target)) return target < 0 ? -1 : target - activeIndex
+  return target === 0 ? 0 : target - 1 - activeIndex
+}
+
+/** How far "forward" goes. */
+export function offsetForward({ activeIndex, entries }: NavigationHistory): number {
+  if (!isFailedUpgrade(entries, activeIndex + 1)) return 1
+  return isErrorPage(entries[activeIndex + 2]!.url) ? 3 : 2
 }

@@ -12,12 +12,14 @@ import { settings } from '../util/settings/settings.ts'
 import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { platformType, windowState } from '../windows/windowState.ts'
-import { offsetBack } from './errorPage.ts'
+import { offsetBack, offsetForward } from './errorPage.ts'
 
 export interface ViewEvents extends ViewEventMap {
   /** The page left the window's page area, for another one or behind an overlay. */
   'view-hidden': []
   'view-shown': []
+  /** The page stands beside the selected tab's. Without bounds: no page does any more. */
+  'view-beside': [bounds: ViewBounds | undefined]
 }
 
 type Listener = { event: string; fn: (tabId: string, ...args: never[]) => void }
@@ -260,6 +262,13 @@ export const webviews = {
   async goBackIgnoringRedirects(tabId: string): Promise<void> {
     const history = await webviews.getNavigationHistory(tabId)
     if (history) await webviews.callAsync(tabId, 'goToOffset', offsetBack(history))
+  },
+
+  goForward(tabId: string): void {
+    webviews
+      .getNavigationHistory(tabId)
+      .then(history => history && webviews.callAsync(tabId, 'goToOffset', offsetForward(history)))
+      .catch(swallow)
   },
 }
 
