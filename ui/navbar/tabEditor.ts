@@ -87,7 +87,10 @@ export const tabEditor = {
       else typeThroughCompletion(event)
     })
     document.getElementById('webviews')?.addEventListener('click', tabEditor.hide)
-    webviews.bindEvent('input-event', tabEditor.hide)
+    // A press in a page can be told after the key that followed it has opened another tab.
+    webviews.bindEvent('input-event', tabId => {
+      if (tabId === webviews.selectedId) tabEditor.hide()
+    })
     keepFocus()
   },
 }
