@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { type Browser, startBrowser } from '../support/browser.ts'
-import { becomes } from '../support/wait.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 
 const ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32"><rect width="32" height="32" fill="#c83232"/></svg>'
@@ -70,6 +70,10 @@ async function open(name: string): Promise<void> {
   browser.type(`${address}/${name}`)
   browser.press('Return')
   await browser.until(`document.querySelector('${tab(name)}.active')`)
+  // A page that is about to get the keyboard would take it from what the test opens next.
+  await keepTrying(`${name} has the keyboard`, async () =>
+    (await browser.findPage(`/${name}`)).evaluate('document.hasFocus()'),
+  )
 }
 
 before(async () => {
