@@ -1,6 +1,7 @@
 import type { ControlledFrame, GuestElementEvents, NewWindowEvent } from './controlledFrame.ts'
 import type { GuestCommands, GuestEvent, GuestQuestion } from './guestWire.ts'
 import { toPng } from './pictures.ts'
+import { isGuest, keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { FromPage, Rectangle } from './wire.ts'
@@ -67,10 +68,9 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   /** When something of the interface last took the keyboard. */
   let interfaceFocused = 0
   addEventListener('focusin', ({ target }) => {
-    if (!(target instanceof Element && target.localName === 'controlledframe')) {
-      interfaceFocused = performance.now()
-    }
+    if (!isGuest(target)) interfaceFocused = performance.now()
   })
+  const letGoOfFocus = keepFocusWithPress()
 
   const elementOf = (id: string) => guests.get(id)?.element
 
@@ -215,7 +215,9 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     focus(id, age = 0) {
       // The age leaves out the way to the main process and back, during which a menu may have opened.
       if (document.activeElement?.closest('[role="menu"]')) return
-      if (interfaceFocused <= performance.now() - age) elementOf(id)?.focus()
+      if (interfaceFocused > performance.now() - age) return
+      letGoOfFocus()
+      elementOf(id)?.focus()
     },
 
     reload: id => elementOf(id)?.reload(),
