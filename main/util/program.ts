@@ -1,6 +1,7 @@
 import { loadLanguage } from '../../localization/index.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { Profile } from '../startup/profile.ts'
+import { chooseLanguage } from './chooseLanguage.ts'
 
 export const appName = 'Corvella'
 /** Written in by the build. */
@@ -27,7 +28,6 @@ export function runProfile(profile: Profile): void {
 
 /** Takes the user's choice, or without one the language of the system. */
 export async function speak(chosen: unknown): Promise<void> {
-  const system = Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '')
-  language = (typeof chosen === 'string' && chosen) || system || 'en-US'
+  language = chooseLanguage(chosen)
   await loadLanguage(language, builtFile('app/')).catch(swallow)
 }

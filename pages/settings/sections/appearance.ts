@@ -26,7 +26,8 @@ export const appearance = (): Section => ({
       setting: 'userSelectedLanguage',
       label: l('settingsLanguageSelection'),
       choices: languages.map(({ identifier, name }) => ({ value: identifier, label: name })),
-      read: stored => stored ?? getCurrentLanguage(),
+      read: stored =>
+        languages.some(({ identifier }) => identifier === stored) ? stored : getCurrentLanguage(),
       needsRestart: true,
     }),
   ],
