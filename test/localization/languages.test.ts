@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import { languages } from '../../localization/list.ts'
 import { NO_WARNING, startBrowser } from '../support/browser.ts'
 import { menuItems } from '../support/menu.ts'
+import { openSite } from '../support/site.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
 const SETTINGS = 'zuli://app/pages/settings/index.html'
@@ -52,4 +53,25 @@ test('without a choice the language of the system applies, with its direction', 
   assert.equal(await settings.evaluate(`document.querySelector('h1').innerText`), 'الإعدادات')
   assert.equal(await settings.evaluate(direction('h1')), 'rtl')
   assert.equal(await browser.evaluate(direction('.tab-item')), 'rtl')
+})
+
+test('a tab can be dragged both ways in a strip that runs from right to left', async t => {
+  const site = await openSite({})
+  t.after(() => site.close())
+  const browser = await startBrowser({ settings: { userSelectedLanguage: 'fa' } })
+  t.after(() => browser.close())
+  const tab = (title: string) => `.tab-item[title^="${title}"]`
+
+  browser.type(`${site.address}/one`)
+  browser.press('Return')
+  await showsTabs(browser, '[one]')
+  await openTab(browser, `${site.address}/two`)
+  await showsTabs(browser, 'one', '[two]')
+  await openTab(browser, `${site.address}/three`)
+  await showsTabs(browser, 'one', 'two', '[three]')
+
+  await browser.drag(tab('three'), tab('one'))
+  await showsTabs(browser, '[three]', 'one', 'two')
+  await browser.drag(tab('three'), tab('one'))
+  await showsTabs(browser, 'one', '[three]', 'two')
 })
