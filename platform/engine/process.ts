@@ -49,6 +49,10 @@ const NOWHERE = 'https://nowhere.invalid:1/'
 /** "en-US" is followed by "en", for the sites that know no regions. */
 const acceptedLanguages = (language: string) => [...new Set([language, language.split('-')[0]])].join(',')
 
+/** On Linux the engine takes its own texts, such as "Choose File", and the formats of pages from here, not from --lang. */
+const languageVariable = ({ language }: EngineSwitches) =>
+  language && { LANGUAGE: language.replace('-', '_') }
+
 function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitches): string[] {
   return [
     '--remote-debugging-pipe',
@@ -114,7 +118,7 @@ export function startChromium(
   wanted: EngineSwitches,
 ): EngineProcess {
   const child: ChildProcess = spawn(executable, switchesFor(folders, port, wanted), {
-    env: folders.environment,
+    env: { ...folders.environment, ...languageVariable(wanted) },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const output = lastLines(child.stderr!)

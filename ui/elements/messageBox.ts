@@ -1,3 +1,4 @@
+import { l } from '../../localization/index.ts'
 import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
 import { type IconName, icon } from './icon.ts'
@@ -12,7 +13,7 @@ const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
 /** Tells or asks something; the answer is the number of the chosen button. */
 export function showMessageBox(options: MessageBoxOptions): Promise<number> {
   const { type, title, message, detail, defaultId = 0 } = options
-  const captions = options.buttons.length > 0 ? options.buttons : ['OK']
+  const captions = options.buttons.length > 0 ? options.buttons : [l('closeDialog')]
   return openDialog({
     title: message,
     description: detail,

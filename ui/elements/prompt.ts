@@ -1,3 +1,4 @@
+import { l } from '../../localization/index.ts'
 import type { PromptAnswer, PromptField, PromptOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
 
@@ -20,9 +21,9 @@ export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
           else confirm()
         })
       }
-      const ok = button(options.ok || 'OK', confirm)
+      const ok = button(options.ok || l('closeDialog'), confirm)
       ok.classList.add('primary')
-      const cancel = button(options.cancel || 'Cancel', () => answer(''))
+      const cancel = button(options.cancel || l('dialogSkipButton'), () => answer(''))
       const isMac = document.body.classList.contains('mac')
       const first = fields[0] ?? ok
       first.autofocus = true

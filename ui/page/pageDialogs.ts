@@ -1,3 +1,4 @@
+import { l } from '../../localization/index.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
@@ -54,11 +55,9 @@ function areaOf(tabId: string): HTMLElement {
   return area
 }
 
-const captions: Record<PageDialogRequest['type'], [accept: string, refuse?: string]> = {
-  alert: ['OK'],
-  confirm: ['OK', 'Cancel'],
-  prompt: ['OK', 'Cancel'],
-  leave: ['Leave', 'Stay'],
+function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: string] {
+  if (type === 'leave') return ['Leave', 'Stay']
+  return type === 'alert' ? [l('closeDialog')] : [l('closeDialog'), l('dialogSkipButton')]
 }
 
 async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
@@ -78,7 +77,7 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
       field?.addEventListener('keydown', event => {
         if (event.key === 'Enter' && !event.isComposing) end(true)
       })
-      const [accept, refuse] = captions[type]
+      const [accept, refuse] = captionsOf(type)
       const ok = button(accept, () => end(true))
       ok.classList.add('primary')
       const first = field ?? ok

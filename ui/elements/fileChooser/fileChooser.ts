@@ -1,3 +1,4 @@
+import { l } from '../../../localization/index.ts'
 import type {
   ChooserPlace,
   FileChooserRequest,
@@ -109,7 +110,7 @@ class FileChooser {
     }
     foot.append(
       this.#confirm,
-      button('Cancel', () => this.#answer([])),
+      button(l('dialogSkipButton'), () => this.#answer([])),
     )
 
     panel.append(
@@ -321,7 +322,7 @@ async function mayReplace({ name }: FoundPath): Promise<boolean> {
     type: 'warning',
     message: `Replace “${name}”?`,
     detail: 'A file of this name is already there. Its content would be lost.',
-    buttons: ['Replace', 'Cancel'],
+    buttons: ['Replace', l('dialogSkipButton')],
     defaultId: 1,
   })
   return chosen === replace

@@ -1,3 +1,4 @@
+import { userLanguage } from '../../../localization/index.ts'
 import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
 import type { FileFilter } from '../../../messages/windows/windows.ts'
 
@@ -44,5 +45,5 @@ export function sizeText(bytes: number): string {
     value /= 1024
     unit++
   }
-  return `${Number(value.toFixed(1))} ${units[unit]}`
+  return `${value.toLocaleString(userLanguage, { maximumFractionDigits: 1, useGrouping: false })} ${units[unit]}`
 }
