@@ -191,7 +191,7 @@ test('each control of the Settings page saves what is set', async () => {
 test('the restart notice comes with the changes that need it', async () => {
   const page = await openSettings({})
   const isShown = `document.getElementById('restart-required-banner').checkVisibility()`
-  await run(page, `control('Enable Autoplay').click()`)
+  await run(page, `control('Open new tabs in the foreground').click()`)
   assert.equal(await run(page, isShown), false)
   await run(page, `control('Use separate title bar').click()`)
   assert.equal(await run(page, isShown), true)
