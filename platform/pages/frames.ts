@@ -12,6 +12,7 @@ import { withinLimit } from '../timeLimit.ts'
 export interface FrameDocument {
   readonly number: number
   readonly frameId: string
+  readonly parentId: string | undefined
   readonly isMainFrame: boolean
   readonly session: Session
   readonly isInternal: boolean
@@ -194,6 +195,7 @@ export class Frames extends EventEmitter<FrameEvents> {
   }
 
   #onNavigated(session: Session, frame: Protocol.Page.Frame): void {
+    this.#removeFramesIn(frame.id)
     const document = this.#add(session, frame)
     this.emit('committed', document, isErrorPage(frame), this.#connect(document))
   }
@@ -203,6 +205,7 @@ export class Frames extends EventEmitter<FrameEvents> {
     const document: FrameDocument = {
       number: ++lastNumber,
       frameId: frame.id,
+      parentId: frame.parentId,
       isMainFrame: frame.id === this.#mainFrameId,
       session,
       isInternal: !isError && isInternalAddress(frame.url) && isInternalAddress(frame.securityOrigin),
@@ -246,6 +249,14 @@ export class Frames extends EventEmitter<FrameEvents> {
     const document = this.all().find(each => each.session === session && each.contextId === contextId)
     const message = parse(payload)
     if (document && message) this.emit('message', message, document)
+  }
+
+  /** The engine does not report the end of frames whose page has left their process. */
+  #removeFramesIn(parentId: string): void {
+    for (const { frameId } of this.all().filter(document => document.parentId === parentId)) {
+      this.#removeFramesIn(frameId)
+      this.#remove(frameId)
+    }
   }
 
   #remove(frameId: string): void {
