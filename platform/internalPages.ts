@@ -21,6 +21,8 @@ const APP = 'zuli://app'
 /** What the step of these pages has to see. */
 export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, LOCAL_ADDRESSES]
 
+export const RESERVED_HOSTS = RESERVED_ADDRESSES.map(address => new URL(address).hostname)
+
 /** The interface's own files are not pages for a tab. */
 const SERVED = ['/pages/', '/reader/', '/ext/', '/languages/', '/icons.css']
 

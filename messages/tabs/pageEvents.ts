@@ -35,6 +35,8 @@ export interface PageEvents {
   'render-process-gone': [details: { reason: string; exitCode: number }]
   focus: []
   'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown' }]
+  /** What all frames logged since the last time, uncaught errors included; of a flood only the end. */
+  'console-messages': [lines: ConsoleLine[]]
   /** The page, or the one that opened it, asks for its end. */
   'close-requested': []
   destroyed: []
@@ -75,6 +77,14 @@ type NavigationArguments = [
   frameProcessId: number,
   frameRoutingId: number,
 ]
+
+export interface ConsoleLine {
+  level: 'verbose' | 'info' | 'warning' | 'error'
+  /** At most 2000 characters. */
+  message: string
+  /** "address:line", or empty. */
+  source: string
+}
 
 export interface FindResult {
   matches: number

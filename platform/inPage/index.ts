@@ -1,10 +1,12 @@
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { watchHead } from './head.ts'
+import { holdKeysDuringLoans } from './keyboardLoan.ts'
 import { keepWheelFromEngine, watchKeys } from './keys.ts'
 import { keepListeners } from './lastingListeners.ts'
 import { receive, send } from './line.ts'
 import { watchMemory } from './memory.ts'
+import { answerForPasswords } from './passwords.ts'
 import { type FrameStart, START } from './wire.ts'
 
 /**
@@ -19,9 +21,11 @@ delete names[START]
 const isTopFrame = window === window.top
 
 keepListeners()
+holdKeysDuringLoans()
 watchKeys(boundKeys)
 keepWheelFromEngine()
 watchContextMenu()
+answerForPasswords()
 if (isTopFrame) {
   watchHead()
   watchMemory()

@@ -1,4 +1,5 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
+import type { HeldKey } from '../shared/heldKeys.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
 
@@ -10,6 +11,7 @@ export type FromFrame =
   | { type: 'typedAhead'; text: string }
   | { type: 'focus'; hasFocus: boolean }
   | { type: 'press'; isTouch: boolean }
+  | { type: 'heldKey'; held: HeldKey }
   | { type: 'title'; title: string }
   | { type: 'icons'; icons: string[] }
   | { type: 'themeColor'; color: string | null }
@@ -34,6 +36,11 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember' }
   | { type: 'recall'; memory: PageMemory }
+  /** The page borrows the keyboard for the program's own input, which is this key or a click. */
+  | { type: 'loanBegins'; key: string | undefined }
+  | { type: 'loanEnds' }
+  /** Answers a `PasswordState`. */
+  | { type: 'passwords'; marksThem: boolean }
 
 /** The state of a page in its top frame. */
 export interface PageMemory {

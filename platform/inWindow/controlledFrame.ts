@@ -47,6 +47,14 @@ export interface AudioStateEvent extends Event {
   audible: boolean
 }
 
+export interface ConsoleMessageEvent extends Event {
+  /** From -1 (verbose) to 2 (error). */
+  level: number
+  message: string
+  line: number
+  sourceId: string
+}
+
 export interface DialogEvent extends Event {
   messageType: string
   messageText: string
@@ -79,6 +87,7 @@ export interface GuestElementEvents {
   loadabort: LoadAbortEvent
   audiostatechanged: AudioStateEvent
   close: Event
+  consolemessage: ConsoleMessageEvent
   dialog: DialogEvent
   permissionrequest: PermissionRequestEvent
   newwindow: NewWindowEvent

@@ -1,4 +1,6 @@
+import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
 import type { FromSandboxed } from '../inPage/wire.ts'
+import type { HeldKey } from '../shared/heldKeys.ts'
 import type { Rectangle, Size } from './wire.ts'
 
 /** What happens to a guest element, as the window's page tells it to the main process. */
@@ -8,6 +10,7 @@ export type GuestEvent =
   | { type: 'audible'; isAudible: boolean }
   | { type: 'fullscreen'; isOn: boolean }
   | { type: 'sandboxed'; message: FromSandboxed }
+  | { type: 'console'; lines: ConsoleLine[] }
   /** The page closed itself. */
   | { type: 'closed' }
   | ({ type: 'question'; question: number } & GuestQuestion)
@@ -26,6 +29,8 @@ export interface ElementCommands {
   /** Brings the guest above the others. */
   show(id: string): void
   hide(id: string): void
+  /** A hidden guest is drawn, unseen, until everybody who asked for that has taken it back. */
+  keepDrawn(id: string, isWanted: boolean): void
   setBounds(id: string, bounds: Rectangle): void
   setBackground(id: string, color: string): void
   /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */
@@ -41,7 +46,21 @@ export interface ElementCommands {
   watchSandboxed(id: string, script: string): Promise<void>
 }
 
-export interface GuestCommands extends ElementCommands {
+/** The steps in which a guest borrows the window's keyboard. */
+export interface LoanCommands {
+  /** The time since the user's last key in the interface, in ms. */
+  sinceTyping(): number
+  /** Gives whether the guest has the keyboard now. `ownKey` is the one that the program is about to press there. */
+  beginLoan(id: string, ownKey?: string): boolean
+  giveBack(): void
+  /**
+   * Types what was held back, but for a guest, whose keys only the main process can press. `hasMissed`: the program's
+   * own key came to the interface, and was dropped.
+   */
+  endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; forGuest: string[] }
+}
+
+export interface GuestCommands extends ElementCommands, LoanCommands {
   create(id: string, partition: string, bounds: Rectangle): Promise<void>
   /** Makes an element for the window that a page asked for. */
   adopt(id: string, partition: string, bounds: Rectangle, question: number): Promise<void>

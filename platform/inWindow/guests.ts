@@ -1,5 +1,7 @@
+import { batchConsoleLines } from './consoleLines.ts'
 import type { ControlledFrame, GuestElementEvents, NewWindowEvent } from './controlledFrame.ts'
 import type { GuestCommands, GuestEvent, GuestQuestion } from './guestWire.ts'
+import { lendKeyboard } from './keyboardLoan.ts'
 import { toPng } from './pictures.ts'
 import { isGuest, keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
@@ -25,6 +27,9 @@ const ALL_DATA = {
 interface Guest {
   element: ControlledFrame
   zoom: number
+  isShown: boolean
+  /** How many want it drawn even while it is hidden. */
+  watchers: number
   /** Absent as long as nobody wanted to stop them. */
   runsScripts?: boolean
 }
@@ -41,6 +46,18 @@ function listen<Name extends keyof GuestElementEvents>(
 async function zoom(guest: Guest): Promise<void> {
   await guest.element.setZoomMode('per-view')
   guest.element.setZoom(guest.zoom)
+}
+
+/** The engine stops drawing what is wholly transparent; this is less than one step of any colour. */
+const UNSEEN = '0.002'
+
+function draw({ element, isShown, watchers }: Guest): void {
+  const isUnseen = !isShown && watchers > 0
+  Object.assign(element.style, {
+    visibility: isShown || isUnseen ? '' : 'hidden',
+    opacity: isUnseen ? UNSEEN : '',
+    pointerEvents: isUnseen ? 'none' : 'auto',
+  })
 }
 
 /** The body is there as soon as the parser has met it, long before the page has loaded. */
@@ -65,14 +82,16 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   let topmost = 0
   let layer: HTMLElement | undefined
 
+  const elementOf = (id: string) => guests.get(id)?.element
+  // First, as it keeps the focus events of a loan from all later listeners.
+  const loans = lendKeyboard(elementOf)
+
   /** When something of the interface last took the keyboard. */
   let interfaceFocused = 0
   addEventListener('focusin', ({ target }) => {
     if (!isGuest(target)) interfaceFocused = performance.now()
   })
   const letGoOfFocus = keepFocusWithPress()
-
-  const elementOf = (id: string) => guests.get(id)?.element
 
   function take<Name extends keyof GuestElementEvents>(
     question: number,
@@ -96,6 +115,11 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       tell({ type: 'failed', url, isMainFrame: isTopLevel, code, reason }),
     )
     listen(element, 'audiostatechanged', ({ audible }) => tell({ type: 'audible', isAudible: audible }))
+    listen(
+      element,
+      'consolemessage',
+      batchConsoleLines(lines => tell({ type: 'console', lines })),
+    )
     listen(element, 'close', () => tell({ type: 'closed' }))
     listen(element, 'dialog', event =>
       ask(event, {
@@ -146,7 +170,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       document.body.prepend(layer)
     }
     const element = document.createElement('controlledframe') as ControlledFrame
-    const guest: Guest = { element, zoom: 1 }
+    const guest: Guest = { element, zoom: 1, isShown: false, watchers: 0 }
     guests.set(id, guest)
     element.partition = partition
     element.style.cssText = GUEST_STYLE
@@ -176,6 +200,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   })
 
   return {
+    ...loans,
     async create(id, partition, bounds) {
       await make(id, partition, bounds, element => {
         element.src = `about:blank#${id}`
@@ -195,14 +220,23 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     clear: async id => elementOf(id)?.clearData({ since: 0 }, ALL_DATA),
 
     show(id) {
-      const element = elementOf(id)
-      if (!element) return
-      element.style.zIndex = String(++topmost)
-      element.style.visibility = ''
+      const guest = guests.get(id)
+      if (!guest) return
+      guest.element.style.zIndex = String(++topmost)
+      guest.isShown = true
+      draw(guest)
     },
     hide(id) {
-      const element = elementOf(id)
-      if (element) element.style.visibility = 'hidden'
+      const guest = guests.get(id)
+      if (!guest) return
+      guest.isShown = false
+      draw(guest)
+    },
+    keepDrawn(id, isWanted) {
+      const guest = guests.get(id)
+      if (!guest) return
+      guest.watchers += isWanted ? 1 : -1
+      draw(guest)
     },
     setBounds(id, bounds) {
       const element = elementOf(id)

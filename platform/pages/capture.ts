@@ -5,11 +5,15 @@ import { callWindow, type Guest } from './guest.ts'
 const LIMIT = 2000
 
 /** The visible part of a page as a PNG data address, stretched to a size if one is given. */
-export async function capture({ session, window }: Guest, size?: Size): Promise<string | undefined> {
+export async function capture(
+  { session, window }: Guest,
+  size?: Size,
+  limit = LIMIT,
+): Promise<string | undefined> {
   try {
     // A picture that is made smaller afterwards may lose a little on the way there.
     const format = size ? 'jpeg' : 'png'
-    const { data } = await session.send('Page.captureScreenshot', { format, optimizeForSpeed: true }, LIMIT)
+    const { data } = await session.send('Page.captureScreenshot', { format, optimizeForSpeed: true }, limit)
     const picture = `data:image/${format};base64,${data}`
     return size ? await callWindow(window, 'toPng', picture, size) : picture
   } catch {

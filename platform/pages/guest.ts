@@ -36,6 +36,8 @@ export type GuestCall = <Name extends keyof ElementCommands>(
 
 /** A live page of the engine: its element in a window and the protocol session of its top frame. */
 export interface Guest {
+  /** The element's name in the window. */
+  readonly id: string
   readonly window: NativeWindow
   readonly partition: string
   readonly session: Session
@@ -73,6 +75,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
     const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
     const session = engine.session(sessionId)
     const guest: Guest = {
+      id,
       window,
       partition,
       session,

@@ -24,6 +24,8 @@ export interface PageHost {
    */
   withHiddenPage: PageContext['withHiddenPage']
   all(): PageView[]
+  /** Told of every page from now on, before its first event. */
+  onCreate(listener: (page: PageView) => void): void
   /** The pages that a window shows. */
   shownIn(window: NativeWindow): PageView[]
   /** Answers a question of pages. */
@@ -55,6 +57,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   const livePages = keepLivePages(engine, targets, internalPages, frameScript, onSession)
   const questions = new Questions()
   const pages = new Set<PageView>()
+  const creationListeners: ((page: PageView) => void)[] = []
   const watched = new WeakSet<NativeWindow>()
 
   const shownIn = (window: NativeWindow) => [...pages].filter(page => page.window === window)
@@ -74,6 +77,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
       context.welcome(pageOptions.window)
       const page = new PageView(context, pageOptions, make)
       pages.add(page)
+      for (const listener of creationListeners) listener(page)
       page.once('destroyed', () => pages.delete(page))
       // The next new tab is likely to be of the same kind.
       page.once('did-stop-loading', () => livePages.prepare(pageOptions.window, page.partition, page.bounds))
@@ -122,6 +126,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     create: pageOptions => context.create(pageOptions),
     withHiddenPage: context.withHiddenPage,
     all: () => [...pages],
+    onCreate: listener => void creationListeners.push(listener),
     shownIn,
     answer: (name, handler) => questions.answer(name, handler),
     setBoundKeys: livePages.setBoundKeys,

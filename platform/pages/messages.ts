@@ -7,11 +7,16 @@ import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
+import { noteTyping } from './remote/typing.ts'
 
 export interface ClickedPlace {
   document: FrameDocument
   facts: ContextMenuFacts
 }
+
+/** What the program takes for the user's doing: it runs shortcuts, closes the address editor, chooses a pane. */
+const isSignOfUser = (message: FromFrame) =>
+  message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
@@ -22,6 +27,8 @@ export class FrameMessages {
   readonly #focused = new Set<string>()
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
+  /** The input that the page gets now is the program's own. */
+  isRemoteControlled = false
 
   constructor(page: PageView, live: LivePage, navigation: Navigation, questions: Questions) {
     this.#page = page
@@ -42,12 +49,14 @@ export class FrameMessages {
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
+    if (this.isRemoteControlled && isSignOfUser(message)) return
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':
         this.#dispatch(String(message.name), message.data, document)
         break
       case 'key':
+        noteTyping(this.#live.guest.window)
         this.#navigation.tellAtOnce('before-input-event', message.input)
         break
       case 'typedAhead':

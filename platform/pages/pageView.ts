@@ -17,6 +17,7 @@ import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
 import { clearPartition } from './partitionData.ts'
 import { reloadIgnoringCache } from './reload.ts'
+import { PageRemote } from './remote/pageRemote.ts'
 import { Residence, type Resident } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import { savePage } from './savePage.ts'
@@ -57,6 +58,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Never given twice. */
   readonly id = ++lastId
   readonly partition: string
+  readonly remote = new PageRemote(() => this.#residence.page)
   readonly #context: PageContext
   readonly #residence: Residence
   #shownIn: NativeWindow | undefined

@@ -48,6 +48,9 @@ export function runPage(
       case 'sandboxed':
         if (frames.main) messages.receive(event.message, frames.main)
         break
+      case 'console':
+        navigation.tell('console-messages', event.lines)
+        break
       case 'closed':
         navigation.tell('close-requested')
         break

@@ -1,0 +1,13 @@
+/** On a field that held a password. It stays when the page turns the field into one of plain text. */
+export const SECRET_MARK = 'data-corv-secret'
+
+export const isSecretField = (field: Element): boolean =>
+  field.hasAttribute(SECRET_MARK) ||
+  (field.localName === 'input' && (field as HTMLInputElement).type === 'password')
+
+export interface PasswordState {
+  /** A field holds a password: a script in the page could read it. */
+  isFilled: boolean
+  /** A field shows one as plain text: it would be in a picture. */
+  isRevealed: boolean
+}

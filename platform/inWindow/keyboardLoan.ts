@@ -1,0 +1,88 @@
+import { type HeldKey, holdKey, isCharacter } from '../shared/heldKeys.ts'
+import type { LoanCommands } from './guestWire.ts'
+
+interface Loan {
+  guest: HTMLElement
+  lender: Element | null
+  ownKey: string | undefined
+  held: HeldKey[]
+  hasMissed: boolean
+}
+
+/** Ends a loan that the main process has forgotten: the window must never stay deaf. */
+const LOAN_LIMIT = 8000
+
+const isGuest = (element: Element | null) => element?.localName === 'controlledframe'
+
+/** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
+export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined): LoanCommands {
+  let loan: Loan | undefined
+  let lastTyped = Number.NEGATIVE_INFINITY
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function onKey(event: KeyboardEvent): void {
+    if (!event.isTrusted) return
+    if (event.type === 'keydown') lastTyped = performance.now()
+    if (!loan) return
+    const held = holdKey(event)
+    if (held && held.key === loan.ownKey) loan.hasMissed = true
+    else if (held) loan.held.push(held)
+  }
+  addEventListener('keydown', onKey, true)
+  addEventListener('keyup', onKey, true)
+
+  // Menus close, and fields store their text, when they lose the focus.
+  for (const type of ['blur', 'focus', 'focusin', 'focusout', 'change']) {
+    addEventListener(type, event => loan && event.stopImmediatePropagation(), true)
+  }
+
+  function giveBack(): void {
+    if (!loan || loan.lender === loan.guest) return
+    const { guest, lender } = loan
+    // Whoever has taken the keyboard meanwhile, such as the page's own dialog, keeps it.
+    const holder = [guest, document.body].includes(document.activeElement as HTMLElement)
+      ? lender
+      : document.activeElement
+    if (!(holder instanceof HTMLElement)) return
+    // After a press in a guest the window still believes that it has the focus: `focus` alone would do nothing.
+    guest.blur()
+    holder.blur()
+    if (!isGuest(holder)) window.focus()
+    holder.focus({ preventScroll: true })
+  }
+
+  function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; forGuest: string[] } {
+    clearTimeout(timer)
+    const { held = [], hasMissed = false } = loan ?? {}
+    loan = undefined
+    const keys = [...held, ...heldInPage].sort((a, b) => a.time - b.time).map(({ key }) => key)
+    // Only text is handed on: a page's process must not be able to press the window's buttons.
+    const typed = keys.filter(key => isCharacter(key) || key === 'Backspace')
+    if (isGuest(document.activeElement)) return { hasMissed, forGuest: typed }
+    for (const key of typed) document.execCommand(key === 'Backspace' ? 'delete' : 'insertText', false, key)
+    return { hasMissed, forGuest: [] }
+  }
+
+  return {
+    sinceTyping: () => performance.now() - lastTyped,
+    beginLoan(id, ownKey) {
+      const guest = elementOf(id)
+      if (!guest) return false
+      loan = {
+        guest,
+        lender: document.activeElement,
+        ownKey: ownKey ?? undefined,
+        held: [],
+        hasMissed: false,
+      }
+      timer = setTimeout(() => {
+        giveBack()
+        endLoan([])
+      }, LOAN_LIMIT)
+      guest.focus({ preventScroll: true })
+      return document.activeElement === guest
+    },
+    giveBack,
+    endLoan,
+  }
+}

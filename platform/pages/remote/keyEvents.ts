@@ -1,0 +1,65 @@
+import type { Protocol } from 'devtools-protocol'
+import { isCharacter } from '../../shared/heldKeys.ts'
+
+type KeyEvent = Protocol.Input.DispatchKeyEventRequest
+
+/** The engine edits and scrolls by these numbers, not by the key's name. */
+const KEY_NUMBERS: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+}
+
+const OTHER_NAMES = new Map(
+  Object.entries({
+    return: 'Enter',
+    esc: 'Escape',
+    space: ' ',
+    left: 'ArrowLeft',
+    up: 'ArrowUp',
+    right: 'ArrowRight',
+    down: 'ArrowDown',
+  }),
+)
+
+function describeKey(name: string): Omit<KeyEvent, 'type'> | undefined {
+  const lower = name.toLowerCase()
+  const key =
+    OTHER_NAMES.get(lower) ?? Object.keys(KEY_NUMBERS).find(each => each.toLowerCase() === lower) ?? name
+  if (Object.hasOwn(KEY_NUMBERS, key)) {
+    return {
+      key,
+      code: key,
+      windowsVirtualKeyCode: KEY_NUMBERS[key],
+      text: key === 'Enter' ? '\r' : undefined,
+    }
+  }
+  if (!isCharacter(key)) return undefined
+  if (!/^[a-z\d ]$/i.test(key)) return { key, text: key }
+  const upper = key.toUpperCase()
+  const code = key === ' ' ? 'Space' : `${/\d/.test(key) ? 'Digit' : 'Key'}${upper}`
+  return { key, code, windowsVirtualKeyCode: upper.charCodeAt(0), text: key }
+}
+
+/** The way down and up of one key. Combinations and function keys are none: they would run the engine's commands. */
+export function keyEvents(name: string): [down: KeyEvent, up: KeyEvent] {
+  const key = describeKey(name)
+  if (!key)
+    throw new Error(
+      `Unknown key "${name}". Use one character, Space, ${Object.keys(KEY_NUMBERS).join(', ')}.`,
+    )
+  return [
+    { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' },
+    { ...key, type: 'keyUp', text: undefined },
+  ]
+}

@@ -1,0 +1,111 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { swallow } from '../../debug.ts'
+import type { FromFrame, ToFrame } from '../../inPage/wire.ts'
+import type { HeldKey } from '../../shared/heldKeys.ts'
+import { withinLimit } from '../../timeLimit.ts'
+import type { NativeWindow } from '../../windows/nativeWindow.ts'
+import { callWindow } from '../guest.ts'
+import type { RunningPage } from '../runningPage.ts'
+import { keyEvents } from './keyEvents.ts'
+import { sinceTypingInPages } from './typing.ts'
+
+/** A gap of this length is one between words or thoughts. Who never makes one has keys held back and handed on. */
+const TYPING_PAUSE = 300
+const PAUSE_LIMIT = 2000
+const FRAME_LIMIT = 2000
+/** The input has reached the page by then, however long the page takes over it. */
+const INPUT_LIMIT = 4000
+/** The user waits for the held keys meanwhile. */
+const RETURN_LIMIT = 300
+/** The lender tells a moment later that it has the keyboard again. */
+const FOCUS_SETTLES = 200
+
+const NO_KEYBOARD = 'The page cannot get the keyboard now: the user is busy with a dialog of the browser.'
+
+export interface LoanOptions {
+  /** The key that the input presses, as the page will see it. */
+  key?: string
+  /** Once it has fired, input that still waits for its turn is not sent. */
+  signal?: AbortSignal | undefined
+}
+
+const lastLoans = new WeakMap<NativeWindow, Promise<unknown>>()
+
+async function waitForPause(window: NativeWindow): Promise<void> {
+  for (const deadline = Date.now() + PAUSE_LIMIT; Date.now() < deadline; ) {
+    const quiet = Math.min(
+      (await callWindow(window, 'sinceTyping')) ?? TYPING_PAUSE,
+      sinceTypingInPages(window),
+    )
+    if (quiet >= TYPING_PAUSE) return
+    await sleep(TYPING_PAUSE - quiet)
+  }
+}
+
+/** A frame that hangs, such as a busy advertisement, takes no keys either. */
+const tellFrames = ({ frames }: RunningPage, message: ToFrame, limit: number) =>
+  Promise.all(frames.all().map(document => frames.ask(document, message, limit).catch(swallow)))
+
+/** The engine confirms input only when the page's listeners have run, and one that opens a dialog waits for the user. */
+async function untilDelivered({ guest }: RunningPage, input: Promise<unknown>): Promise<void> {
+  let stop = () => {}
+  const dialog = new Promise(resolve => {
+    stop = guest.session.on('Page.javascriptDialogOpening', resolve)
+  })
+  await withinLimit(Promise.race([input, dialog]), INPUT_LIMIT).finally(stop)
+}
+
+async function lend(page: RunningPage, input: () => Promise<unknown>, { key, signal }: LoanOptions) {
+  const { guest, frames, messages } = page
+  const { window } = guest
+  await waitForPause(window)
+  signal?.throwIfAborted()
+
+  const held: HeldKey[] = []
+  const hold = (message: FromFrame) => {
+    if (message.type === 'heldKey')
+      held.push({ key: String(message.held?.key), time: Number(message.held?.time) })
+  }
+  frames.on('message', hold)
+  messages.isRemoteControlled = true
+  // For a moment nobody says that they have the keyboard, and the window would count as left.
+  if (window.isFocused) window.setGuestFocus(held, true)
+  const isMinimized = window.state === 'minimized'
+  let hasMissed = false
+  try {
+    if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
+    signal?.throwIfAborted()
+    const hasKeyboard = await callWindow(window, 'beginLoan', guest.id, key)
+    if (key !== undefined && !hasKeyboard) throw new Error(NO_KEYBOARD)
+    await untilDelivered(page, input())
+  } finally {
+    await callWindow(window, 'giveBack').catch(swallow)
+    await tellFrames(page, { type: 'loanEnds' }, RETURN_LIMIT)
+    frames.off('message', hold)
+    messages.isRemoteControlled = false
+    if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+    setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
+    const end = await callWindow(window, 'endLoan', held).catch(swallow)
+    hasMissed = end?.hasMissed ?? false
+    for (const event of (end?.forGuest ?? []).flatMap(keyEvents)) {
+      window.session.tell('Input.dispatchKeyEvent', event)
+    }
+  }
+  if (hasMissed) throw new Error(NO_KEYBOARD)
+}
+
+/**
+ * Sends input to a page and leaves the keyboard where the user has it. The engine gives keys to whatever has the focus
+ * in the window, and a press of the mouse takes the focus: so the page borrows it, one page of a window at a time.
+ */
+export function withKeyboard(
+  page: RunningPage,
+  input: () => Promise<unknown>,
+  options: LoanOptions = {},
+): Promise<void> {
+  const { window } = page.guest
+  const loan = Promise.resolve(lastLoans.get(window)).then(() => lend(page, input, options))
+  lastLoans.set(window, loan.catch(swallow))
+  return loan
+}

@@ -1,0 +1,129 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PasswordState } from '../../../messages/tabs/passwordFields.ts'
+import { swallow } from '../../debug.ts'
+import { RESERVED_HOSTS } from '../../internalPages.ts'
+import { evaluate } from '../../protocol/evaluate.ts'
+import { capture } from '../capture.ts'
+import type { FrameDocument } from '../frames.ts'
+import type { RunningPage } from '../runningPage.ts'
+import { withKeyboard } from './keyboardLoan.ts'
+import { keyEvents } from './keyEvents.ts'
+
+/** The page's first picture comes late when it was hidden, and a move is answered only with a picture. */
+const MOVE_LIMIT = 1000
+const PICTURE_LIMIT = 15_000
+const PROBE_LIMIT = 5000
+/** A document's script world follows it within moments. */
+const WORLD_DELAY = 200
+
+/**
+ * Works a page in the user's place, whether it is shown or not. The page can't tell the input from the user's, and the
+ * user can go on typing elsewhere.
+ */
+export class PageRemote {
+  readonly #running: () => Promise<RunningPage>
+
+  constructor(running: () => Promise<RunningPage>) {
+    this.#running = running
+  }
+
+  /** Draws the page, unseen if it is hidden, until the result is called. Only a drawn page takes input or gives pictures. */
+  async keepDrawn(): Promise<() => void> {
+    const { guest } = await this.#running()
+    await guest.command('keepDrawn', true)
+    let isKept = true
+    return () => {
+      if (isKept) guest.command('keepDrawn', false)
+      isKept = false
+    }
+  }
+
+  /** A left click, in CSS pixels of the page's viewport at any zoom. */
+  click(x: number, y: number, signal?: AbortSignal): Promise<void> {
+    return this.#whileDrawn(async page => {
+      const { session, window } = page.guest
+      const moved = session
+        .send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }, MOVE_LIMIT)
+        .catch(swallow)
+      if (window.state !== 'minimized') await moved
+      const button = (type: 'mousePressed' | 'mouseReleased') =>
+        session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+      await withKeyboard(page, () => Promise.all([button('mousePressed'), button('mouseReleased')]), {
+        signal,
+      })
+    })
+  }
+
+  /** One character, or a key such as "Enter" or "ArrowDown". It runs none of the browser's shortcuts. */
+  async pressKey(name: string, signal?: AbortSignal): Promise<void> {
+    const events = keyEvents(name)
+    await this.#whileDrawn(page => {
+      const press = () =>
+        Promise.all(events.map(event => page.guest.session.send('Input.dispatchKeyEvent', event)))
+      return withKeyboard(page, press, { key: events[0].key, signal })
+    })
+  }
+
+  /** The visible part as a PNG. Nothing while the window is minimised. */
+  picture(): Promise<Buffer | undefined> {
+    return this.#whileDrawn(async ({ guest }) => {
+      const address =
+        guest.window.state === 'minimized' ? undefined : await capture(guest, undefined, PICTURE_LIMIT)
+      return address === undefined
+        ? undefined
+        : Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
+    })
+  }
+
+  /**
+   * Runs a script as if after a click, in a world that the page's own scripts can't see. This is also the way to put
+   * text into a field: `execCommand('insertText')` is trusted there, and needs no keyboard.
+   */
+  async runIsolated(world: number, code: string, limit: number): Promise<unknown> {
+    const { session, targetId } = (await this.#running()).guest
+    const { executionContextId: contextId } = await session.send(
+      'Page.createIsolatedWorld',
+      { frameId: targetId, worldName: `corvella-${world}` },
+      limit,
+    )
+    return evaluate(session, { expression: code, contextId, userGesture: true }, limit)
+  }
+
+  /** Runs somebody else's script in the page's own world. Never in a page of the browser or a local file. */
+  async runInWebPage(code: string, limit: number): Promise<unknown> {
+    // In the script itself, as the tab may be on its way there. Nothing in it can be replaced by a page.
+    const isReserved = RESERVED_HOSTS.map(host => `location.hostname === '${host}'`).join(' || ')
+    const expression = `if (${isReserved}) throw 'Not a web page';\n${code}`
+    return evaluate((await this.#running()).guest.session, { expression, userGesture: true }, limit)
+  }
+
+  /**
+   * Looks for passwords in the fields of all frames and open shadow trees, out of the page's reach. Fails when a frame
+   * does not answer. A marked field counts as a password's from then on, whatever the page makes of it.
+   */
+  async passwords({ marksThem = false } = {}): Promise<PasswordState> {
+    const { frames } = await this.#running()
+    const ask = async (document: FrameDocument): Promise<PasswordState | undefined> => {
+      if (document.contextId === undefined) await sleep(WORLD_DELAY)
+      try {
+        const state = await frames.ask(document, { type: 'passwords', marksThem }, PROBE_LIMIT)
+        if (!state) throw new Error('A frame of the page gave no answer')
+        return state as PasswordState
+      } catch (error) {
+        // A frame that is gone has taken its fields with it.
+        if (document.isMainFrame || frames.byNumber(document.number)) throw error
+        return undefined
+      }
+    }
+    const states = await Promise.all(frames.all().map(ask))
+    return {
+      isFilled: states.some(state => state?.isFilled),
+      isRevealed: states.some(state => state?.isRevealed),
+    }
+  }
+
+  async #whileDrawn<Value>(work: (page: RunningPage) => Promise<Value>): Promise<Value> {
+    const release = await this.keepDrawn()
+    return this.#running().then(work).finally(release)
+  }
+}
