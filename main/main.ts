@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { swallow } from '../platform/debug.ts'
 import { findChromium } from '../platform/engine/executable.ts'
 import { StartError } from '../platform/index.ts'
+import * as agent from './agent/index.ts'
 import * as browserImport from './browserImport/index.ts'
 import * as keysInPages from './commands/keysInPages.ts'
 import * as menu from './commands/menu.ts'
@@ -70,6 +71,7 @@ const features: Features = {
   pageHooks,
   splitView,
   sleepingTabs,
+  agent,
   spelling,
   bookmarksBackup,
   favicons,

@@ -1,9 +1,11 @@
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
+import type { Engine } from './agent/sessions.ts'
+import type { ExtensionHost } from './agent/tools/extensionTools.ts'
 
 /**
- * Features that the view manager works with when they are there. Each sets its own entry as it starts; everybody
+ * Features that others work with when they are there. Each sets its own entry as it starts; everybody
  * else calls it with `?.`.
  */
 export interface Neighbours {
@@ -25,6 +27,13 @@ export interface Neighbours {
   }
   /** The filter lists' word on an address that a page opens in a new window; false refuses it. */
   filterPopups: (url: string) => boolean
+  /** The user's own Claude Code, as an engine of the agent. */
+  claudeCode: { isFound(): boolean; run: Engine }
+  passwords: {
+    /** Fills the page's login form, as the key button does. */
+    fill(page: PageView): void
+  }
+  extensionHost: ExtensionHost
   sitePermissions: {
     popupBlocked(page: PageView): boolean
   }

@@ -2,6 +2,7 @@
  * Every message between the main process and its pages. An area adds a file to this folder and one line to each
  * of the lists it has something for.
  */
+import { type AgentNotices, type AgentQuestions, agentMessages } from './agent.ts'
 import { browserImportMessages } from './browserImport.ts'
 import { commandMessages } from './commands.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
@@ -32,6 +33,7 @@ export const toMain = {
   ...contentMessages,
   ...internalPageMessages,
   ...placesMessages,
+  ...agentMessages,
   ...browserImportMessages,
   ...searchbarMessages,
   ...fileChooserMessages,
@@ -56,6 +58,7 @@ export interface ToWindow
     PageNotices,
     PageDialogNotices,
     PlacesNotices,
+    AgentNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */
@@ -66,5 +69,6 @@ export interface WindowQuestions
   extends WindowDialogs,
     FileChooserQuestions,
     TabStateQuestions,
+    AgentQuestions,
     SessionQuestions,
     PageDialogQuestions {}

@@ -54,6 +54,7 @@ const BUNDLES = [
       [/^platform\/inPage\/find\/index\.ts$/, 'inPageFind'],
       [/^platform\/inPage\/sandboxed\.ts$/, 'inPageSandboxed'],
       [/^content\/index\.ts$/, 'content'],
+      [/^content\/(\w+)\/onDemand\.ts$/, '$1Page'],
     ],
   },
   {

@@ -12,13 +12,27 @@ const PAGE_IS_GONE = ['did-navigate', 'render-process-gone', 'destroyed'] as con
 /** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
 const shownDialogs = new WeakMap<PageView, number>()
 
+export type ShownDialog = Omit<PageDialogRequest, 'tabId'>
+
+const openDialogs = new WeakMap<PageView, ShownDialog>()
+const listeners = new Set<(page: PageView, dialog: ShownDialog) => void>()
+
+/** The question on which the page stands still now. */
+export const dialogOf = (page: PageView): ShownDialog | undefined => openDialogs.get(page)
+
+/** Tells of the page's questions to the user; the result stops that. */
+export function onDialog(page: PageView, listener: (dialog: ShownDialog) => void): () => void {
+  const forPage = (asker: PageView, dialog: ShownDialog) => asker === page && listener(dialog)
+  listeners.add(forPage)
+  return () => listeners.delete(forPage)
+}
+
 /** Every window gets the question, as any of them may come to show the tab; the first answer counts. */
-async function ask(
-  page: PageView,
-  request: Omit<PageDialogRequest, 'tabId'>,
-): Promise<PageDialogAnswer | undefined> {
+async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnswer | undefined> {
   const tabId = getTabIDFromWebContents(page)
   if (tabId === undefined) return undefined
+  openDialogs.set(page, request)
+  for (const listener of listeners) listener(page, request)
   const answers: Promise<PageDialogAnswer | undefined>[] = windows
     .getAll()
     .map(win => win.ask('showPageDialog', { tabId, ...request }))
@@ -30,6 +44,7 @@ async function ask(
   try {
     return await Promise.any([...answers, ended])
   } finally {
+    if (openDialogs.get(page) === request) openDialogs.delete(page)
     for (const event of PAGE_IS_GONE) page.off(event, end)
     sendToAllWindows('endPageDialog', tabId)
   }

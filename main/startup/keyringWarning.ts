@@ -1,7 +1,6 @@
 import { swallow } from '../../platform/debug.ts'
-import { openSecrets } from '../../platform/services/secrets.ts'
 import { settings } from '../settings/settings.ts'
-import { userDataPath } from '../util/program.ts'
+import { secrets } from '../util/secrets.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 
 /** The window is there first, and in use. */
@@ -13,7 +12,7 @@ export function initialize(): void {
   if (isDone()) return
   setTimeout(async () => {
     if (isDone()) return
-    const backend = await openSecrets(userDataPath).backend().catch(swallow)
+    const backend = await secrets().backend().catch(swallow)
     if (backend !== 'basic_text') return
     settings.set('keyringWarningShown', true)
     await showMessageBox({

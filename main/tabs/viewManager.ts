@@ -217,6 +217,9 @@ export function initialize(): void {
     setBounds(id, bounds)
     if (focus && window.isFocused) await focusView(id)
   })
+  handle('tabSelected', (id, window) => {
+    windows.getState(window).selectedTab = id
+  })
   handle('setBounds', ({ id, bounds }) => setBounds(id, bounds))
   // In a window that is behind another, taking the keyboard would bring it to the front.
   handle('focusView', async (id, window) => {

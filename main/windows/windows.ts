@@ -13,6 +13,8 @@ export interface WindowEntry {
     isMinimized?: boolean
     /** The tab whose page the window shows. */
     selectedView?: string | null
+    /** The selected tab, also while an overlay hides its page. */
+    selectedTab?: string
   }
   /** From the moment it starts closing. */
   closed?: boolean

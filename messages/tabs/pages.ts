@@ -100,6 +100,8 @@ export interface CreateView {
 export const pageMessages = {
   createView: fromWindow<CreateView>(),
   destroyView: fromWindow<string>(),
+  /** Comes also while an overlay keeps the tab's page from being shown. */
+  tabSelected: fromWindow<string>(),
   destroyAllViews: fromWindow(),
   setView: fromWindow<{ id: string; bounds: ViewBounds; focus: boolean }>(),
   setBounds: fromWindow<{ id: string; bounds: ViewBounds }>(),

@@ -1,0 +1,98 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: the model is to read what the user sees
+import type { PageSnapshot } from '../../messages/agent.ts'
+import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
+
+const ELEMENT_LIMIT = 250
+const PAGE_TEXT_LIMIT = 12_000
+const NUMBER = 'data-corv-id'
+
+const ROLES = [
+  'button',
+  'link',
+  'checkbox',
+  'radio',
+  'tab',
+  'menuitem',
+  'option',
+  'switch',
+  'combobox',
+  'textbox',
+]
+const CANDIDATES = [
+  'a[href], button, input:not([type="hidden" i]), textarea, select, summary',
+  ...ROLES.map(role => `[role="${role}"]`),
+  '[contenteditable=""], [contenteditable="true"], [onclick]',
+].join()
+
+/** Whatever kind of element it is, these may be there. */
+type Control = HTMLElement & Partial<Pick<HTMLInputElement, 'value' | 'type' | 'checked' | 'disabled'>>
+
+export const numbered = (id: number): HTMLElement | null => document.querySelector(`[${NUMBER}="${id}"]`)
+
+/** A cut through a pair of code units would leave a text that no server accepts. */
+const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
+
+function labelOf(element: Control): string {
+  const value = String(element.value ?? '')
+  const isSecret = isSecretField(element)
+  // From now on the page's "show password" does not give it away, whoever filled it.
+  if (isSecret && value) element.setAttribute(SECRET_MARK, '')
+  const label = [
+    element.getAttribute('aria-label'),
+    element.innerText,
+    isSecret ? value && '(filled)' : value,
+    ...['placeholder', 'title', 'alt'].map(name => element.getAttribute(name)),
+  ].find(Boolean)
+  const oneLine = (label ?? '').replace(/\s+/g, ' ').trim()
+  return oneLine.length > 80 ? `${cut(oneLine, 77)}...` : oneLine
+}
+
+function lineOf(element: Control, id: number, box: DOMRect): string {
+  const tag = element.tagName.toLowerCase()
+  const label = labelOf(element)
+  const role = element.getAttribute('role')
+  const placeholder = tag === 'input' && element.getAttribute('placeholder')
+  const href = tag === 'a' && element.getAttribute('href')
+  const parts = [
+    `[${id}] ${tag}${tag === 'input' ? `(${element.type})` : ''}`,
+    role && `role=${role}`,
+    label && `"${label}"`,
+    placeholder && placeholder !== label && `placeholder="${cut(placeholder, 40)}"`,
+    href && !href.startsWith('javascript') && `-> ${cut(href, 100)}`,
+    element.checked === true && '[checked]',
+    (box.bottom <= 0 || box.top >= innerHeight) && '(offscreen)',
+  ]
+  // An attribute with a line break must not pass for another element's line.
+  return parts
+    .filter(Boolean)
+    .join(' ')
+    .replace(/[\r\n]+/g, ' ')
+}
+
+function numberElements(): string[] {
+  for (const element of document.querySelectorAll(`[${NUMBER}]`)) element.removeAttribute(NUMBER)
+  const found: [Control, DOMRect][] = []
+  for (const element of document.querySelectorAll<Control>(CANDIDATES)) {
+    const box = element.getBoundingClientRect()
+    if (box.width < 2 || box.height < 2 || element.disabled === true) continue
+    if (getComputedStyle(element).visibility === 'hidden') continue
+    if (found.push([element, box]) === ELEMENT_LIMIT) break
+  }
+  const lines = found.map(([element, box], index) => lineOf(element, index + 1, box))
+  // After all reading: each change could make the engine lay the page out again.
+  for (const [index, [element]] of found.entries()) element.setAttribute(NUMBER, String(index + 1))
+  return lines
+}
+
+/** Numbers the elements that can be worked, and reads the page. The value of a password field is never in it. */
+export function snapshot(): PageSnapshot {
+  const items = numberElements()
+  const text = (document.body?.innerText ?? '').replace(/\n{3,}/g, '\n\n')
+  const range = Math.max(0, document.documentElement.scrollHeight - innerHeight)
+  return {
+    text: cut(text, PAGE_TEXT_LIMIT),
+    truncated: text.length > PAGE_TEXT_LIMIT,
+    items,
+    scrollInfo: `scrolled ${Math.round(scrollY)}px of ${range}px`,
+  }
+}

@@ -1,0 +1,38 @@
+import type { AgentConfig, Outcome } from '../../messages/agent.ts'
+import { settings } from '../settings/settings.ts'
+import { CLAUDE_MODELS, claudeModel } from './claude/models.ts'
+import { getEngine, isClaudeCodeFound, privateMode } from './engineChoice.ts'
+import { outcomeOf } from './failures.ts'
+import { claudeKey, otherKey } from './keys.ts'
+import { getOtherConfig, OTHER_PRESETS } from './other/otherConfig.ts'
+
+export const hasKey = async (): Promise<boolean> => Boolean(await claudeKey.read())
+
+export const setKey = (key: unknown): Promise<Outcome> =>
+  outcomeOf(async () => {
+    await claudeKey.save(String(key ?? '').trim())
+    return {}
+  })
+
+export function setClaudeModel(id: unknown): boolean {
+  const model = CLAUDE_MODELS.find(each => each.id === id)
+  if (model) settings.set('agentClaudeModel', model.id)
+  return model !== undefined
+}
+
+/** All that the panel's settings show. */
+export async function getConfig(): Promise<AgentConfig> {
+  const other = getOtherConfig()
+  return {
+    engine: getEngine(),
+    hasKey: await hasKey(),
+    claudeFound: isClaudeCodeFound(),
+    claudeModel: claudeModel().id,
+    claudeModels: CLAUDE_MODELS.map(({ id, label }) => ({ id, label })),
+    other,
+    otherHasKey: Boolean(await otherKey.read()),
+    otherReady: other.model !== '',
+    aiPrivate: privateMode(),
+    otherPresets: OTHER_PRESETS.map(({ id, label, provider, baseUrl }) => ({ id, label, provider, baseUrl })),
+  }
+}

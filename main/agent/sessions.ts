@@ -1,0 +1,102 @@
+import type { BetaMessageParam } from '@anthropic-ai/sdk/resources/beta/messages/messages'
+import type { AgentError, AgentEvent } from '../../messages/agent.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import type { OtherMessage } from './other/wire.ts'
+
+/** The agent's state in one window. It lives in memory, as long as the window. */
+export interface AgentSession {
+  /** Stops the task in progress; null while there is none. */
+  abort: AbortController | null
+  /** The tab in which the task in progress worked last. */
+  tabId?: string | undefined
+  /** The conversation with the Claude API, and the model that wrote it. */
+  messages: BetaMessageParam[]
+  claudeModelId?: string
+  /** The conversation with the other engine, and the server and model that it belongs to. */
+  otherMessages: OtherMessage[]
+  otherSig?: string
+  /** The conversation that Claude Code resumes. */
+  ccSessionId: string | null
+}
+
+/** One task of one window, as its engine sees it. */
+export interface Run {
+  window: NativeWindow
+  session: AgentSession
+  signal: AbortSignal
+  emit(event: AgentEvent): void
+  /** Tells the window that the task runs. An engine that refuses it never calls this. */
+  begin(): void
+}
+
+/** Reports what it expects to go wrong as events. `images` are PNG data addresses. */
+export type Engine = (run: Run, text: string, images: string[]) => Promise<void>
+
+const sessions = new Map<NativeWindow, AgentSession>()
+
+function getSession(window: NativeWindow): AgentSession {
+  const known = sessions.get(window)
+  if (known) return known
+  const session: AgentSession = { abort: null, messages: [], otherMessages: [], ccSessionId: null }
+  sessions.set(window, session)
+  window.once('closed', () => {
+    stopTask(window)
+    sessions.delete(window)
+  })
+  // An interface that starts anew shows no task, and has no button to stop one.
+  window.on('loaded', () => stopTask(window))
+  return session
+}
+
+/** The window's session while a task runs there. */
+export function runningSession(window: NativeWindow): AgentSession | undefined {
+  const session = sessions.get(window)
+  return session?.abort ? session : undefined
+}
+
+export const isRunning = (window: NativeWindow): boolean => runningSession(window) !== undefined
+
+export const isAnyRunning = (): boolean => [...sessions.keys()].some(isRunning)
+
+export function emit(window: NativeWindow, event: AgentEvent): void {
+  if (!window.isClosed) window.send('agent:event', event)
+}
+
+export const emitError = (window: NativeWindow, error: AgentError): void =>
+  emit(window, { kind: 'error', ...error })
+
+export const stopTask = (window: NativeWindow): void => sessions.get(window)?.abort?.abort()
+
+/** A run that is still winding down writes to the lists that it began with. */
+export function resetConversation(window: NativeWindow): void {
+  stopTask(window)
+  const session = sessions.get(window)
+  if (session) Object.assign(session, { messages: [], otherMessages: [], ccSessionId: null })
+}
+
+/** Does the work as the window's one task, or nothing when it has one already. It is claimed before any wait. */
+export async function runAlone(window: NativeWindow, work: (run: Run) => Promise<void>): Promise<void> {
+  if (window.isClosed || isRunning(window)) return
+  const session = getSession(window)
+  session.abort = new AbortController()
+  const { signal } = session.abort
+  let hasBegun = false
+  const begin = () => {
+    hasBegun = true
+    emit(window, { kind: 'status', running: true })
+  }
+  try {
+    await work({ window, session, signal, begin, emit: event => emit(window, event) })
+  } catch (error) {
+    console.error('agent run failed', error)
+    const trace = (error instanceof Error && error.stack) || String(error)
+    const detail = trace.split('\n').slice(0, 4).join('\n')
+    emitError(window, { message: 'Something went wrong in the agent, so it stopped.', detail })
+    hasBegun = true
+  }
+  if (hasBegun && signal.aborted)
+    emit(window, { kind: 'note', message: 'Stopped. Send a message to carry on.' })
+  session.abort = null
+  session.tabId = undefined
+  if (hasBegun) emit(window, { kind: 'status', running: false })
+}

@@ -1,0 +1,69 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Place } from '../../../messages/places/places.ts'
+import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { places } from '../../places/history.ts'
+import { consoleLogs, MAX_CONSOLE_LINES } from '../consoleLogs.ts'
+import { uiRequest } from '../uiRequest.ts'
+import { followSelection, selectedContents, selectedPage } from './selectedTab.ts'
+
+const limited = (limit: number | undefined, usual: number, most: number) =>
+  Math.min(Math.max(limit || usual, 1), most)
+
+export async function listTabs(window: NativeWindow): Promise<string> {
+  const tabs = await uiRequest(window, 'list-tabs', undefined)
+  if (!tabs) throw new Error('The window could not list its tabs.')
+  const lines = tabs.map(
+    ({ id, title, url, selected }) =>
+      `${selected ? '*' : ' '} ${id}  ${title || 'Untitled'}  ${url || '(new tab)'}`,
+  )
+  return lines.join('\n') || '(no tabs)'
+}
+
+export async function switchTab(window: NativeWindow, { tab_id }: { tab_id: string }): Promise<string> {
+  if (!(await uiRequest(window, 'switch-tab', { id: tab_id }))) {
+    throw new Error(`No tab with id ${tab_id}. Use list_tabs.`)
+  }
+  followSelection(window)
+  const page = selectedPage(window)
+  await sleep(400)
+  return page ? `Selected tab: ${page.url}` : 'Selected an empty new tab.'
+}
+
+/** Needs nothing of the page, so it answers also while that hangs. */
+export async function getConsoleLogs(window: NativeWindow, { limit }: { limit?: number }): Promise<string> {
+  const lines = consoleLogs(selectedContents(window))
+    .slice(-limited(limit, 50, MAX_CONSOLE_LINES))
+    .map(({ level, message, source }) => `[${level}] ${message}${source && `  (${source})`}`)
+  return lines.join('\n') || 'No console messages since this page loaded.'
+}
+
+function localTime(time: number): string {
+  const date = new Date(time)
+  const two = (number: number) => String(number).padStart(2, '0')
+  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+}
+
+const historyLine = ({ lastVisit, visitCount, isBookmarked, title, url }: Place) =>
+  [
+    lastVisit ? localTime(lastVisit) : '?',
+    `x${visitCount || 1}`,
+    isBookmarked && '[bookmark]',
+    title || 'Untitled',
+    url,
+  ]
+    .filter(Boolean)
+    .join('  ')
+
+export async function searchHistory(
+  _window: NativeWindow,
+  { query = '', bookmarks_only, limit }: { query?: string; bookmarks_only?: boolean; limit?: number },
+): Promise<string> {
+  const options = {
+    searchBookmarks: bookmarks_only,
+    newestFirst: query === '',
+    limit: limited(limit, 30, 200),
+  }
+  const found = await places.request('searchPlaces', { text: query, options })
+  return found.map(historyLine).join('\n') || 'No matching history.'
+}

@@ -1,0 +1,93 @@
+import type { PageEvents } from '../../../messages/tabs/pageEvents.ts'
+import { namesReservedHost } from '../../../platform/internalPages.ts'
+import type { PageView } from '../../../platform/pages/pageView.ts'
+import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { getView } from '../../tabs/viewManager.ts'
+import { emit } from '../sessions.ts'
+import { uiRequest } from '../uiRequest.ts'
+import { PageCall } from './pageCall.ts'
+import { followSelection, NO_TAB, workingTabId } from './selectedTab.ts'
+
+const LOAD_LIMIT = 20_000
+const POLL = 50
+/** After a failure the window may try the address again without HTTPS. */
+const SECOND_TRY = 500
+const ABORTED = -3
+
+const isWeb = (url: string) => /^https?:/.test(url)
+
+/** The browser's own pages and local files have https addresses too, inside the engine. */
+function webAddress(text: string): string {
+  if (!URL.canParse(text)) throw new Error(`Not a valid URL: ${text}`)
+  const { href } = new URL(text)
+  if (!isWeb(href) || namesReservedHost(href)) throw new Error('Only http and https URLs are allowed')
+  return href
+}
+
+/** Follows the load that is about to begin. Gives false when it has not ended in time, and fails when it fails. */
+async function followLoad(call: PageCall): Promise<boolean> {
+  const { page } = call
+  let hasBegun = false
+  let hasArrived = false
+  let failure: { reason: string; time: number } | undefined
+
+  const onStart = (...[url, isInPlace, isMainFrame]: PageEvents['did-start-navigation']) => {
+    if (!isMainFrame || !isWeb(url)) return
+    hasBegun = true
+    if (isInPlace) hasArrived = true
+    else failure = undefined
+  }
+  const onArrival = (url: string) => {
+    if (!hasBegun || !isWeb(url)) return
+    hasArrived = true
+    failure = undefined
+  }
+  const onFailure = (...[code, description, url, isMainFrame]: PageEvents['did-fail-load']) => {
+    // The load that ours replaces is stopped, and so is a download that the new page starts.
+    if (!isMainFrame || !isWeb(url) || (code === ABORTED && (!hasBegun || hasArrived))) return
+    const why = code === ABORTED ? 'the load was stopped, or became a download' : description
+    failure = { reason: `Could not load ${url}: ${why}`, time: Date.now() }
+  }
+  page.on('did-start-navigation', onStart).on('did-navigate', onArrival).on('did-fail-load', onFailure)
+  try {
+    for (const deadline = Date.now() + LOAD_LIMIT; Date.now() < deadline; ) {
+      await call.sleep(POLL)
+      if (page.isLoading()) continue
+      if (failure && Date.now() - failure.time > SECOND_TRY) throw new Error(failure.reason)
+      if (hasArrived && !failure) return true
+    }
+    return false
+  } finally {
+    page.off('did-start-navigation', onStart).off('did-navigate', onArrival).off('did-fail-load', onFailure)
+  }
+}
+
+/** Also of a tab that is still empty. */
+function pageOf(tabId: string | undefined): PageView {
+  const page = tabId === undefined ? undefined : getView(tabId)
+  if (!page) throw new Error(NO_TAB)
+  return page
+}
+
+export async function navigate(window: NativeWindow, input: { url: string }): Promise<string> {
+  const url = webAddress(input.url)
+  const tabId = workingTabId(window)
+  return PageCall.run(pageOf(tabId), async call => {
+    emit(window, { kind: 'load-url', url, tabId })
+    if (!(await followLoad(call))) throw new Error('The page did not finish loading within 20 seconds.')
+    await call.settle(5000)
+    return `Loaded ${call.page.url} (${call.page.title})`
+  })
+}
+
+export async function newTab(window: NativeWindow, input: { url?: string }): Promise<string> {
+  const url = input.url ? webAddress(input.url) : ''
+  if (!(await uiRequest(window, 'new-tab', { url }))) throw new Error('The window could not open a new tab.')
+  followSelection(window)
+  if (!url) return 'Opened an empty new tab.'
+  return PageCall.run(pageOf(workingTabId(window)), async call => {
+    if (!(await followLoad(call))) throw new Error('The new tab did not finish loading within 20 seconds.')
+    await call.settle(3000)
+    return `Opened ${call.page.url} (${call.page.title})`
+  })
+}

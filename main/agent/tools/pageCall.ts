@@ -1,0 +1,108 @@
+import { readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { AGENT_PAGE_SCRIPT, type AgentPageScript } from '../../../messages/agent.ts'
+import type { PageView } from '../../../platform/pages/pageView.ts'
+import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
+import { builtFile } from '../../util/program.ts'
+import { messageOf } from '../failures.ts'
+import { wrapUntrusted } from '../untrusted.ts'
+
+/** The script world of the agent in every page. */
+export const ISOLATED_WORLD = 1847
+
+const SCRIPT_LIMIT = 15_000
+
+let pageScript: string | undefined
+
+function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
+  const text = type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
+  const advice = 'It stands still until the user has answered in the tab. Ask them to.'
+  return new Error(`${opening} (${type}). ${advice}\n${wrapUntrusted(undefined, text)}`)
+}
+
+/**
+ * A piece of work in one page, whichever tab is selected meanwhile. When the page closes, crashes or opens a dialog,
+ * the step in progress fails with a sentence that says so, and no further step begins.
+ */
+export class PageCall {
+  readonly page: PageView
+  readonly #ended = new AbortController()
+
+  private constructor(page: PageView) {
+    this.page = page
+  }
+
+  static async run<Value>(page: PageView, work: (call: PageCall) => Promise<Value>): Promise<Value> {
+    const dialog = dialogOf(page)
+    if (dialog) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
+    const call = new PageCall(page)
+    const end = (error: Error) => call.#ended.abort(error)
+    const onClosed = () => end(new Error('The tab was closed.'))
+    const onCrashed = () => end(new Error('The page crashed. Use navigate to load it again.'))
+    page.on('destroyed', onClosed).on('render-process-gone', onCrashed)
+    const stop = onDialog(page, shown => end(aboutDialog('The page opened a dialog', shown)))
+    try {
+      return await work(call)
+    } finally {
+      page.off('destroyed', onClosed).off('render-process-gone', onCrashed)
+      stop()
+    }
+  }
+
+  step<Value>(action: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
+    const { signal } = this.#ended
+    return new Promise((resolve, reject) => {
+      signal.throwIfAborted()
+      const onEnd = () => reject(signal.reason)
+      signal.addEventListener('abort', onEnd)
+      action(signal)
+        .then(resolve, reject)
+        .finally(() => signal.removeEventListener('abort', onEnd))
+    })
+  }
+
+  sleep(time: number): Promise<void> {
+    return this.step(() => sleep(time))
+  }
+
+  /** Gives the page time to begin a load, to end it within `limit`, and to draw what came. */
+  async settle(limit = 10_000): Promise<void> {
+    const deadline = Date.now() + limit
+    await this.sleep(300)
+    while (this.page.isLoading() && Date.now() < deadline) await this.sleep(200)
+    await this.sleep(400)
+  }
+
+  /** Runs a script in the agent's world. */
+  runInPage(code: string): Promise<unknown> {
+    return this.step(() =>
+      this.page.remote.runIsolated(ISOLATED_WORLD, code, SCRIPT_LIMIT).catch(explainSilence),
+    )
+  }
+
+  async ask<Name extends keyof AgentPageScript>(
+    name: Name,
+    ...args: Parameters<AgentPageScript[Name]>
+  ): Promise<ReturnType<AgentPageScript[Name]>> {
+    pageScript ??= readFileSync(builtFile('agentPage.js'), 'utf8')
+    const answer = await this.runInPage(
+      `${pageScript};${AGENT_PAGE_SCRIPT}.${name}(...${JSON.stringify(args)})`,
+    )
+    return answer as ReturnType<AgentPageScript[Name]>
+  }
+
+  /** In CSS pixels of the viewport. */
+  clickAt(x: number, y: number): Promise<void> {
+    return this.step(signal => this.page.remote.click(x, y, signal))
+  }
+
+  pressKey(key: string): Promise<void> {
+    return this.step(signal => this.page.remote.pressKey(key, signal))
+  }
+}
+
+/** Puts the engine's word for a script that ran out of time into the model's. */
+export function explainSilence(error: unknown): never {
+  if (!/no answer within/.test(messageOf(error))) throw error
+  throw new Error('The page did not answer in time: a script in it is still running.')
+}

@@ -1,0 +1,65 @@
+import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { neighbours } from '../../neighbours.ts'
+import { getConsoleLogs, listTabs, searchHistory, switchTab } from './browserTools.ts'
+import type { ToolOutput } from './catalogue.ts'
+import { type ExtensionHost, extensionErrors, listExtensions, reloadExtension } from './extensionTools.ts'
+import { navigate, newTab } from './navigation.ts'
+import { PageCall } from './pageCall.ts'
+import {
+  click,
+  goBack,
+  pressKey,
+  readPage,
+  screenshot,
+  scroll,
+  selectOption,
+  typeText,
+  wait,
+} from './pageTools.ts'
+import { fillSavedLogin, runJavaScript } from './passwordTools.ts'
+import { selectedContents } from './selectedTab.ts'
+
+/** Each names the input that its schema promises. */
+type Runner<Subject> = (subject: Subject, input: never) => Promise<ToolOutput>
+
+const inPage =
+  (run: Runner<PageCall>): Runner<NativeWindow> =>
+  (window, input) =>
+    PageCall.run(selectedContents(window), call => run(call, input))
+
+const withExtensions =
+  (run: Runner<ExtensionHost>): Runner<NativeWindow> =>
+  (_window, input) => {
+    if (!neighbours.extensionHost) throw new Error('Extensions are not available in this build.')
+    return run(neighbours.extensionHost, input)
+  }
+
+const runners = new Map<string, Runner<NativeWindow>>([
+  ['read_page', inPage(readPage)],
+  ['screenshot', inPage(screenshot)],
+  ['click', inPage(click)],
+  ['type_text', inPage(typeText)],
+  ['select_option', inPage(selectOption)],
+  ['press_key', inPage(pressKey)],
+  ['scroll', inPage(scroll)],
+  ['navigate', navigate],
+  ['fill_saved_login', inPage(fillSavedLogin)],
+  ['go_back', inPage(goBack)],
+  ['wait', inPage(wait)],
+  ['list_tabs', listTabs],
+  ['switch_tab', switchTab],
+  ['new_tab', newTab],
+  ['get_console_logs', getConsoleLogs],
+  ['run_javascript', inPage(runJavaScript)],
+  ['search_history', searchHistory],
+  ['ext_list', withExtensions(listExtensions)],
+  ['ext_reload', withExtensions(reloadExtension)],
+  ['ext_errors', withExtensions(extensionErrors)],
+])
+
+/** Carries out a call that has passed `checkInput`. Fails with the sentence for the model. */
+export async function runTool(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
+  const run = runners.get(name)
+  if (!run) throw new Error(`Unknown tool ${name}`)
+  return run(window, input as never)
+}

@@ -1,0 +1,167 @@
+import { fromWindow } from './define.ts'
+
+export const ENGINES = ['claude-code', 'api', 'other'] as const
+export type AgentEngine = (typeof ENGINES)[number]
+
+export const MAX_IMAGES = 3
+/** Counted over the whole data address. */
+export const MAX_IMAGE_LENGTH = 7 * 1024 * 1024
+export const PNG_PREFIX = 'data:image/png;base64,'
+
+export interface AgentTask {
+  text: string
+  /** PNG data addresses. */
+  images?: string[]
+}
+
+export interface AgentError {
+  /** One sentence for the user. */
+  message: string
+  title?: string
+  /** The technical text behind it. */
+  detail?: string
+  /** Where it can be cured. */
+  fix?: 'settings' | 'claude-setup'
+  /** False when sending the task again can't help. */
+  retry?: false
+}
+
+export type AgentEvent =
+  | { kind: 'status'; running: boolean }
+  /** The chosen engine is not ready. */
+  | { kind: 'need-key' }
+  | { kind: 'thinking-delta' | 'text-delta'; text: string }
+  /** What the agent, or a connected app, is about to do. */
+  | { kind: 'action' | 'external-action'; label: string }
+  /** The next text starts a new piece. */
+  | { kind: 'step-end' }
+  | ({ kind: 'error' } & AgentError)
+  | { kind: 'note'; message: string }
+  /** For the selected tab, or for the pane beside it that the run keeps to. */
+  | { kind: 'load-url'; url: string; tabId?: string }
+
+export type Provider = 'ollama' | 'openai'
+export type VisionChoice = 'auto' | 'on' | 'off'
+
+export interface OtherPreset {
+  id: string
+  label: string
+  provider: Provider
+  baseUrl: string
+}
+
+/** The settings of the engine for Ollama and OpenAI-compatible servers. */
+export interface OtherConfig {
+  preset: string
+  provider: Provider
+  baseUrl: string
+  model: string
+  vision: VisionChoice
+  numCtx: number
+}
+
+/** The settings form as it stands, saved or not. */
+export interface OtherForm {
+  preset?: string
+  baseUrl?: string
+  model?: string
+  vision?: string
+  numCtx?: string
+  key?: string
+}
+
+/** Null where the server does not tell. */
+export interface ModelEntry {
+  id: string
+  tools: boolean | null
+  vision: boolean | null
+}
+
+/** Keys never travel to a window: it learns only whether one is saved. */
+export interface AgentConfig {
+  engine: AgentEngine
+  hasKey: boolean
+  claudeFound: boolean
+  claudeModel: string
+  claudeModels: { id: string; label: string }[]
+  other: OtherConfig
+  otherHasKey: boolean
+  otherReady: boolean
+  aiPrivate: boolean
+  otherPresets: OtherPreset[]
+}
+
+export type Outcome<Fields = unknown> = ({ ok: true } & Fields) | { ok: false; error: string }
+
+/** Whether a key that was saved for one address may go to the other. */
+export const isSameServer = (one: string, other: string): boolean =>
+  URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin
+
+export const agentMessages = {
+  'agent:run': fromWindow<AgentTask>(),
+  'agent:stop': fromWindow(),
+  /** Stops the task and forgets the window's conversation. */
+  'agent:reset': fromWindow(),
+  'agent:getConfig': fromWindow<void, AgentConfig>(),
+  'agent:setEngine': fromWindow<string, boolean>(),
+  'agent:setClaudeModel': fromWindow<string, boolean>(),
+  'agent:hasKey': fromWindow<void, boolean>(),
+  /** An empty text deletes the key. */
+  'agent:setKey': fromWindow<string, Outcome>(),
+  'agent:setPrivate': fromWindow<boolean, boolean>(),
+  'agent:setOther': fromWindow<OtherForm, Outcome>(),
+  'agent:listModels': fromWindow<OtherForm, Outcome<{ models: ModelEntry[] }>>(),
+  'agent:testOther': fromWindow<OtherForm, Outcome<{ message: string }>>(),
+}
+
+export interface AgentNotices {
+  'agent:event': AgentEvent
+}
+
+export interface ListedTab {
+  id: string
+  title: string
+  url: string
+  selected: boolean
+  pinned: boolean
+}
+
+/** What the main process can have a window do with the tabs of the task that it shows. */
+export interface UiActions {
+  'list-tabs': { data: undefined; result: ListedTab[] }
+  'switch-tab': { data: { id: string }; result: boolean }
+  'close-tab': { data: { id: string }; result: boolean }
+  /** Without an address the address editor opens. */
+  'new-tab': { data: { url: string }; result: true }
+}
+
+export type UiRequest = {
+  [Action in keyof UiActions]: { action: Action; data: UiActions[Action]['data'] }
+}[keyof UiActions]
+
+export interface AgentQuestions {
+  /** Null when the window failed. */
+  'agent:ui-request': { data: UiRequest; answer: UiActions[keyof UiActions]['result'] | null }
+}
+
+export interface PageSnapshot {
+  text: string
+  truncated: boolean
+  /** One line for each numbered element. */
+  items: string[]
+  scrollInfo: string
+}
+
+/** The agent's script in a page. Elements go by their numbers of the latest snapshot. */
+export interface AgentPageScript {
+  snapshot(): PageSnapshot
+  /** Scrolls the element to the middle, and gives its centre. */
+  locate(id: number): { x: number; y: number; tag: string } | null
+  /** Gives what kept the text out, if anything did. */
+  typeText(id: number, text: string): 'gone' | 'no-text' | 'no-focus' | 'refused' | null
+  selectOption(id: number, option: string): string
+  scroll(direction: 'up' | 'down'): void
+}
+
+/** Its name in the agent's world. */
+export const AGENT_PAGE_SCRIPT = 'corvellaAgent'
