@@ -1,6 +1,7 @@
 // First, because a module may look up texts while it is loaded.
 import './util/language.ts'
 import { bindStrings } from '../localization/bind.ts'
+import { agentPanel } from './agent/agentPanel.ts'
 import { browserImport } from './browserImport/browserImport.ts'
 import { contextMenu } from './commands/contextMenu.ts'
 import { defaultKeybindings } from './commands/defaultKeybindings.ts'
@@ -101,6 +102,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['sessionRestore', sessionRestore],
   ['bookmarkConverter', bookmarkConverter],
   ['newTabPage', newTabPage],
+  ['agentPanel', agentPanel],
   ['omnibox', omnibox],
   ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],

@@ -42,6 +42,8 @@ export interface Neighbours {
   agentPanel: {
     /** Opens the panel; a text becomes the agent's task. */
     ask(text: string): void
+    /** Puts a PNG data address beside the next message; false when it is refused. */
+    attachImage(dataUrl: string, label?: string): Promise<boolean>
   }
   /** The appearance styles. */
   corvTheme: {

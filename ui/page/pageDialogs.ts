@@ -32,7 +32,7 @@ function place(): void {
   const before = inFront
   const selected = areas.get(webviews.selectedId ?? '')
   inFront = selected?.hidden ? undefined : selected
-  if (inFront && inFront !== before) focusFirst(inFront)
+  if (inFront && inFront !== before && !webviews.isKeyboardKept()) focusFirst(inFront)
 }
 
 function focusFirst(area: HTMLElement): void {
@@ -127,6 +127,7 @@ export const pageDialogs = {
       if (JSON.stringify(beside) !== before) place()
     })
     addEventListener('resize', place)
+    webviews.onPageAreaChange(place)
     ipc.on('endPageDialog', tabId => areas.get(tabId)?.querySelector('dialog')?.close())
   },
 }

@@ -38,6 +38,7 @@ const PICTURE_LINGERS = 400
 
 const listeners: Listener[] = []
 const ipcListeners: IPCListener[] = []
+const areaListeners: (() => void)[] = []
 const margins: Margins = [0, 0, 0, 0]
 const fullScreenTabs = new Set<string>()
 const placeholderReasons: string[] = []
@@ -153,12 +154,13 @@ export const webviews = {
   setSelected(tabId: string, { focus = true } = {}): void {
     if (webviews.selectedId !== null) webviews.emitEvent('view-hidden', webviews.selectedId, [])
     webviews.selectedId = tabId
+    ipc.send('tabSelected', tabId)
     if (!webviews.hasViewForTab(tabId)) webviews.add(tabId)
     if (placeholderReasons.length > 0) {
       webviews.requestPlaceholder()
       return
     }
-    const takesKeys = focus && !webviews.waitingTabs.has(tabId)
+    const takesKeys = focus && !webviews.waitingTabs.has(tabId) && !webviews.isKeyboardKept()
     ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus: takesKeys })
     webviews.emitEvent('view-shown', tabId, [])
   },
@@ -228,12 +230,22 @@ export const webviews = {
     return placeholderReasons
   },
 
+  /** While something other than the user works in the tabs, the field in which they type may ask to keep the keyboard. */
+  isKeyboardKept: (): boolean =>
+    (focused ?? document.activeElement)?.closest('[data-keeps-keyboard]') instanceof Element,
+
   focus(): void {
     const id = webviews.selectedId
     if (id !== null && !webviews.waitingTabs.has(id)) ipc.send('focusView', id)
   },
 
+  /** For what stands in or beside the page area: it may have moved. */
+  onPageAreaChange(listener: () => void): void {
+    areaListeners.push(listener)
+  },
+
   resize(): void {
+    for (const listener of areaListeners) listener()
     if (webviews.selectedId === null) return
     ipc.send('setBounds', { id: webviews.selectedId, bounds: webviews.getViewBounds() })
   },
@@ -275,6 +287,15 @@ export const webviews = {
 /** In the address editor, a menu or a dialog the user needs the keyboard: the page must not take it then. */
 const needsKeyboard = () =>
   document.activeElement?.closest('input, textarea, dialog, .menu-layer') instanceof Element
+
+/** Unlike `activeElement`, this stays while a page borrows the keyboard for the program's own input. */
+let focused: Element | undefined
+addEventListener('focusin', ({ target }) => {
+  focused = target instanceof Element ? target : undefined
+})
+addEventListener('focusout', () => {
+  focused = undefined
+})
 
 function showPicture(picture: string): void {
   const { x, y, width, height } = webviews.getViewBounds()

@@ -1,0 +1,109 @@
+import { type AgentTask, MAX_IMAGES } from '../../messages/agent.ts'
+import { icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { ipc } from '../util/ipc.ts'
+import { iconButton } from './controls.ts'
+import { log } from './log.ts'
+
+interface Attachment {
+  dataUrl: string
+  label: string
+}
+
+const MAX_LABEL = 120
+
+let attachments: Attachment[] = []
+let lastRequest: AgentTask | undefined
+let isRunning = false
+
+const attachBar = make('div', 'agent-attach-bar')
+Object.assign(attachBar, { role: 'group', ariaLabel: 'Attached screenshots', hidden: true })
+
+const input = make('textarea', 'agent-input')
+Object.assign(input, { rows: 3, dir: 'auto', placeholder: 'Tell the agent what to do on this page...' })
+
+const sendButton = iconButton('carbon:send-alt', 'Send')
+sendButton.className = 'icon-button agent-send'
+
+const form = make('form', 'agent-composer', input, sendButton)
+
+function chip(attachment: Attachment): HTMLElement {
+  const picture = Object.assign(make('img'), { src: attachment.dataUrl, alt: '' })
+  const remove = iconButton('carbon:close', 'Remove', () => {
+    setAttachments(attachments.filter(other => other !== attachment))
+    input.focus()
+  })
+  remove.ariaLabel = `Remove ${attachment.label}`
+  return make('div', 'agent-attach-chip', picture, make('span', '', attachment.label), remove)
+}
+
+function setAttachments(all: Attachment[]): void {
+  attachments = all
+  attachBar.replaceChildren(...all.map(chip))
+  attachBar.hidden = all.length === 0
+}
+
+function submit(): void {
+  if (isRunning) {
+    ipc.send('agent:stop')
+    return
+  }
+  const images = attachments.map(({ dataUrl }) => dataUrl)
+  const { length } = images
+  const text = input.value.trim() || (length > 0 ? 'Look at the attached screenshot.' : '')
+  if (!text) return
+  input.value = ''
+  log.add('user', length > 0 ? `${text} [${length} screenshot${length > 1 ? 's' : ''} attached]` : text)
+  setAttachments([])
+  lastRequest = length > 0 ? { text, images } : { text }
+  ipc.send('agent:run', lastRequest)
+}
+
+form.addEventListener('submit', event => {
+  event.preventDefault()
+  submit()
+})
+input.addEventListener('keydown', event => {
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+  event.preventDefault()
+  // A key that is held would stop the task that it has just sent.
+  if (!event.repeat) submit()
+})
+input.addEventListener('focus', () => tabEditor.hide())
+
+/** Where the user writes a task, with the pictures that go along. */
+export const composer = {
+  elements: [attachBar, form],
+  focus: (): void => input.focus(),
+
+  /** The text waits in the box unless it may be sent and nothing runs. */
+  put(text: string, maySend: boolean): void {
+    input.value = text
+    if (maySend && !isRunning) submit()
+    else input.focus()
+  },
+
+  attach(dataUrl: string, label: string | undefined): boolean {
+    if (attachments.length >= MAX_IMAGES) {
+      log.add('note', `Up to ${MAX_IMAGES} screenshots can be attached to one message.`)
+      return false
+    }
+    setAttachments([...attachments, { dataUrl, label: (label || 'Screenshot').slice(0, MAX_LABEL) }])
+    return true
+  },
+
+  canRetry: (): boolean => lastRequest !== undefined,
+
+  retry(): void {
+    if (isRunning || !lastRequest) return
+    log.add('user', lastRequest.text)
+    ipc.send('agent:run', lastRequest)
+  },
+
+  setRunning(running: boolean): void {
+    isRunning = running
+    sendButton.title = running ? 'Stop' : 'Send'
+    sendButton.replaceChildren(icon(running ? 'carbon:stop-filled-alt' : 'carbon:send-alt'))
+  },
+}

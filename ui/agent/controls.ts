@@ -1,0 +1,77 @@
+import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { swallow } from '../util/debug.ts'
+
+function plainButton(className: string, content: string | Node, onClick?: () => void): HTMLButtonElement {
+  const element = make('button', className, content)
+  element.type = onClick ? 'button' : 'submit'
+  if (onClick) element.addEventListener('click', onClick)
+  return element
+}
+
+/** Without `onClick` it submits its form. */
+export const primaryButton = (text: string, onClick?: () => void): HTMLButtonElement =>
+  plainButton('button primary agent-primary', text, onClick)
+
+export const secondaryButton = (text: string, onClick: () => void): HTMLButtonElement =>
+  plainButton('button agent-secondary', text, onClick)
+
+export const link = (text: string, onClick: () => void): HTMLButtonElement =>
+  plainButton('agent-link', text, onClick)
+
+export function iconButton(name: IconName, title: string, onClick?: () => void): HTMLButtonElement {
+  const element = plainButton('icon-button agent-icon-button', icon(name), onClick)
+  element.title = title
+  return element
+}
+
+/** Says "Copied" for a while after a click. */
+export function copyButton(
+  text: string,
+  getText: () => string | Promise<string>,
+  time = 2000,
+): HTMLButtonElement {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  async function copy(): Promise<void> {
+    const copied = await getText()
+    if (!copied) return
+    await navigator.clipboard.writeText(copied)
+    element.textContent = 'Copied'
+    clearTimeout(timer)
+    timer = setTimeout(() => element.replaceChildren(text), time)
+  }
+  const element = secondaryButton(text, () => copy().catch(swallow))
+  return element
+}
+
+export function input(type: 'text' | 'password', placeholder = ''): HTMLInputElement {
+  const element = make('input', 'field agent-key-input')
+  return Object.assign(element, { type, placeholder, spellcheck: false, autocomplete: 'off' })
+}
+
+type Choice = [value: string, text: string]
+
+export function setChoices(element: HTMLSelectElement, choices: Choice[], chosen?: string): void {
+  element.replaceChildren(...choices.map(([value, text]) => new Option(text, value, false, value === chosen)))
+}
+
+export function select(choices: Choice[] = []): HTMLSelectElement {
+  const element = make('select', 'field agent-key-input')
+  setChoices(element, choices)
+  return element
+}
+
+export const field = (caption: string, control: HTMLElement): HTMLLabelElement =>
+  make('label', 'agent-field', make('span', '', caption), control)
+
+export const row = (...controls: HTMLElement[]): HTMLElement => make('div', 'agent-key-row', ...controls)
+
+export const hint = (text = ''): HTMLElement => make('p', 'agent-hint', text)
+
+export function statusLine(className = 'agent-hint'): HTMLElement {
+  const element = make('p', className)
+  element.role = 'status'
+  return element
+}
+
+export const KEY_SAVED = 'Key saved. Paste a new one to replace it.'

@@ -1,0 +1,53 @@
+import type { AgentQuestions, UiRequest } from '../../messages/agent.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { browserUI } from '../tabs/browserUI.ts'
+import { webviews } from '../webviews/webviews.ts'
+
+type Answer = AgentQuestions['agent:ui-request']['answer']
+
+/** Without an address the address editor opens. */
+export function openTab(url: string): void {
+  browserUI.addTab(tabs.add(url ? { url } : {}), { enterEditMode: !url })
+}
+
+/** Loads an address as if it had been typed. Never in a tab that was selected after the agent asked. */
+export function loadForAgent(url: string, tabId: string | undefined): void {
+  if (tabId === undefined || tabId === tabs.getSelected()) {
+    searchbar.events.emit('url-selected', { url, background: false })
+  } else {
+    webviews.update(tabId, url)
+  }
+}
+
+function act({ action, data }: UiRequest): Answer {
+  switch (action) {
+    case 'list-tabs':
+      return tabs.get().map(({ id, title, url, pinned }) => ({
+        id,
+        title: title ?? '',
+        url: url ?? '',
+        selected: id === tabs.getSelected(),
+        pinned: pinned === true,
+      }))
+    case 'switch-tab':
+    case 'close-tab':
+      if (!tabs.has(data.id)) return false
+      if (action === 'switch-tab') browserUI.switchToTab(data.id)
+      else browserUI.closeTab(data.id)
+      return true
+    case 'new-tab':
+      openTab(data.url)
+      return true
+  }
+}
+
+/** Does with the shown task's tabs what the main process asks for. */
+export function answerUiRequest(request: UiRequest): Answer {
+  try {
+    return act(request) ?? null
+  } catch (error) {
+    console.warn('agent ui request failed', error)
+    return null
+  }
+}
