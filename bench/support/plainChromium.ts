@@ -5,6 +5,8 @@ import { connectTo, findTarget, freePort, keepTrying } from '../../test/support/
 
 export interface PlainChromium {
   evaluate<Value>(expression: string): Promise<Value>
+  /** Where tools such as Playwright reach it. */
+  port: number
   close(): Promise<void>
 }
 
@@ -33,6 +35,7 @@ export async function startChromium(profile: string, url: string): Promise<Plain
   )
   return {
     evaluate: page.evaluate,
+    port,
     async close() {
       page.close()
       chromium.kill()

@@ -66,6 +66,8 @@ interface BrowserOptions {
   settings?: Record<string, Json>
   environment?: NodeJS.ProcessEnv
   args?: string[]
+  /** Another build of the main process. */
+  program?: string
   /** True in the interface as soon as the window is ready; without it the window takes an address. */
   isReady?: string
 }
@@ -221,7 +223,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
 
   const port = await freePort()
   function launch(args: string[] = []) {
-    const child = spawn(process.execPath, ['dist/main.js', ...args], {
+    const child = spawn(process.execPath, [options.program ?? 'dist/main.js', ...args], {
       env: {
         ...process.env,
         ...options.environment,

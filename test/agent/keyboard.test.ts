@@ -1,0 +1,133 @@
+import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
+import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
+import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
+import type { TabPage } from '../support/browser.ts'
+import { openSite, type Site } from '../support/site.ts'
+import { editAddress } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import { IN_COMPOSER, IS_RUNNING } from './panel.ts'
+
+let browser: BrowserWithTools
+let site: Site
+let page: TabPage
+
+const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
+  <button onclick="log.push(confirm('Sure?'))">Ask</button>
+  <script>log = []; addEventListener('keydown', ({ key }) => log.push(key), true)</script>`
+
+/**
+ * Lets the agent click, type and press Enter while the user types without a pause, and gives what the user typed. The
+ * keyboard is the user's when that is all in their field, and the page has seen the agent's input alone.
+ */
+async function typeBesideAgent(): Promise<string> {
+  await page.evaluate('log.length = 0')
+  let isWorking = true
+  async function work(): Promise<string[]> {
+    const answers = [
+      await browser.tool('click', { id: 2 }),
+      await browser.tool('type_text', { id: 1, text: 'AGENT', press_enter: true }),
+    ]
+    isWorking = false
+    return answers
+  }
+  const working = work()
+  let typed = ''
+  while (isWorking) {
+    await promisify(execFile)('xdotool', ['type', '--delay', '60', 'abcdefghij'])
+    typed += 'abcdefghij'
+  }
+  assert.doesNotMatch((await working).join(), /Failed/)
+  assert.deepEqual(await page.evaluate('[field.value, log.splice(0)]'), ['AGENT', ['click', 'Enter']])
+  return typed
+}
+
+/** A key that was held back can come after one that was not. */
+const sorted = (text: string) => [...text].sort().join('')
+
+async function endsUpIn(read: () => Promise<string>): Promise<void> {
+  const typed = await typeBesideAgent()
+  browser.type('z')
+  await becomes(async () => sorted(await read()), sorted(`${typed}z`))
+}
+
+before(async () => {
+  site = await openSite({ form: FORM, notes: '<textarea id="notes" autofocus></textarea>' })
+  browser = await startWithTools()
+  await browser.tool('navigate', { url: `${site.address}/notes` })
+  await browser.tool('new_tab', { url: `${site.address}/form` })
+  await browser.tool('read_page')
+  page = await browser.findPage('/form')
+  await browser.tool('beginTask')
+  await browser.until(IS_RUNNING)
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+test('in the composer, with the caret within the text, also while the agent changes the tab', async () => {
+  await browser.click('#agent-button')
+  await browser.click('.agent-input')
+  await browser.until(IN_COMPOSER)
+  browser.type('()')
+  browser.press('Left')
+  const text = () => browser.evaluate<string>(`document.querySelector('.agent-input').value`)
+  await endsUpIn(async () => (await text()).replace(/^\((.*)\)$/, '$1'))
+
+  for (const line of (await browser.tool('list_tabs')).split('\n')) {
+    await browser.tool('switch_tab', { tab_id: line.slice(2).split(' ')[0] })
+  }
+  await browser.tool('navigate', { url: `${site.address}/form` })
+  await browser.tool('read_page')
+  browser.type('Q')
+  await becomes(async () => (await text()).slice(-3), 'zQ)')
+})
+
+test('in the composer, when a click of the agent makes the page ask something', async () => {
+  assert.match(await browser.tool('click', { id: 3 }), /^Failed: The page opened a dialog/)
+  await browser.until(`document.querySelector('.page-dialog')?.checkVisibility()`)
+  browser.type(' x')
+  await browser.until(`document.querySelector('.agent-input').value.endsWith('Q x)')`)
+  await browser.click('.page-dialog .button:not(.primary)')
+  await becomes(() => page.evaluate('log'), [false])
+})
+
+test('in the address bar', async () => {
+  await editAddress(browser)
+  await endsUpIn(() => browser.evaluate(`document.getElementById('tab-editor-input').value`))
+  browser.press('Escape')
+})
+
+test("the agent's Enter presses no button of a message box", async () => {
+  await browser.tool('showMessageBox')
+  await page.evaluate('log.length = 0')
+  await browser.until(`document.activeElement.closest('dialog:modal')`)
+  assert.match(await browser.tool('click', { id: 2 }), /^Clicked/)
+  assert.match(await browser.tool('press_key', { key: 'Enter' }), /^Failed: The page cannot get the keyboard/)
+  assert.ok(await browser.evaluate(`document.querySelector('dialog:modal') !== null`))
+  browser.press('Return')
+  await browser.until(`!document.querySelector('dialog:modal')`)
+  assert.deepEqual(await page.evaluate('log.splice(0)'), ['click'])
+})
+
+test('in the other pane of a split', async () => {
+  browser.press('ctrl+shift+g')
+  const notes = await browser.findPage('/notes')
+  await notes.until('!document.hidden')
+  await browser.click('.tab-item[title^="notes"]')
+  await notes.evaluate('notes.focus()')
+  await notes.until('document.hasFocus()')
+  await endsUpIn(() => notes.evaluate('notes.value'))
+  await browser.until(`document.querySelector('.tab-item.active[title^="notes"]')`)
+})
+
+test('in another window', async () => {
+  browser.press('ctrl+shift+n')
+  const other = await browser.findWindow(
+    `!document.querySelector('.agent-panel') && document.activeElement.id === 'tab-editor-input' && document.hasFocus()`,
+  )
+  await endsUpIn(() => other.evaluate(`document.getElementById('tab-editor-input').value`))
+})
