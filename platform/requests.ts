@@ -26,7 +26,15 @@ export type Verdict =
 export type RequestStep = (request: PageRequest) => Verdict | undefined | Promise<Verdict | undefined>
 
 /** The steps in the order in which they see a request. */
-const ORDER = ['leaving', 'internalPages', 'newWindows', 'filter', 'trackingParameters', 'userAgent'] as const
+const ORDER = [
+  'fences',
+  'leaving',
+  'internalPages',
+  'newWindows',
+  'filter',
+  'trackingParameters',
+  'userAgent',
+] as const
 export type StepName = (typeof ORDER)[number]
 
 export interface SignInQuestion {

@@ -44,7 +44,13 @@ const OPEN_TO_PAGES = [
   'web-share',
   'xr-spatial-tracking',
 ]
-const FOR_THE_WINDOW = ['controlled-frame', 'cross-origin-isolated', 'window-management']
+const FOR_THE_WINDOW = [
+  'controlled-frame',
+  'cross-origin-isolated',
+  // Without it a sound of the interface neither starts nor fails.
+  'media-playback-while-not-visible',
+  'window-management',
+]
 
 /**
  * Chromium puts the app's name before a window's title, unless the title begins with it. An invisible name lets the

@@ -10,6 +10,8 @@ export function reportPlace(send: (message: FromPage) => void): void {
   function report(): void {
     // A window that is still being made has no size yet.
     if (outerWidth === 0) return
+    // This script also runs in the frame inside each guest element, whose size is not the window's.
+    if (window !== top) return
     const { availLeft, availTop } = screen as Screen & { availLeft?: number; availTop?: number }
     const place: FromPage = {
       type: 'place',

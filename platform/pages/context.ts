@@ -19,6 +19,8 @@ export interface PageContext {
   withHiddenPage<Result>(partition: string, work: (page: PageView) => Promise<Result>): Promise<Result>
   /** Pages with unsaved work that are about to be left, by the id of their top frame. */
   leaving: Map<string, PageView>
+  /** The frames of pages that may not go everywhere, each with its page's rule. */
+  fences: Map<string, (url: string) => boolean>
   /** Top frames of new windows whose first document is to stay empty. */
   emptyAtFirst: Set<string>
   /** A window shows pages from now on. */

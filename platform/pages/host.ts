@@ -8,6 +8,7 @@ import type { RequestPipeline, Verdict } from '../requests.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
+import { keepInside } from './fence.ts'
 import { keepLivePages } from './livePage.ts'
 import { emptyFirstDocuments } from './newWindows.ts'
 import { type PageOptions, PageView } from './pageView.ts'
@@ -71,6 +72,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     sandboxedScript: readScript('inPageSandboxed.js'),
     findScript: readScript('inPageFind.js'),
     leaving: new Map(),
+    fences: new Map(),
     emptyAtFirst: new Set(),
 
     create(pageOptions, make) {
@@ -110,6 +112,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     },
   }
 
+  requests.use('fences', keepInside(context.fences))
   requests.use('newWindows', emptyFirstDocuments(context.emptyAtFirst))
   async function mayLeave(page: PageView): Promise<Verdict | undefined> {
     return (await questions.ask('leave', true, page)) ? undefined : { action: 'stay' }

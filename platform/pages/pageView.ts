@@ -11,11 +11,12 @@ import type { PageContext } from './context.ts'
 import { download } from './download.ts'
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
+import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
-import { clearPartition } from './partitionData.ts'
+import { clearPartition, removeCookies } from './partitionData.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import { PageRemote } from './remote/pageRemote.ts'
 import { Residence, type Resident } from './residence.ts'
@@ -42,6 +43,8 @@ export interface PageOptions {
   bounds?: Rectangle
   /** Whether scripts of web pages run; the browser's own pages always do. */
   runsScripts?: boolean
+  /** Keeps the page and its frames to these addresses: a link or redirect to any other does nothing. */
+  mayLoad?(url: string): boolean
 }
 
 const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
@@ -76,7 +79,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** `make` gives the page of the engine that it starts with; without it a new one is made. */
   constructor(
     context: PageContext,
-    { partition, window, bounds = FIRST_BOUNDS, runsScripts = true }: PageOptions,
+    { partition, window, bounds = FIRST_BOUNDS, runsScripts = true, mayLoad }: PageOptions,
     make?: () => Promise<LivePage>,
   ) {
     super()
@@ -91,7 +94,10 @@ export class PageView extends EventEmitter<PageEvents> {
       page: this,
       bounds: () => this.#bounds,
       raise: this.emit.bind(this) as Raise,
-      dress: guest => this.#dress(guest),
+      dress: guest => {
+        if (mayLoad) fence(context.fences, guest, mayLoad)
+        this.#dress(guest)
+      },
       onLost: () => {
         this.#shownIn = undefined
       },
@@ -362,6 +368,11 @@ export class PageView extends EventEmitter<PageEvents> {
     await clearPartition(guest)
     // The icons of its sites lie in the cache of the browser's own loads.
     await guest.session.send('Network.clearBrowserCache')
+  }
+
+  /** Those of exactly this host, in the page's partition. */
+  async removeCookies(host: string): Promise<void> {
+    await removeCookies((await this.#residence.page).guest, host)
   }
 
   setAudioMuted(isMuted: boolean): void {

@@ -8,3 +8,14 @@ export async function clearPartition({ session, command }: Guest): Promise<void>
   // The protocol empties the caches of all partitions or of none; the element those of its own.
   await command('clear')
 }
+
+/** Removes the cookies of one host. Those that it shares with its parent domain, or with others, stay. */
+export async function removeCookies({ session }: Guest, host: string): Promise<void> {
+  const { cookies } = await session.send('Network.getAllCookies', undefined, LIMIT)
+  const ofHost = cookies.filter(({ domain }) => domain.replace(/^\./, '') === host)
+  await Promise.all(
+    ofHost.map(({ name, domain, path, partitionKey }) =>
+      session.send('Network.deleteCookies', { name, domain, path, partitionKey }, LIMIT),
+    ),
+  )
+}

@@ -21,6 +21,7 @@ import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { Channel } from './channel.ts'
+import { undoMaximizing } from './firstPlace.ts'
 import { decideLeaving } from './leaving.ts'
 
 export type { Rectangle, WindowState } from '../inWindow/wire.ts'
@@ -266,11 +267,15 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
     try {
       this.#record = await this.#options.startRecord()
-      await this.#engine.browser.send('Target.createTarget', {
+      const { browser } = this.#engine
+      const { targetId } = await browser.send('Target.createTarget', {
         url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html#${this.id}`,
         newWindow: true,
         ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
       })
+      // A browser window may well follow the one before it.
+      if (hasPlace && this.kind !== 'window')
+        undoMaximizing(browser, targetId, { x, y, width, height }).catch(swallow)
     } catch (error) {
       // An engine that died meanwhile is started again, and opens its windows then.
       console.warn('A window could not be opened:', error)
