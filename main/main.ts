@@ -4,6 +4,7 @@ import { swallow } from '../platform/debug.ts'
 import { findChromium } from '../platform/engine/executable.ts'
 import { StartError } from '../platform/index.ts'
 import * as agent from './agent/index.ts'
+import * as launchMusic from './appearance/launchMusic.ts'
 import * as browserImport from './browserImport/index.ts'
 import * as keysInPages from './commands/keysInPages.ts'
 import * as menu from './commands/menu.ts'
@@ -12,6 +13,7 @@ import * as newTabBackground from './newTab/newTabBackground.ts'
 import * as bookmarksBackup from './places/bookmarksBackup.ts'
 import * as favicons from './places/favicons.ts'
 import * as history from './places/history.ts'
+import * as profiles from './profiles/profiles.ts'
 import * as searchServices from './searchbar/searchServices.ts'
 import * as settingsInForce from './settings/index.ts'
 import { settings } from './settings/settings.ts'
@@ -23,7 +25,9 @@ import { addressesFrom } from './startup/commandLine.ts'
 import * as engine from './startup/engine.ts'
 import { extendSearchPath } from './startup/environment.ts'
 import { type Features, startFeatures } from './startup/features.ts'
+import { GUEST_CLEANER, runGuestCleaner } from './startup/guestCleaner.ts'
 import * as keyringWarning from './startup/keyringWarning.ts'
+import { reportStart } from './startup/launch.ts'
 import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { afterLastWindow, quit } from './startup/quit.ts'
 import { serveInstaller } from './startup/registration.ts'
@@ -62,6 +66,8 @@ const features: Features = {
   windowActions,
   alwaysOnTop,
   signInWindow,
+  profiles,
+  launchMusic,
   focusModeDialogs,
   droppedFiles,
   textFile,
@@ -134,6 +140,7 @@ function launchQueue(): { add(launch: Launch): void; open(): void } {
 
 async function start(): Promise<void> {
   if (args.includes('-v') || args.includes('--version')) return printVersions()
+  if (args[0] === GUEST_CLEANER) process.exit(await runGuestCleaner(args))
   if (await serveInstaller(args, [process.execPath, fileURLToPath(builtFile('main.js'))])) return
   if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
   openProfile()
@@ -148,6 +155,7 @@ async function start(): Promise<void> {
 
   onLastWindowClosed(afterLastWindow)
   await startFeatures(features)
+  reportStart()
 
   const first = createWindow()
   for (const url of addressesFrom(args, launch.folder)) sendIPCToWindow(first, 'addTab', { url })
@@ -156,8 +164,9 @@ async function start(): Promise<void> {
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
 
-start().catch(error => {
+start().catch(async error => {
   if (error instanceof StartError) console.error(error.message)
   else console.error(error)
+  await reportStart(error instanceof Error ? error.message : String(error))
   process.exit(1)
 })

@@ -1,3 +1,4 @@
+import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
@@ -37,6 +38,16 @@ export interface Neighbours {
   sitePermissions: {
     popupBlocked(page: PageView): boolean
   }
+  corvProfiles: {
+    /** Never fails: the result tells how the sign-in to the mail service ended. */
+    signIn(parent?: NativeWindow): Promise<ProfileResult<{ email: string }>>
+    /** Nothing for a guest, or while the list of profiles can't be read. */
+    getLook(): Promise<ProfileLook | null>
+    setLook(look: unknown): Promise<ProfileResult>
+    current(): { id: string; isGuest: boolean; isDefault: boolean }
+  }
+  /** Tells sync that something of this kind has changed. */
+  corvSyncNotify: (kind: 'profile') => void
   extensions: {
     tabCreated(view: PageView, window: NativeWindow): void
     tabSelected(view: PageView, window: NativeWindow): void

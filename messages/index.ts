@@ -10,6 +10,7 @@ import { newTabMessages } from './newTab.ts'
 import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
 import { pictureMessages } from './places/pictures.ts'
 import { type PlacesNotices, placesMessages } from './places/places.ts'
+import { type ProfileNotices, profileMessages } from './profiles.ts'
 import { searchbarMessages } from './searchbar.ts'
 import { type SettingsNotices, settingsMessages } from './settings.ts'
 import { sleepingTabsMessages } from './sleepingTabs.ts'
@@ -47,6 +48,7 @@ export const toMain = {
   ...sessionMessages,
   ...textFileMessages,
   ...signInWindowMessages,
+  ...profileMessages,
 }
 export type ToMain = typeof toMain
 
@@ -59,6 +61,7 @@ export interface ToWindow
     PageDialogNotices,
     PlacesNotices,
     AgentNotices,
+    ProfileNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */

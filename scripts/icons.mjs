@@ -4,7 +4,7 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 
 const root = path.join(import.meta.dirname, '..')
-const folders = ['ui', 'pages', 'reader']
+const folders = ['ui', 'pages', 'reader', 'ext/appearance']
 
 const base = `.i {
   display: inline-block;

@@ -23,6 +23,7 @@ export function testEnvironment() {
     ...emptyHome(),
     PATH: [...new Set([dirname(process.execPath), ...outsideHome])].join(delimiter),
     LANG: 'C.UTF-8',
+    CORVELLA_NO_LAUNCH_MUSIC: '1',
     // Without an address, the libraries go looking for the desktop's bus, where the keyring is.
     DBUS_SESSION_BUS_ADDRESS: 'disabled:',
   }

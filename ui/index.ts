@@ -2,6 +2,8 @@
 import './util/language.ts'
 import { bindStrings } from '../localization/bind.ts'
 import { agentPanel } from './agent/agentPanel.ts'
+import { corvTheme } from './appearance/corvTheme.ts'
+import { launchMusic } from './appearance/launchMusic.ts'
 import { browserImport } from './browserImport/browserImport.ts'
 import { contextMenu } from './commands/contextMenu.ts'
 import { defaultKeybindings } from './commands/defaultKeybindings.ts'
@@ -34,6 +36,7 @@ import './places/bookmarkStar.ts'
 import { webviewMenu } from './page/webviewMenu.ts'
 import { bookmarksBar } from './places/bookmarksBar.ts'
 import { visitRecorder } from './places/visitRecorder.ts'
+import { profileMenu } from './profiles/profileMenu.ts'
 import { bangsPlugin } from './searchbar/bangsPlugin.ts'
 import { calculatorPlugin } from './searchbar/calculatorPlugin.ts'
 import { customBangs } from './searchbar/customBangs.ts'
@@ -97,6 +100,8 @@ const modules: [name: string, module: WindowModule][] = [
   ['defaultKeybindings', defaultKeybindings],
   ['findinpage', findinpage],
   ['theme', theme],
+  ['corvTheme', corvTheme],
+  ['profileMenu', profileMenu],
   ['statistics', statistics],
   ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],
@@ -121,6 +126,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['developmentModeNotification', developmentModeNotification],
   ['shortcutButtons', shortcutButtons],
   ['calculatorPlugin', calculatorPlugin],
+  ['launchMusic', launchMusic],
 ]
 
 /** One module that fails must not take the others with it. */

@@ -45,6 +45,14 @@ export interface Neighbours {
     /** Puts a PNG data address beside the next message; false when it is refused. */
     attachImage(dataUrl: string, label?: string): Promise<boolean>
   }
+  profileMenu: {
+    /** The profile's name for the window's title; empty for the main profile. */
+    titleSuffix(): string
+  }
+  syncPanel: {
+    /** Sync's row in the profile card. A choice in it closes the card with `close`. */
+    profileMenuRow(close: () => void): HTMLElement
+  }
   /** The appearance styles. */
   corvTheme: {
     /** The address of the style's own picture for the new tab page. */

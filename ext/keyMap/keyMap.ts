@@ -120,7 +120,6 @@ export const actionsToCome: ReadonlySet<Action> = new Set([
   'toggleDevPanel',
   'toggleResponsive',
   'showPasswords',
-  'openProfileMenu',
   'openExtensions',
   'showTabSearch',
   'clearBrowsingData',

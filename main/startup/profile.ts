@@ -39,12 +39,21 @@ export function defaultUserDataFolder(name: string): string {
   return join(XDG_CONFIG_HOME || join(homedir(), '.config'), name)
 }
 
+export const isProfileId = (value: unknown): value is string =>
+  typeof value === 'string' && PROFILE_ID.test(value)
+
+/** Holds the folders of all profiles but the main one, whose data lie in the base folder itself. */
+export const profilesFolder = (base: string): string => join(base, 'Profiles')
+
+export const profileFolder = (base: string, id: string): string =>
+  id === 'default' ? base : join(profilesFolder(base), id)
+
 function requestedId(args: readonly string[]): string {
   const id = args
     .find(arg => arg.startsWith('--profile='))
     ?.slice('--profile='.length)
     .toLowerCase()
-  return id && PROFILE_ID.test(id) && id !== 'guest' ? id : 'default'
+  return isProfileId(id) && id !== 'guest' ? id : 'default'
 }
 
 /**
@@ -73,7 +82,7 @@ export function chooseProfile(args: readonly string[], base: string): Profile {
   }
   const id = requestedId(args)
   const isDefault = id === 'default'
-  const dir = isDefault ? base : join(base, 'Profiles', id)
+  const dir = profileFolder(base, id)
   mkdirSync(dir, { recursive: true, mode: OWNER_ONLY })
   checkRoom(dir)
   // History and tabs are nobody else's to read, also in a folder that was there before.

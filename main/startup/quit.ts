@@ -1,9 +1,9 @@
-import { rmSync } from 'node:fs'
 import { platform } from '../../platform/index.ts'
 import { destroyAllViews } from '../tabs/viewManager.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
 import { windows } from '../windows/windows.ts'
+import { removeGuestFolder } from './guestCleaner.ts'
 
 const beforeQuit = new Set<() => void | Promise<void>>()
 let isQuitting = false
@@ -21,7 +21,7 @@ export async function quit(): Promise<void> {
   await flushStores()
   // Asked to end while it starts, the program has no engine yet.
   await platform?.engine.quit()
-  if (corvProfile?.isGuest) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  if (corvProfile?.isGuest) removeGuestFolder(userDataPath)
   process.exit()
 }
 

@@ -60,6 +60,20 @@ function listen(path: string): Promise<Server | undefined> {
   })
 }
 
+function isListening(path: string): Promise<boolean> {
+  return new Promise(done => {
+    const socket: Socket = connect(path, () => {
+      socket.destroy()
+      done(true)
+    })
+    socket.once('error', () => done(false))
+  })
+}
+
+/** Only the lock knows: a process id may have gone to another program since a crash. */
+export const isProfileRunning = (userDataPath: string): Promise<boolean> =>
+  isListening(socketPath(userDataPath))
+
 /** Takes a dead program's socket away. Should a quicker start have put its own there, it gets it back. */
 async function removeDead(path: string): Promise<void> {
   const aside = `${path}.${process.pid}`
@@ -68,14 +82,7 @@ async function removeDead(path: string): Promise<void> {
   } catch {
     return
   }
-  const isAlive = await new Promise<boolean>(done => {
-    const socket: Socket = connect(aside, () => {
-      socket.destroy()
-      done(true)
-    })
-    socket.once('error', () => done(false))
-  })
-  if (isAlive) renameSync(aside, path)
+  if (await isListening(aside)) renameSync(aside, path)
   else rmSync(aside, { force: true })
 }
 
@@ -118,6 +125,8 @@ export async function takeSingleInstanceLock(
     if (server) {
       server.on('connection', socket => receive(socket, onLaunch))
       server.unref()
+      // Closing removes the socket's file, of which every guest would leave one.
+      process.once('exit', () => server.close())
       return true
     }
     if (await handOver(path, launch)) return false

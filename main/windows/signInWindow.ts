@@ -17,6 +17,8 @@ export interface SignInWindowOptions {
   height: number
   /** The window stays above this one and closes with it. */
   parent?: NativeWindow
+  /** Where the page may go; everywhere without it. */
+  mayLoad?(url: string): boolean
 }
 
 const MINIMUM_SIZE = { width: 320, height: 350 }
@@ -37,7 +39,7 @@ function over(parent: NativeWindow | undefined, width: number, height: number): 
  * and starts no programs. The page is empty until the caller loads an address, and ends with the window.
  */
 export function openSignInWindow(options: SignInWindowOptions): { window: NativeWindow; page: PageView } {
-  const { title, partition, width, height } = options
+  const { title, partition, width, height, mayLoad } = options
   const parent = options.parent?.isClosed ? undefined : options.parent
   const window = platform.windows.create({
     kind: 'signInWindow',
@@ -53,7 +55,7 @@ export function openSignInWindow(options: SignInWindowOptions): { window: Native
     const y = hasBar ? SIGN_IN_BAR_HEIGHT : 0
     return { x: 0, y, width: window.contentSize.width, height: window.contentSize.height - y }
   }
-  const page = platform.pages.create({ partition, window, bounds: pageBounds() })
+  const page = platform.pages.create({ partition, window, bounds: pageBounds(), mayLoad })
   const close = () => void window.close()
 
   window.on('loaded', () => {

@@ -47,14 +47,24 @@ interface StartOptions {
   isLaunch: boolean
 }
 
+type RecordPart = () => Partial<StartRecord> | Promise<Partial<StartRecord>>
+
+const parts: RecordPart[] = []
+
+/** For what a feature needs in a window before its first paint. The window waits for it, at every load of its page. */
+export function addToStartRecord(part: RecordPart): void {
+  parts.push(part)
+}
+
 /** What a window's page starts from, at this moment. */
 export async function startRecordFor(
   entry: WindowEntry,
   { initialTask, isLaunch }: StartOptions,
 ): Promise<StartRecord> {
-  const [start, knownHosts] = await Promise.all([
+  const [start, knownHosts, ofFeatures] = await Promise.all([
     startSession(entry),
     readKnownHosts(),
+    Promise.all(parts.map(part => part())),
     // The window's pages load at once, and must not go past the proxy.
     platform.helper.proxyInForce(),
   ])
@@ -79,6 +89,7 @@ export async function startRecordFor(
     hasDebugLog: debug.enabled,
     knownHosts,
     session: start,
+    ...Object.assign({}, ...ofFeatures),
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Json } from '../define.ts'
+import type { CurrentProfile } from '../profiles.ts'
 import type { StartSession } from './session.ts'
 import type { SignInWindowStart } from './signInWindow.ts'
 
@@ -21,6 +22,10 @@ export interface StartRecord {
   /** Host names of this computer's hosts file, in lower case. */
   readonly knownHosts: readonly string[]
   readonly session: StartSession
+  /** Its colour is part of the first paint. */
+  readonly profile?: CurrentProfile
+  /** True once in a run of the program. */
+  readonly mayPlayMusic?: boolean
 }
 
 /** What the page of each kind of window starts from. */

@@ -20,6 +20,8 @@ interface ChoiceRow extends SettingRow {
 export interface Choice {
   value: Json
   label: string
+  /** Radios with pictures stand as tiles. */
+  picture?: HTMLElement
 }
 
 /** One line of a section: what is set, and the control that sets it. */
@@ -93,7 +95,7 @@ export function radioRow(options: ChoiceRow): HTMLElement {
   const legend = document.createElement('legend')
   legend.textContent = label
   const segments = document.createElement('div')
-  segments.className = 'segments'
+  segments.className = choices.some(({ picture }) => picture) ? 'tiles' : 'segments'
   group.append(legend, segments)
 
   for (const choice of choices) {
@@ -105,7 +107,7 @@ export function radioRow(options: ChoiceRow): HTMLElement {
     })
     radio.addEventListener('change', () => save(options, choice.value))
     const segment = document.createElement('label')
-    segment.append(radio, choice.label)
+    segment.append(radio, choice.picture ?? '', choice.label)
     segments.append(segment)
   }
   return group

@@ -1,3 +1,4 @@
+import { styleOf } from '../../ext/appearance/styles.ts'
 import { l } from '../../localization/index.ts'
 import { startLanguage } from '../shared/language.ts'
 import { settings } from '../shared/settings.ts'
@@ -7,6 +8,9 @@ import type { Section } from './section.ts'
 import { sections } from './sections.ts'
 
 followTheme()
+settings.listen('corvStyle', stored =>
+  document.body.classList.toggle('corv-neon', styleOf(stored).id === 'neon'),
+)
 startLanguage()
 document.title = `${l('settingsPreferencesHeading')} | Corvella`
 

@@ -53,6 +53,7 @@ export type BrowserWindow = Pick<Browser, 'evaluate' | 'until' | 'click'>
 export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
   /** Turns the wheel by notches over an element, up when negative, with a key held. */
   wheel(selector: string, notches: number, key: string): Promise<void>
+  command: Page['command']
   /** Ends the page's process as a fault in it would. */
   crash(): void
 }
@@ -179,6 +180,7 @@ function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
   return {
     evaluate,
     until,
+    command,
     async click(selector, button = 1) {
       await moveTo(selector)
       xdotool('click', button)
@@ -211,6 +213,21 @@ const clickIn =
     await pointAt(page, selector, fromWindow(page))
     xdotool('click', button)
   }
+
+/** Waits for the page of a window of the browser on this port, one in which an expression is true. */
+export function findWindowAt(port: number, isWanted = 'true'): Promise<BrowserWindow> {
+  return keepTrying(`a window where ${isWanted}`, async () => {
+    for (const { type, webSocketDebuggerUrl } of await listTargets(port)) {
+      if (type !== 'app') continue
+      const other = await connectTo(webSocketDebuggerUrl)
+      if (await other.evaluate(isWanted)) {
+        return { ...other, until: untilTrue(other.evaluate), click: clickIn(other) }
+      }
+      other.close()
+    }
+    return undefined
+  })
+}
 
 /** Starts the built program with one window and waits until it takes keys. */
 export async function startBrowser(options: BrowserOptions = {}): Promise<Browser> {
@@ -279,19 +296,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       const [code] = await within('the end of the second launch', once(launch(args), 'exit'))
       return code
     },
-    async findWindow(isWanted = 'true') {
-      return keepTrying(`a window where ${isWanted}`, async () => {
-        for (const { type, webSocketDebuggerUrl } of await listTargets(port)) {
-          if (type !== 'app') continue
-          const other = await connectTo(webSocketDebuggerUrl)
-          if (await other.evaluate(isWanted)) {
-            return { ...other, until: untilTrue(other.evaluate), click: clickIn(other) }
-          }
-          other.close()
-        }
-        return undefined
-      })
-    },
+    findWindow: isWanted => findWindowAt(port, isWanted),
     async kill(what) {
       if (what === 'program') {
         program.kill('SIGKILL')

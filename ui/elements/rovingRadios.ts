@@ -1,3 +1,5 @@
+import { inReadingOrder } from '../util/readingOrder.ts'
+
 /**
  * Makes a group of `role="radio"` buttons one stop of the Tab key, in which the arrows move and choose. A click
  * checks its button.
@@ -19,16 +21,15 @@ export function rovingRadios(group: HTMLElement): void {
 
   group.addEventListener('keydown', event => {
     const at = items.indexOf(event.target as HTMLElement)
-    const toRight = getComputedStyle(group).direction === 'rtl' ? -1 : 1
     const targets: Record<string, number> = {
-      ArrowRight: at + toRight,
-      ArrowLeft: at - toRight,
+      ArrowRight: at + 1,
+      ArrowLeft: at - 1,
       ArrowDown: at + 1,
       ArrowUp: at - 1,
       Home: 0,
       End: -1,
     }
-    const target = targets[event.key]
+    const target = targets[inReadingOrder(event.key)]
     if (at < 0 || target === undefined || event.altKey || event.ctrlKey || event.metaKey) return
     event.preventDefault()
     event.stopPropagation()

@@ -8,6 +8,8 @@ export const barFocus = {
       bar.addEventListener('click', event => {
         const { activeElement } = document
         const isOnButton = activeElement?.matches('button, .tab-item') && bar.contains(activeElement)
+        // Its popover takes the keyboard, maybe only when its code has been loaded.
+        if (activeElement?.ariaHasPopup === 'dialog') return
         // Enter and Space click without a count.
         if (isOnButton && event.detail > 0) webviews.focus()
       })

@@ -1,5 +1,6 @@
 import type { ColorRecord } from '../../messages/tabState.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import { colorBorder } from '../util/border.ts'
 import { loadPicture } from '../util/pictures.ts'
 import { settings } from '../util/settings/settings.ts'
 import { isDarkMode } from '../util/theme.ts'
@@ -10,8 +11,8 @@ type FrameColors = Pick<ColorRecord, 'color'> & { textColor: string; isLowContra
 
 const defaultColors = {
   private: { color: 'rgb(53, 54, 58)', textColor: 'white' },
-  lightMode: { color: 'rgb(223, 227, 235)', textColor: 'rgb(31, 31, 31)' },
-  darkMode: { color: 'rgb(32, 33, 36)', textColor: 'white' },
+  lightMode: { color: 'var(--corv-frame)', textColor: 'rgb(31, 31, 31)' },
+  darkMode: { color: 'var(--corv-frame)', textColor: 'white' },
 } satisfies Record<string, FrameColors>
 
 const NEVER_DARK = -1
@@ -69,20 +70,17 @@ function colorsOfSelectedTab(): FrameColors | undefined {
   return ofSite ?? (isDarkMode ? defaultColors.darkMode : defaultColors.lightMode)
 }
 
+/** Only offers them: `appearance/frame.css` decides between these and the style's. */
 function setColor(colors: FrameColors): void {
   const { color, textColor, isLowContrast = false } = colors
   const { style, classList } = document.body
+  const isChange = style.getPropertyValue('--theme-background-color') !== color
   style.setProperty('--theme-background-color', color)
   style.setProperty('--theme-foreground-color', textColor)
   classList.toggle('has-frame-color', colors !== defaultColors.lightMode && colors !== defaultColors.darkMode)
   classList.toggle('dark-theme', textColor === 'white')
   classList.toggle('theme-background-low-contrast', isLowContrast)
-  for (const element of document.querySelectorAll<HTMLElement>('.theme-background-color')) {
-    element.style.backgroundColor = color
-  }
-  for (const element of document.querySelectorAll<HTMLElement>('.theme-text-color')) {
-    element.style.color = textColor
-  }
+  if (isChange) colorBorder()
 }
 
 /** The colours of the window's frame, and those of every tab's page. */
@@ -134,7 +132,8 @@ export const tabColor = {
     tasks.on('tab-destroyed', tabId => announcedIcons.delete(tabId))
     addEventListener('themechange', tabColor.updateColors)
     settings.listen('siteTheme', value => {
-      if (value !== undefined) tabColor.useSiteTheme = value === true
+      tabColor.useSiteTheme = value === true
+      tabColor.updateColors()
     })
     setInterval(() => {
       hours = readHours()

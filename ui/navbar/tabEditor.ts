@@ -91,6 +91,9 @@ export const tabEditor = {
     webviews.bindEvent('input-event', tabId => {
       if (tabId === webviews.selectedId) tabEditor.hide()
     })
+    addEventListener('focusin', ({ target }) => {
+      if (target instanceof Element && target.closest('.popover')) tabEditor.hide()
+    })
     keepFocus()
   },
 }

@@ -286,7 +286,7 @@ export const webviews = {
 
 /** In the address editor, a menu or a dialog the user needs the keyboard: the page must not take it then. */
 const needsKeyboard = () =>
-  document.activeElement?.closest('input, textarea, dialog, .menu-layer') instanceof Element
+  document.activeElement?.closest('input, textarea, dialog, .menu-layer, .popover') instanceof Element
 
 /** Unlike `activeElement`, this stays while a page borrows the keyboard for the program's own input. */
 let focused: Element | undefined

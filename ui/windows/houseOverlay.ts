@@ -48,7 +48,8 @@ function closeButton(title: string, close: () => void): HTMLElement {
   return button
 }
 
-const isBeside = ({ clientX, clientY }: MouseEvent, box: DOMRect) =>
+/** A press on a dialog's backdrop has the dialog itself as its target. */
+export const isBeside = ({ clientX, clientY }: MouseEvent, box: DOMRect): boolean =>
   clientX < box.left || clientX > box.right || clientY < box.top || clientY > box.bottom
 
 export function makeOverlay(options: OverlayOptions): HouseOverlay {

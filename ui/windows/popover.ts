@@ -1,3 +1,4 @@
+import { isRightToLeft } from '../../localization/index.ts'
 import { redrawKeepingFocus, tabStops, trapTab } from '../elements/focusTrap.ts'
 import { make } from '../elements/make.ts'
 import { placePopover } from '../elements/placement.ts'
@@ -26,6 +27,8 @@ export interface Popover {
   open(): void
   /** With `restoreFocus` the button gets the focus. */
   close(restoreFocus?: boolean): void
+  /** Closes it and gives the keyboard back to the page. */
+  dismiss(): void
   toggle(): void
   /** Nothing happens while it is closed. */
   redraw(): void
@@ -40,8 +43,7 @@ function position(): void {
   if (!opened) return
   const { element } = opened.popover
   const { anchor, align = 'end' } = opened.options
-  const isRightToLeft = getComputedStyle(element).direction === 'rtl'
-  const side = (align === 'end') === isRightToLeft ? 'left' : 'right'
+  const side = (align === 'end') === isRightToLeft() ? 'left' : 'right'
   const room = { width: innerWidth, height: innerHeight }
   const { x, y, maxHeight } = placePopover(element.offsetWidth, anchor.getBoundingClientRect(), room, side)
   Object.assign(element.style, { left: `${x}px`, top: `${y}px`, maxHeight: `${maxHeight}px` })
@@ -83,12 +85,12 @@ export function makePopover(options: PopoverOptions): Popover {
       options.onClose?.()
     },
 
-    toggle() {
-      if (!popover.isOpen()) return popover.open()
+    dismiss() {
       popover.close()
-      // Keys must not go on to nowhere.
-      if (document.activeElement === document.body) webviews.focus()
+      if (document.activeElement === document.body || document.activeElement === anchor) webviews.focus()
     },
+
+    toggle: () => (popover.isOpen() ? popover.dismiss() : popover.open()),
 
     redraw() {
       if (!popover.isOpen()) return
@@ -122,9 +124,13 @@ for (const type of ['mousedown', 'focusin']) {
   document.addEventListener(type, event => closeUnlessInside(event.target), true)
 }
 addEventListener('resize', position)
-// A press in a page never comes here as one.
-webviews.bindEvent('input-event', closePopover)
-webviews.bindEvent('focus', () => closeUnlessInside(document.activeElement))
+// A press in a page never comes here as one, and the page's word of it may be older than the popover.
+const followFocus = () => {
+  if (document.activeElement?.localName === 'controlledframe') closePopover()
+}
+addEventListener('blur', followFocus)
+webviews.bindEvent('input-event', followFocus)
+webviews.bindEvent('focus', followFocus)
 ipc.on('blur', () => {
   if (!opened?.options.staysOpen?.()) closePopover()
 })

@@ -1,3 +1,4 @@
+import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 
@@ -8,15 +9,15 @@ const short = (text: string, length = MAX_PART) =>
 
 let last = ''
 
-/** "Title of the page | Name of the task | Corvella" */
+/** "Title of the page | Name of the task | Corvella (Name of the profile)" */
 export const windowTitle = {
   update(): void {
     const selected = tabs.getSelected()
     const tab = selected === null ? undefined : tabs.get(selected)
     const name = tasks.getSelected()?.name
-    const title = [short(tab?.title ?? ''), short(name ?? ''), startRecord.args['app-name'] ?? '']
-      .filter(Boolean)
-      .join(' | ')
+    const profile = neighbours.profileMenu?.titleSuffix()
+    const product = `${startRecord.args['app-name'] ?? ''}${profile ? ` (${profile})` : ''}`
+    const title = [short(tab?.title ?? ''), short(name ?? ''), product].filter(Boolean).join(' | ')
     if (title === last) return
     last = title
     ipc.send('set-window-title', title)

@@ -1,6 +1,8 @@
+import { isMusicOn, musicVolume, TRACK } from '../../../ext/appearance/launchMusic.ts'
 import { l } from '../../../localization/index.ts'
+import { settings } from '../../shared/settings.ts'
 import { change, follow } from '../change.ts'
-import { checkBox, checkBoxRow, pickerRow, row, textField } from '../controls.ts'
+import { checkBox, checkBoxRow, note, pickerRow, row, textField } from '../controls.ts'
 import { showRestartRequiredBanner } from '../restartBanner.ts'
 import type { Section } from '../section.ts'
 
@@ -28,6 +30,7 @@ export const additionalFeatures = (): Section => ({
       ],
       read: stored => stored ?? 1,
     }),
+    ...launchMusic(),
     checkBoxRow({
       setting: 'useSeparateTitlebar',
       label: l('settingsSeparateTitlebarToggle'),
@@ -43,6 +46,35 @@ export const additionalFeatures = (): Section => ({
     }),
   ],
 })
+
+function launchMusic(): HTMLElement[] {
+  const slider = document.createElement('input')
+  Object.assign(slider, { type: 'range', min: '0', max: '100', step: '5', ariaLabel: 'Volume' })
+  const percentage = document.createElement('span')
+  const showPercentage = (value: number) => {
+    percentage.textContent = `${value}%`
+  }
+  follow('launchMusicVolume', stored => {
+    const value = Math.round(musicVolume(stored) * 100)
+    slider.valueAsNumber = value
+    showPercentage(value)
+  })
+  slider.addEventListener('input', () => showPercentage(slider.valueAsNumber))
+  slider.addEventListener('change', () => change('launchMusicVolume', slider.valueAsNumber / 100))
+
+  const control = document.createElement('span')
+  control.className = 'slider'
+  control.append(slider, percentage)
+  const volume = row('Volume', control)
+  settings.listen('launchMusicEnabled', stored => {
+    volume.hidden = !isMusicOn(stored)
+  })
+  return [
+    checkBoxRow({ setting: 'launchMusicEnabled', label: 'Play music when Corvella starts', isOn: isMusicOn }),
+    note(`"${TRACK.name}" plays once when the browser opens.`),
+    volume,
+  ]
+}
 
 const longestUserAgent = 200
 

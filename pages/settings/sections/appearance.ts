@@ -1,3 +1,5 @@
+import { darkModeOf } from '../../../ext/appearance/darkMode.ts'
+import { STYLES, type Style, styleOf } from '../../../ext/appearance/styles.ts'
 import { getCurrentLanguage, l, languages } from '../../../localization/index.ts'
 import { checkBoxRow, note, pickerRow, radioRow } from '../controls.ts'
 import type { Section } from '../section.ts'
@@ -16,8 +18,9 @@ export const appearance = (): Section => ({
         { value: 1, label: l('settingsDarkModeAlways') },
         { value: 2, label: l('settingsDarkModeSystem') },
       ],
-      read: stored => (stored === true ? 1 : stored === false ? 2 : (stored ?? 2)),
+      read: darkModeOf,
     }),
+    styleRow(),
     checkBoxRow({ setting: 'siteTheme', label: l('settingsSiteThemeToggle') }),
     checkBoxRow({ setting: 'showDividerBetweenTabs', label: l('settingsShowDividerToggle') }),
     checkBoxRow({ setting: 'bookmarksBar', label: 'Show the bookmarks bar' }),
@@ -32,3 +35,26 @@ export const appearance = (): Section => ({
     }),
   ],
 })
+
+function sample({ swatch, icon }: Style): HTMLElement {
+  const picture = document.createElement('i')
+  picture.className = `i ${icon}`
+  const disc = document.createElement('span')
+  disc.className = 'sample'
+  disc.ariaHidden = 'true'
+  disc.style.background = swatch
+  disc.append(picture)
+  return disc
+}
+
+const styleRow = (): HTMLElement =>
+  radioRow({
+    setting: 'corvStyle',
+    label: 'Browser style',
+    choices: STYLES.map(style => ({
+      value: style.id,
+      label: `${style.name}: ${style.description}`,
+      picture: sample(style),
+    })),
+    read: stored => styleOf(stored).id,
+  })

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { STYLES } from '../../ext/appearance/styles.ts'
+import { type BrowserWindow, startBrowser, type TabPage } from '../support/browser.ts'
+import { openSite } from '../support/site.ts'
+import { becomes } from '../support/wait.ts'
+
+const site = await openSite({ red: '<meta name="theme-color" content="#b3261e">' })
+const browser = await startBrowser({
+  settings: { darkMode: -1, launchMusicVolume: 0.3 },
+  environment: { CORVELLA_NO_LAUNCH_MUSIC: '0' },
+  args: ['zuli://app/pages/settings/index.html'],
+  isReady: `document.readyState === 'complete'`,
+})
+after(async () => {
+  await browser.close()
+  site.close()
+})
+
+const settings: TabPage = await browser.findPage('/settings/index.html')
+let second: BrowserWindow
+
+const set = (key: string, value: unknown) =>
+  settings.evaluate(`postMessage(${JSON.stringify({ message: 'setSetting', key, value })})`)
+
+test('the music fades in, follows the slider, and fades out with the tick box', async () => {
+  await browser.until('corvLaunchMusic.currentTime() > 0 && corvLaunchMusic.volume() === 0.3')
+  await settings.evaluate(`document.querySelector('[type=range]').focus()`)
+  await settings.until('document.hasFocus()')
+  browser.press('Right')
+  await browser.until('corvLaunchMusic.volume() === 0.35')
+
+  await browser.evaluate(`{
+    globalThis.volumes = []
+    setInterval(() => volumes.push(corvLaunchMusic.volume()), 20)
+  }`)
+  browser.press('shift+Tab', 'space')
+  await browser.until('!corvLaunchMusic.isPlaying()')
+  assert.ok(await browser.evaluate('volumes.some(volume => volume > 0 && volume < 0.35)'))
+  assert.equal(await settings.evaluate(`document.querySelector('[type=range]').checkVisibility()`), false)
+})
+
+/** The contrast of two colours of the window, as WCAG measures it. */
+const CONTRAST = `(...tokens) => {
+  const canvas = new OffscreenCanvas(1, 1).getContext('2d')
+  const [dark, light] = tokens.map(token => {
+    canvas.fillStyle = getComputedStyle(document.body).getPropertyValue('--corv-' + token)
+    canvas.fillRect(0, 0, 1, 1)
+    const [r, g, b] = [...canvas.getImageData(0, 0, 1, 1).data].map(value => ((value / 255 + 0.055) / 1.055) ** 2.4)
+    return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05
+  }).sort((a, b) => a - b)
+  return light / dark
+}`
+const MUST_READ = [
+  ['text', 'toolbar'],
+  ['muted', 'toolbar'],
+  ['muted', 'frame'],
+  ['muted', 'omni'],
+  ['accent', 'toolbar'],
+  ['on-accent', 'accent'],
+]
+
+test('every style is readable in light and dark', async () => {
+  for (const [darkMode, mode] of [
+    [1, '.dark-mode'],
+    [-1, ':not(.dark-mode)'],
+  ] as const) {
+    await set('darkMode', darkMode)
+    for (const { id } of STYLES) {
+      await settings.evaluate(
+        `[...document.getElementsByName('corvStyle')][${STYLES.findIndex(style => style.id === id)}].click()`,
+      )
+      await browser.until(`document.body.matches('.corv-style-${id}${mode}')`)
+      const faint = await browser.evaluate(
+        `${JSON.stringify(MUST_READ)}.filter(pair => (${CONTRAST})(...pair) < 4.5)`,
+      )
+      assert.deepEqual(faint, [], `${id}${mode}`)
+    }
+  }
+})
+
+test('a style that is picked in one window shows in all, and only the first page of a run may play', async () => {
+  await browser.evaluate(`corvellaWindow.endpoint.send('newWindow', {})`)
+  second = await browser.findWindow(`corvellaWindow.start.args['window-id'] === '2'`)
+  await second.until(
+    `document.hasFocus() && document.body.matches('.corv-classic.corv-styled.corv-style-glass')`,
+  )
+  assert.equal(await second.evaluate('corvellaWindow.start.mayPlayMusic'), false)
+
+  await second.click('#corv-profile-button')
+  await second.click('[data-key="style neon"]')
+  await browser.until(`document.body.matches('.corv-neon.corv-style-neon:not(.corv-classic, .corv-styled)')`)
+  await settings.until(
+    `document.body.matches('.corv-neon') && document.querySelector('[name=corvStyle]').checked`,
+  )
+  browser.press('Escape')
+})
+
+test("the style's frame gives way to a private tab and to a site's colour", async () => {
+  const frameIs = (color: string) =>
+    becomes(
+      () => second.evaluate(`getComputedStyle(document.getElementById('navbar')).backgroundColor`),
+      color,
+    )
+  browser.press('ctrl+l')
+  await second.until(`document.activeElement.id === 'tab-editor-input'`)
+  browser.type(`${site.address}/red\n`)
+  await (await browser.findPage('/red')).until(`document.readyState === 'complete'`)
+  await frameIs('rgb(227, 232, 240)')
+
+  await set('siteTheme', true)
+  await frameIs('rgb(179, 38, 30)')
+  await set('siteTheme', false)
+  await frameIs('rgb(227, 232, 240)')
+
+  browser.press('ctrl+shift+p')
+  await frameIs('rgb(27, 15, 36)')
+  await set('corvStyle', 'sunset')
+  await frameIs('rgb(53, 54, 58)')
+})
+
+test('a restarted engine stays silent', async () => {
+  await browser.kill('engine')
+  await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] === '1' && !corvellaWindow.start.mayPlayMusic`,
+  )
+})

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { isAlive, isGuestFolder } from '../../main/startup/profile.ts'
+import type { ProfilesAnswer } from '../../messages/profiles.ts'
+import { keepTrying, startBrowser } from '../support/browser.ts'
+import { becomes } from '../support/wait.ts'
+import {
+  ask,
+  baseWith,
+  CARD,
+  type Child,
+  control,
+  DIALOG,
+  endChildren,
+  FOCUSED,
+  findChild,
+  has,
+  openCard,
+  storedProfiles,
+  textOf,
+} from './support.ts'
+
+const base = baseWith({ id: 'default', email: 'ada@quillpost.example' }, { id: 'broken' })
+const browser = await startBrowser({ userDataPath: base, environment: { CORVELLA_TEST_CHILD_CDP: '1' } })
+after(async () => {
+  await endChildren()
+  await browser.close()
+})
+
+const PROFILE_COLOR = `document.documentElement.style.getPropertyValue('--corv-profile')`
+let work: Child
+let id: string
+let folder: string
+
+async function comeForward(): Promise<void> {
+  await ask(browser, 'profiles:open', 'default')
+  await browser.until('document.hasFocus()')
+}
+
+test('a profile is added by keyboard alone and opens as a browser of its own', async () => {
+  await ask(browser, 'settingChanged', { key: 'corvStyle', value: 'paper' })
+  await openCard(browser)
+  browser.press('shift+Tab', 'shift+Tab', 'shift+Tab', 'Return')
+  await browser.until(`document.activeElement.value === 'Profile 3'`)
+  browser.type('Work')
+  browser.press('Tab', 'Right', 'Right', 'Tab', 'End', 'Tab', 'space', 'shift+Tab', 'shift+Tab', 'shift+Tab')
+  browser.press('Return', 'Return')
+  await browser.until(`!(${has(DIALOG)})`)
+
+  const [, , added, ...more] = storedProfiles(base)
+  assert.deepEqual([added?.name, added?.color, added?.avatar, more], ['Work', '#ff7a18', 'avatar-12.png', []])
+  id = added!.id
+  folder = join(base, 'Profiles', id)
+  work = await findChild(folder)
+  await work.until(`document.title.endsWith('Corvella (Work)')`)
+  await work.until(`document.querySelector('#corv-profile-avatar img').naturalWidth > 0`)
+  assert.equal(
+    await work.evaluate('corvellaWindow.start.profile.color'),
+    '#ff7a18',
+    'known before the first paint',
+  )
+  assert.equal(await work.evaluate(PROFILE_COLOR), '#ff7a18')
+  assert.ok(await work.evaluate(`document.body.matches('.corv-neon')`), "the other's style is unknown to it")
+})
+
+test('a change from another profile shows at once', async () => {
+  await ask(browser, 'profiles:update', { id, name: 'Job', color: '#0b57d0' })
+  await work.until(`document.title.endsWith('Corvella (Job)') && ${PROFILE_COLOR} === '#0b57d0'`)
+})
+
+test('opening a running profile brings its window forward', async () => {
+  await comeForward()
+  await openCard(browser)
+  await browser.click(control(`profile ${id}`))
+  await work.until('document.hasFocus()')
+  assert.deepEqual(await ask(browser, 'profiles:open', id), { ok: true })
+  assert.equal(readFileSync(join(folder, 'corvella-profile.pid'), 'utf8'), String(work.pid))
+})
+
+test('a profile is deleted only when it no longer runs, whoever has its process id by then', async () => {
+  await comeForward()
+  await openCard(browser)
+  await browser.click(control('manage'))
+  await browser.click(control(`delete ${id}`))
+  await browser.click(control('confirm-delete'))
+  await becomes(
+    () => browser.evaluate(textOf('.profile-confirm .profile-error')),
+    'That profile is open. Close its windows first, then delete it.',
+  )
+
+  await work.end('SIGKILL')
+  writeFileSync(join(folder, 'corvella-profile.pid'), String(process.pid))
+  await browser.click(control('confirm-delete'))
+  await browser.until(`!(${has(control(`delete ${id}`))}) && ${FOCUSED} === 'done'`)
+  assert.deepEqual(readdirSync(join(base, 'Profiles')), ['broken'])
+  browser.press('Return')
+  await browser.until(`!(${has(DIALOG)})`)
+})
+
+test('the card tells why a browser did not start', async () => {
+  writeFileSync(join(base, 'Profiles/broken/engine'), 'a file where a folder must be')
+  await openCard(browser)
+  await browser.click(control('profile broken'))
+  await browser.until(`${textOf(`${CARD} .profile-status`)}?.startsWith('Could not open the profile: ')`)
+  browser.press('Escape')
+})
+
+/** Other tests have guests in the same folder: this one's is the process that the browser has started. */
+function findGuestFolder(): string | undefined {
+  const started = execFileSync('ps', ['-o', 'pid=', '--ppid', String(browser.processId)], {
+    encoding: 'utf8',
+  })
+  return readdirSync(tmpdir())
+    .map(name => join(tmpdir(), name))
+    .filter(isGuestFolder)
+    .find(each => started.split(/\s+/).includes(readFileSync(join(each, 'corvella-guest.pid'), 'utf8')))
+}
+
+test('a guest sees no address, outlives its host, and leaves nothing behind', async () => {
+  await ask(browser, 'profiles:openGuest')
+  const guestFolder = await keepTrying("the guest's folder", findGuestFolder)
+  const guest = await findChild(guestFolder, 'corvella-guest.pid')
+  await browser.close()
+
+  await guest.until(`document.title.endsWith('Corvella (Guest)')`)
+  assert.equal(await guest.evaluate(`document.getElementById('corv-profile-button').innerText`), 'Guest')
+  await guest.click('#corv-profile-button')
+  await guest.until(has(control('profile default')))
+  assert.doesNotMatch(JSON.stringify(await ask<ProfilesAnswer>(guest, 'profiles:get')), /@/)
+  assert.doesNotMatch(await guest.evaluate(textOf(CARD)), /Add profile|Manage|Sign in|Profile color/)
+
+  await guest.click('#close-button')
+  await keepTrying('the end of the guest', () => !isAlive(guest.pid))
+  assert.equal(existsSync(guestFolder), false)
+})
