@@ -100,8 +100,8 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
   await titleIs('/page')
   await browser.click('#omnibox')
   await browser.until(`${selectedText} === '${address}'`)
-  browser.type('other')
-  await browser.until(`${field}.value === 'other'`)
+  browser.type('unheard')
+  await browser.until(`${field}.value === 'unheard'`)
   browser.press('Escape')
   await browser.until(`!document.body.classList.contains('is-edit-mode')`)
   await (await browser.findPage('/page')).until(
