@@ -69,8 +69,8 @@ export function openSignInWindow(options: SignInWindowOptions): { window: Native
   window.on('resize', () => page.setBounds(pageBounds()))
   page.once('dom-ready', () => page.setBackground('#fff'))
   page.on('close-requested', close)
-  page.on('before-input-event', ({ type, key, control, meta }) => {
-    if (type === 'keyDown' && key === 'w' && (control || meta)) close()
+  window.on('reservedKey', ({ key }) => {
+    if (key === 'w') close()
   })
   parent?.once('closed', close)
   window.once('closed', () => {

@@ -95,7 +95,7 @@ export class PageView extends EventEmitter<PageEvents> {
       bounds: () => this.#bounds,
       raise: this.emit.bind(this) as Raise,
       dress: guest => {
-        if (mayLoad) fence(context.fences, guest, mayLoad)
+        if (mayLoad) fence(context, guest, mayLoad)
         this.#dress(guest)
       },
       onLost: () => {

@@ -17,16 +17,23 @@ after(async () => {
   site.close()
 })
 
-const settings: TabPage = await browser.findPage('/settings/index.html')
+let settings: TabPage
 let second: BrowserWindow
 
 const set = (key: string, value: unknown) =>
   settings.evaluate(`postMessage(${JSON.stringify({ message: 'setSetting', key, value })})`)
 
 test('the music fades in, follows the slider, and fades out with the tick box', async () => {
-  await browser.until('corvLaunchMusic.currentTime() > 0 && corvLaunchMusic.volume() === 0.3')
+  await browser.until('corvLaunchMusic.currentTime() > 0 && corvLaunchMusic.volume() > 0')
+  await browser.evaluate('corvLaunchMusic.stop()')
+  settings = await browser.findPage('/settings/index.html')
+  await settings.until(`document.hasFocus() && document.querySelector('[type=range]') !== null`)
   await settings.evaluate(`document.querySelector('[type=range]').focus()`)
-  await settings.until('document.hasFocus()')
+
+  // From its start again, or on a slow computer the track would end by itself.
+  await browser.until('!corvLaunchMusic.isPlaying()')
+  await browser.evaluate('corvLaunchMusic.play()')
+  await browser.until('corvLaunchMusic.volume() === 0.3')
   browser.press('Right')
   await browser.until('corvLaunchMusic.volume() === 0.35')
 
@@ -110,6 +117,7 @@ test("the style's frame gives way to a private tab and to a site's colour", asyn
 
   await set('siteTheme', true)
   await frameIs('rgb(179, 38, 30)')
+  await second.until(`document.querySelector('[name=theme-color]').content === 'rgb(179, 38, 30)'`)
   await set('siteTheme', false)
   await frameIs('rgb(227, 232, 240)')
 
