@@ -9,6 +9,7 @@ import * as browserImport from './browserImport/index.ts'
 import * as keysInPages from './commands/keysInPages.ts'
 import * as menu from './commands/menu.ts'
 import * as downloads from './downloads/downloads.ts'
+import * as fileView from './downloads/fileView.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
 import * as bookmarksBackup from './places/bookmarksBackup.ts'
 import * as favicons from './places/favicons.ts'
@@ -34,6 +35,8 @@ import { serveInstaller } from './startup/registration.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
 import * as pageHooks from './tabs/pageHooks.ts'
 import * as viewManager from './tabs/viewManager.ts'
+import * as taskManager from './taskManager/taskManager.ts'
+import * as updates from './updates/updates.ts'
 import {
   appVersion,
   args,
@@ -86,6 +89,9 @@ const features: Features = {
   newTabBackground,
   siteData,
   downloads,
+  fileView,
+  updates,
+  taskManager,
   keyringWarning,
 }
 

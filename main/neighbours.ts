@@ -1,9 +1,23 @@
+import type { Json } from '../messages/define.ts'
 import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
+import type { ProcessItem } from '../messages/taskManager.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
+
+/** A tool that a feature offers to connected apps. The bridge has held the input against the schema. */
+export interface BridgeTool {
+  tool: { name: string; description: string; input_schema: Record<string, Json> }
+  needsTab: boolean
+  /** What the agent's panel says meanwhile. */
+  describe(input: Record<string, unknown>): string
+  run(
+    input: Record<string, unknown>,
+    context: { win: NativeWindow | undefined; wrapUntrusted(note: string, text: string): string },
+  ): Promise<string>
+}
 
 /**
  * Features that others work with when they are there. Each sets its own entry as it starts; everybody
@@ -48,6 +62,9 @@ export interface Neighbours {
   }
   /** Tells sync that something of this kind has changed. */
   corvSyncNotify: (kind: 'profile') => void
+  corvBridgeTools: { register(definition: BridgeTool): void }
+  /** Whose page it is, for one that an extension runs. */
+  extensionOfPage: (page: PageView) => Omit<Extract<ProcessItem, { kind: 'extension' }>, 'kind'> | undefined
   extensions: {
     tabCreated(view: PageView, window: NativeWindow): void
     tabSelected(view: PageView, window: NativeWindow): void

@@ -5,6 +5,7 @@
 import { type AgentNotices, type AgentQuestions, agentMessages } from './agent.ts'
 import { browserImportMessages } from './browserImport.ts'
 import { commandMessages } from './commands.ts'
+import { type DownloadNotices, downloadMessages } from './downloads.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { newTabMessages } from './newTab.ts'
 import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
@@ -18,6 +19,8 @@ import { spellingMessages } from './spelling.ts'
 import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
 import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
+import { type TaskManagerQuestions, taskManagerMessages } from './taskManager.ts'
+import { type UpdateNotices, updateMessages } from './updates.ts'
 import { droppedFileMessages } from './windows/droppedFile.ts'
 import { type FileChooserQuestions, fileChooserMessages } from './windows/fileChooser.ts'
 import { type SessionQuestions, sessionMessages } from './windows/session.ts'
@@ -37,6 +40,9 @@ export const toMain = {
   ...agentMessages,
   ...browserImportMessages,
   ...searchbarMessages,
+  ...downloadMessages,
+  ...taskManagerMessages,
+  ...updateMessages,
   ...fileChooserMessages,
   ...droppedFileMessages,
   ...commandMessages,
@@ -62,6 +68,8 @@ export interface ToWindow
     PlacesNotices,
     AgentNotices,
     ProfileNotices,
+    DownloadNotices,
+    UpdateNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */
@@ -73,5 +81,6 @@ export interface WindowQuestions
     FileChooserQuestions,
     TabStateQuestions,
     AgentQuestions,
+    TaskManagerQuestions,
     SessionQuestions,
     PageDialogQuestions {}

@@ -8,6 +8,7 @@ import { browserImport } from './browserImport/browserImport.ts'
 import { contextMenu } from './commands/contextMenu.ts'
 import { defaultKeybindings } from './commands/defaultKeybindings.ts'
 import { menuRenderer } from './commands/menuRenderer.ts'
+import { downloads } from './downloads/downloads.ts'
 import { addTabButton } from './navbar/addTabButton.ts'
 import { barFocus } from './navbar/barFocus.ts'
 import { httpsFallback } from './navbar/httpsFallback.ts'
@@ -54,7 +55,9 @@ import { splitView } from './splitView/splitView.ts'
 import { tabState } from './tabState/tabState.ts'
 import { windowSync } from './tabState/windowSync.ts'
 import { sessionRestore } from './tabs/sessionRestore.ts'
+import { taskManager } from './taskManager/taskManager.ts'
 import { taskOverlay } from './taskOverlay/taskOverlay.ts'
+import { updateNotifications } from './updates/updateNotifications.ts'
 import { theme } from './util/theme.ts'
 import { webviews } from './webviews/webviews.ts'
 import { statistics } from './windows/statistics.ts'
@@ -92,6 +95,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['sleepingTabs', sleepingTabs],
   ['tabColor', tabColor],
   ['navigationButtons', navigationButtons],
+  ['downloads', downloads],
   ['dialogs', dialogs],
   ['pageDialogs', pageDialogs],
   ['webviewMenu', webviewMenu],
@@ -111,6 +115,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['omnibox', omnibox],
   ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],
+  ['taskManager', taskManager],
   ['browserImport', browserImport],
   ['bookmarksBar', bookmarksBar],
   ['searchbar', searchbar],
@@ -124,6 +129,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['bookmarkManager', bookmarkManager],
   ['historyViewer', historyViewer],
   ['developmentModeNotification', developmentModeNotification],
+  ['updateNotifications', updateNotifications],
   ['shortcutButtons', shortcutButtons],
   ['calculatorPlugin', calculatorPlugin],
   ['launchMusic', launchMusic],

@@ -16,6 +16,8 @@ export interface Neighbours {
     enter(tabId: string, url: string): void
     exit(tabId: string): void
   }
+  /** Without it a PDF stays in the engine's own viewer. */
+  pdfViewer: { open(tabId: string, url: string): void }
   permissionRequests: {
     /** New buttons for what the tab's page asks for or was granted. */
     getButtons(tabId: string): HTMLElement[]

@@ -123,8 +123,6 @@ export const actionsToCome: ReadonlySet<Action> = new Set([
   'openExtensions',
   'showTabSearch',
   'clearBrowsingData',
-  'openTaskManager',
-  'showDownloads',
 ])
 
 const isCombinations = (value: unknown): value is Combinations =>

@@ -1,31 +1,135 @@
 import { basename, join } from 'node:path'
+import type { DownloadAnswer, DownloadState } from '../../messages/downloads.ts'
+import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { platform } from '../../platform/index.ts'
-import { type Download, watchDownloads } from '../../platform/services/downloads.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { handle } from '../../platform/router.ts'
+import type { Download } from '../../platform/services/download.ts'
+import { watchDownloads } from '../../platform/services/downloads.ts'
+import { offerFileForDrag } from '../../platform/services/fileDrag.ts'
+import { shell } from '../../platform/services/shell.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { onQuit } from '../startup/quit.ts'
+import { answering } from '../util/answers.ts'
 import { userDataPath } from '../util/program.ts'
-import { showMessageBox, showSaveDialog } from '../windows/dialogs.ts'
+import { showSaveDialog } from '../windows/dialogs.ts'
+import { sendToAllWindows, windows } from '../windows/windows.ts'
+import { type DownloadHistory, openDownloadHistory } from './history.ts'
+import { createOpener } from './opening.ts'
+import { createSaveQueue } from './saveQueue.ts'
 
-let isAsking = false
+const PUSH_DELAY = 300
+const QUIT_LIMIT = 3000
 
-async function save(download: Download): Promise<void> {
-  isAsking = true
-  const path = await showSaveDialog({ defaultPath: basename(download.name) })
-  isAsking = false
-  if (path === undefined) download.cancel()
-  else await download.saveTo(path)
+/** A download that no page has asked for. */
+interface OwnDownload {
+  partition: string
+  /** Shows it in its bar. */
+  window: NativeWindow
+  /** The entry that it tries again. */
+  replaces?: string
+  mayFollow?(url: string): boolean
 }
 
-/** Lets the user choose a place for each file that a page sends. */
-export async function initialize(): Promise<void> {
-  await watchDownloads(platform.engine, join(userDataPath, 'downloads'), download => {
-    save(download).catch(error =>
-      showMessageBox({
-        type: 'error',
-        message: `${download.name} could not be saved.`,
-        detail: error.message,
-        buttons: ['OK'],
-      }),
-    )
+let openedHistory: DownloadHistory | undefined
+let isPushPending = false
+/** By the hidden page that starts each. */
+const ownDownloads = new WeakMap<PageView, OwnDownload>()
+
+function history(): DownloadHistory {
+  openedHistory ??= openDownloadHistory(join(userDataPath, 'downloadHistory.json'), () => {
+    if (isPushPending) return
+    isPushPending = true
+    setTimeout(() => {
+      isPushPending = false
+      sendToAllWindows('corvDownloadsChanged')
+    }, PUSH_DELAY)
   })
-  // A page that sends one file after the other would bury the window in questions.
-  platform.pages.answer('download', () => !isAsking)
+  return openedHistory
+}
+
+const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-blocked'))
+
+function downloadHandler(download: Download, page: PageView | undefined): void {
+  const own = page && ownDownloads.get(page)
+  const first = own?.window ?? windows.getCurrent()
+  const owner = () => (first && !first.isClosed ? first : windows.getCurrent())
+  const isPersistent = page?.partition === TAB_PARTITION
+  const id = history().track(download, { isPersistent, replaces: own?.replaces })
+
+  function report(status: DownloadState): void {
+    const { savePath: path, received, total, failure } = download
+    owner()?.send('download-info', {
+      id,
+      path,
+      name: basename(path) || download.name,
+      status,
+      size: { received, total },
+      error: status === 'interrupted' ? failure : undefined,
+    })
+  }
+
+  report('progressing')
+  download.on('updated', () => report('progressing'))
+  download.once('done', report)
+  saveQueue.add(download, page, async () => {
+    const parent = owner()
+    return parent && showSaveDialog({ parent, defaultPath: basename(download.name) })
+  })
+}
+
+/** Settles when the download has begun, and fails with a sentence for the user when it can't. */
+export const startDownload = (url: string, own: OwnDownload): Promise<void> =>
+  platform.pages.withHiddenPage(own.partition, page => {
+    ownDownloads.set(page, own)
+    return page.loadAsDownload(url, own.mayFollow)
+  })
+
+async function retry(id: string, window: NativeWindow): Promise<DownloadAnswer> {
+  const address = history().retryAddress(id)
+  if (!address.ok) return address
+  await startDownload(address.url, { partition: TAB_PARTITION, window, replaces: id })
+  return { ok: true }
+}
+
+/** Lets the user choose a place for each download, reports it to a window and keeps its record. */
+export async function initialize(): Promise<void> {
+  const opener = createOpener(history, shell)
+  const answer = answering('downloadHistory')
+  handle(
+    'dl:list',
+    answer(() => ({ ok: true as const, items: history().list() })),
+  )
+  handle(
+    'dl:open',
+    answer(({ id, token }) => opener.open(id, token)),
+  )
+  handle('dl:show', answer(opener.show))
+  handle('dl:retry', answer(retry))
+  handle(
+    'dl:cancel',
+    answer(id => history().cancel(id)),
+  )
+  handle(
+    'dl:remove',
+    answer(id => history().remove(id)),
+  )
+  handle(
+    'dl:clear',
+    answer(() => history().clearSince(0)),
+  )
+  handle(
+    'dl:clearSince',
+    answer(since => history().clearSince(since)),
+  )
+  handle('cancelDownload', id => void history().cancel(id))
+  handle('startFileDrag', async (id, window) => {
+    const path = opener.pathToDrag(id)
+    if (path) await offerFileForDrag(window, path, `[data-download="${id}"]`)
+  })
+  onQuit(() => withinLimit(openedHistory?.interruptAll(), QUIT_LIMIT))
+
+  const handlers = { mayStart: saveQueue.mayStart, onDownload: downloadHandler }
+  await watchDownloads(platform, join(userDataPath, 'downloads'), handlers)
 }

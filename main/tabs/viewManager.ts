@@ -30,6 +30,11 @@ interface TabView {
 const viewMap = new Map<string, TabView>()
 const popups = new Map<string, { page: PageView; timer: NodeJS.Timeout }>()
 
+const pageListeners: ((tabId: string, page: PageView) => void)[] = []
+
+/** Tells of every page that a tab gets, before its first load. */
+export const onTabPage = (listener: (typeof pageListeners)[number]): void => void pageListeners.push(listener)
+
 export const getView = (id: string): PageView | undefined => viewMap.get(id)?.page
 
 /** Until its first address a page is an empty white rectangle. */
@@ -50,7 +55,9 @@ export function getWindowFromViewContents(page: PageView): NativeWindow | undefi
   return windowThatSelected(id) ?? neighbours.split?.windowForView(id)
 }
 
-const listenerOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
+/** The window that is told what happens in a page. */
+export const listenerOf = (page: PageView): NativeWindow | undefined =>
+  getWindowFromViewContents(page) ?? windows.getCurrent()
 
 const runsPageScripts = (): boolean => {
   const filtering = settings.get('filtering') as { contentTypes?: unknown } | undefined
@@ -102,6 +109,7 @@ async function createView(
     takeBackEmptyPage(view)
   })
   relayEvents(id, page)
+  for (const listener of pageListeners) listener(id, page)
   neighbours.extensions?.tabCreated(page, window)
   if (url) await loadURLInView(id, url, window)
 }

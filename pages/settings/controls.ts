@@ -66,10 +66,11 @@ export function picker(labels: readonly string[]): HTMLSelectElement {
 
 /** `isOn` tells which stored values count as ticked; only true does without it. A tick stores `whenOn`. */
 export function checkBoxRow(
-  options: SettingRow & { isOn?(stored: Value): boolean; whenOn?: Json },
+  options: SettingRow & { id?: string; isOn?(stored: Value): boolean; whenOn?: Json },
 ): HTMLElement {
-  const { setting, label, isOn = stored => stored === true, whenOn = true } = options
+  const { setting, label, id, isOn = stored => stored === true, whenOn = true } = options
   const box = checkBox()
+  if (id) box.id = id
   follow(setting, stored => {
     box.checked = isOn(stored)
   })

@@ -18,6 +18,8 @@ const RECORDS = [
   'Site Characteristics Database',
   'Top Sites',
   'Visited Links',
+  // Among much else, the address of every download.
+  'shared_proto_db',
 ]
 /** What a database keeps beside its file. */
 const ENDINGS = ['', '-journal', '-shm', '-wal']

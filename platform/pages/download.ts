@@ -1,56 +1,99 @@
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
 import { WORLD } from '../inPage/wire.ts'
+import type { InternalPages } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
-import type { Guest } from './guest.ts'
+import { redirectOf } from '../services/resourceLoader.ts'
+import { withinLimit } from '../timeLimit.ts'
+import { type Guest, isFirstPage } from './guest.ts'
+import { navigate } from './history.ts'
 
 const LIMIT = 60_000
+const WITHOUT_CONTENT = [204, 205]
+const NO_FILE = 'This address gives no file.'
+
+type Paused = Protocol.Fetch.RequestPausedEvent
 
 const isDisposition = ({ name }: Protocol.Fetch.HeaderEntry) => /^content-disposition$/i.test(name)
 
-/** Fetches a file with the cookies of the page, which stays as it is. It then takes the road of every download. */
-export async function download(guest: Guest, url: string): Promise<void> {
-  if (/^(data|blob):/i.test(url)) await clickLink(guest, url)
-  else await loadAsAttachment(guest, url)
-}
+/** Such an address has a meaning only in the page that made it. */
+export const isMadeInPage = (url: string): boolean => /^(data|blob):/i.test(url)
 
-async function clickLink({ session, targetId }: Guest, url: string): Promise<void> {
+export async function clickDownloadLink({ session, targetId }: Guest, url: string): Promise<void> {
   const { executionContextId } = await session.send('Page.createIsolatedWorld', {
     frameId: targetId,
     worldName: WORLD,
   })
+  const link = `document.createElementNS('http://www.w3.org/1999/xhtml', 'a')`
   await evaluate(session, {
     contextId: executionContextId,
     userGesture: true,
-    expression: `Object.assign(document.createElement('a'), { href: ${JSON.stringify(url)}, download: '' }).click()`,
+    expression: `Object.assign(${link}, { href: ${JSON.stringify(url)}, download: '' }).click()`,
   })
 }
 
-/** An answer that says it is an attachment is stored in place of being shown. */
-async function loadAsAttachment({ session }: Guest, url: string): Promise<void> {
-  const stop = session.on(
-    'Fetch.requestPaused',
-    ({ requestId, responseStatusCode, responseHeaders = [] }) => {
-      const isNamed = responseHeaders.some(header => isDisposition(header) && /filename/i.test(header.value))
-      const value = isNamed
-        ? responseHeaders.find(isDisposition)!.value.replace(/^[^;]*/, 'attachment')
-        : 'attachment'
-      session.tell('Fetch.continueResponse', {
-        requestId,
-        responseCode: responseStatusCode,
-        responseHeaders: [
-          ...responseHeaders.filter(header => !isDisposition(header)),
-          { name: 'Content-Disposition', value },
-        ],
-      })
-    },
-  )
-  try {
-    await session.send('Fetch.enable', {
-      patterns: [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }],
-    })
-    await session.send('Page.navigate', { url }, LIMIT)
-  } finally {
-    stop()
-    await session.send('Fetch.disable')
+function asAttachment(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.HeaderEntry[] {
+  const named = headers.find(header => isDisposition(header) && /filename/i.test(header.value))
+  const value = `attachment; ${named?.value.replace(/^[^;=]*;/, '') ?? ''}`
+  return [...headers.filter(header => !isDisposition(header)), { name: 'Content-Disposition', value }]
+}
+
+function faultOf(paused: Paused, mayFollow?: (url: string) => boolean): string | undefined {
+  const { responseStatusCode: status, request } = paused
+  if (status === undefined) return 'The server could not be reached.'
+  const movedTo = redirectOf(paused)
+  if (movedTo !== undefined) {
+    const isAllowed = URL.canParse(movedTo, request.url) && mayFollow?.(new URL(movedTo, request.url).href)
+    return isAllowed === false ? 'The server redirected to an address that is not allowed.' : undefined
   }
+  return status >= 300 || WITHOUT_CONTENT.includes(status) ? `The server answered ${status}.` : undefined
+}
+
+/**
+ * Loads an address in a page that nobody sees, and calls the answer an attachment, which is stored in place of being
+ * shown. Settles when the download has begun; fails with a sentence for the user.
+ */
+export async function loadAsAttachment(
+  guest: Guest,
+  internalPages: InternalPages,
+  url: string,
+  mayFollow?: (url: string) => boolean,
+): Promise<void> {
+  if (!/^(https?|file|zuli):/i.test(url)) throw new Error(NO_FILE)
+  const { session } = guest
+  const outcome = Promise.all([
+    // The answer of a site's service worker would pass unseen.
+    session.send('Network.enable'),
+    session.send('Network.setBypassServiceWorker', { bypass: true }),
+    session.send('Fetch.enable', {
+      patterns: [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }],
+    }),
+  ]).then(
+    () =>
+      new Promise<string | undefined>(settle => {
+        session.on('Fetch.requestPaused', paused => {
+          const { requestId, responseStatusCode: responseCode, responseHeaders = [] } = paused
+          const fault = faultOf(paused, mayFollow)
+          if (fault) {
+            settle(fault)
+            session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+          } else if (redirectOf(paused) !== undefined) session.tell('Fetch.continueRequest', { requestId })
+          else {
+            const changed = { responseCode, responseHeaders: asAttachment(responseHeaders) }
+            session.tell('Fetch.continueResponse', { requestId, ...changed })
+          }
+        })
+        session.on('Page.downloadWillBegin', () => settle(undefined))
+        session.on(
+          'Page.frameNavigated',
+          ({ frame }) => isFirstPage(frame.url + frame.urlFragment) || settle(NO_FILE),
+        )
+        session.onEnd(() => settle('The window was closed.'))
+        navigate(guest, internalPages, url)
+          .catch(swallow)
+          .then(hasBegun => hasBegun || settle(NO_FILE))
+      }),
+  )
+  const fault = await withinLimit(outcome, LIMIT, 'The server did not answer in time.')
+  if (fault) throw new Error(fault)
 }

@@ -16,6 +16,8 @@ export interface FrameDocument {
   readonly isMainFrame: boolean
   readonly session: Session
   readonly isInternal: boolean
+  /** In lower case and without parameters. */
+  readonly contentType: string
   url: string
   /** The layer's script world in this document. */
   contextId?: number
@@ -209,6 +211,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       isMainFrame: frame.id === this.#mainFrameId,
       session,
       isInternal: !isError && isInternalAddress(frame.url) && isInternalAddress(frame.securityOrigin),
+      contentType: frame.mimeType.toLowerCase(),
       url: fromEngineAddress(addressOf(frame)),
     }
     this.#current.set(frame.id, document)

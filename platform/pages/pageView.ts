@@ -8,7 +8,7 @@ import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { isForOtherProgram, isScript, VIEW_SOURCE } from './addresses.ts'
 import { capture } from './capture.ts'
 import type { PageContext } from './context.ts'
-import { download } from './download.ts'
+import { clickDownloadLink, isMadeInPage, loadAsAttachment } from './download.ts'
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
@@ -171,6 +171,16 @@ export class PageView extends EventEmitter<PageEvents> {
 
   get title(): string {
     return this.#title
+  }
+
+  /** Of the document shown, in lower case: "image/png". */
+  get contentType(): string {
+    return this.live?.frames.main?.contentType ?? ''
+  }
+
+  /** The engine's page at this moment, for the layer's own services. */
+  get live(): LivePage | undefined {
+    return this.#residence.running
   }
 
   isLoading(): boolean {
@@ -336,8 +346,15 @@ export class PageView extends EventEmitter<PageEvents> {
     if (messages.menu) await frames.ask(messages.menu.document, { type: 'replaceWord', word })
   }
 
+  /** Downloads with the page's cookies; the page stays as it is. Fails with a sentence when there is no file. */
   async downloadURL(url: string): Promise<void> {
-    await download((await this.#residence.page).guest, url)
+    if (isMadeInPage(url)) await clickDownloadLink((await this.#residence.page).guest, url)
+    else await this.#context.withHiddenPage(this.partition, page => page.loadAsDownload(url))
+  }
+
+  /** For a hidden page, which is good for nothing else afterwards. */
+  async loadAsDownload(url: string, mayFollow?: (url: string) => boolean): Promise<void> {
+    await loadAsAttachment((await this.#residence.page).guest, this.#context.internalPages, url, mayFollow)
   }
 
   /** Writes the page with its resources as one HTML file. */

@@ -1,54 +1,117 @@
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Engine } from '../engine/engine.ts'
+import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
+import type { Platform } from '../index.ts'
+import { fromEngineAddress } from '../internalPages.ts'
+import type { PageView } from '../pages/pageView.ts'
+import { withinLimit } from '../timeLimit.ts'
+import { Download } from './download.ts'
+import type { EngineDownload } from './engineHelper.ts'
 
-/** A file on its way to this computer. */
-export interface Download {
-  /** As the site calls the file. */
-  name: string
-  /** Puts the file where it belongs, once it is there whole; fails when it does not arrive. */
-  saveTo(path: string): Promise<void>
-  cancel(): void
+export interface DownloadHandlers {
+  /** Whether the page may start another one. */
+  mayStart(page: PageView): boolean
+  /** The page may be closed by now, and is absent for the engine's own pages, such as the developer tools. */
+  onDownload(download: Download, page: PageView | undefined): void
 }
 
-async function move(from: string, to: string): Promise<void> {
-  try {
-    await rename(from, to)
-  } catch {
-    // Another disk.
-    await copyFile(from, to)
-    await rm(from, { force: true })
-  }
+/** A download that was allowed and has not begun: its server may still think. */
+interface Allowed {
+  page: PageView
+  url: string
+  frameIds: string[]
 }
 
-/** Tells of each download that a page was allowed. The file waits in the folder until somebody saves it. */
+interface Running {
+  download: Download
+  end(failure: string | undefined | Promise<string>): void
+  describe(facts: Promise<EngineDownload | undefined>): void
+}
+
+const MAX_ALLOWED = 200
+/** The helper that knows the reason may have to start first. */
+const REASON_LIMIT = 3000
+const BROKEN = 'The connection was broken off.'
+
+function sentenceFor(error = ''): string {
+  if (error === 'FILE_NO_SPACE') return 'The disk is full.'
+  if (error.startsWith('FILE_')) return 'It could not be written to the disk.'
+  return /^SERVER_(BAD|FORBIDDEN|UNAUTHORIZED)/.test(error) ? 'The server did not give the file.' : BROKEN
+}
+
+/** Tells of each download. The file waits in the folder, under a name of the engine's, until it is saved. */
 export async function watchDownloads(
-  engine: Engine,
+  { engine, pages, helper }: Platform,
   folder: string,
-  onDownload: (download: Download) => void,
+  { mayStart, onDownload }: DownloadHandlers,
 ): Promise<void> {
+  const allowed: Allowed[] = []
+  const running = new Map<string, Running>()
+
+  /** A frame that has shown nothing yet is known only by what it asked for. */
+  function takePage(frameId: string, url: string): PageView | undefined {
+    const inFrame = allowed.filter(({ frameIds }) => frameIds.includes(frameId))
+    const isAsked = (each: Allowed) => each.url === url
+    const found = inFrame.find(isAsked) ?? inFrame[0] ?? allowed.findLast(isAsked)
+    if (found) allowed.splice(allowed.indexOf(found), 1)
+    return found?.page
+  }
+
+  function begin({ guid, url, suggestedFilename, frameId }: Protocol.Browser.DownloadWillBeginEvent): void {
+    // The engine tells of a download again when it takes it up after a break.
+    if (running.has(guid)) return
+    const { browser } = engine
+    let end!: Running['end']
+    let describe!: Running['describe']
+    const ended = new Promise<string | undefined>(resolve => {
+      end = resolve
+    })
+    const facts = new Promise<EngineDownload | undefined>(resolve => {
+      describe = resolve
+    })
+    const download = new Download({
+      url: fromEngineAddress(url),
+      name: suggestedFilename,
+      file: join(folder, guid),
+      ended,
+      mime: facts.then(known => known?.mime ?? ''),
+      stop: () => browser.tell('Browser.cancelDownload', { guid }),
+    })
+    running.set(guid, { download, end, describe })
+    onDownload(download, takePage(frameId, url))
+  }
+
+  function progress({
+    guid,
+    state,
+    receivedBytes,
+    totalBytes,
+  }: Protocol.Browser.DownloadProgressEvent): void {
+    const transfer = running.get(guid)
+    if (!transfer) return
+    // The engine calls a broken transfer cancelled too, and forgets how far it came.
+    if (state !== 'canceled') transfer.download.setProgress(receivedBytes, totalBytes)
+    if (state === 'inProgress') return
+    running.delete(guid)
+    const facts = helper.takeDownload(guid).catch(swallow)
+    transfer.describe(facts)
+    if (state === 'completed') transfer.end(undefined)
+    else if (transfer.download.isOver) transfer.end(BROKEN)
+    else transfer.end(withinLimit(facts, REASON_LIMIT).then(known => sentenceFor(known?.error)))
+  }
+
   async function watch(): Promise<void> {
     const { browser } = engine
-    const settle = new Map<string, (isWhole: boolean) => void>()
-    browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename: name }) => {
-      const arrival = new Promise<boolean>(resolve => settle.set(guid, resolve))
-      const file = join(folder, guid)
-      onDownload({
-        name,
-        async saveTo(path) {
-          if (!(await arrival)) throw new Error('The download was broken off.')
-          await move(file, path)
-        },
-        cancel() {
-          browser.tell('Browser.cancelDownload', { guid })
-          arrival.then(() => rm(file, { force: true }))
-        },
-      })
-    })
-    browser.on('Browser.downloadProgress', ({ guid, state }) => {
-      if (state === 'inProgress') return
-      settle.get(guid)?.(state === 'completed')
-      settle.delete(guid)
+    browser.on('Browser.downloadWillBegin', begin)
+    browser.on('Browser.downloadProgress', progress)
+    browser.onEnd(() => {
+      for (const { download, end } of running.values()) {
+        const failure = 'The browser was interrupted.'
+        end(failure)
+        download.fail(failure)
+      }
+      running.clear()
     })
     await browser.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
@@ -57,6 +120,13 @@ export async function watchDownloads(
     })
   }
 
+  pages.answer('download', (page, url) => {
+    if (!mayStart(page)) return false
+    const frameIds = page.live?.frames.all().map(({ frameId }) => frameId) ?? []
+    if (page.live) frameIds.push(page.live.guest.targetId)
+    if (allowed.push({ page, url, frameIds }) > MAX_ALLOWED) allowed.shift()
+    return true
+  })
   await rm(folder, { recursive: true, force: true })
   engine.on('restarted', () => watch().catch(error => console.error(error)))
   await watch()

@@ -12,6 +12,12 @@ export interface EngineTask {
   titles: string[]
 }
 
+export interface EngineDownload {
+  mime: string
+  /** Such as "NETWORK_FAILED". */
+  error?: string
+}
+
 /** What only an extension may ask of the engine. */
 export interface EngineHelper {
   /** For all pages at once, and again after a restart of the engine. */
@@ -19,10 +25,20 @@ export interface EngineHelper {
   /** Wait for it before pages load: the running engine sends them past the proxy until then. */
   proxyInForce(): Promise<void>
   processes(): Promise<EngineTask[]>
+  /** What the engine knows of a download that has ended; it forgets the download with that. */
+  takeDownload(guid: string): Promise<EngineDownload | undefined>
 }
 
 const SCRIPT = `
   const setProxy = value => chrome.proxy.settings.set({ value, scope: 'regular' })
+  const takeDownload = async guid => {
+    const ended = (await chrome.downloads.search({})).filter(({ state }) => state !== 'in_progress')
+    // One that failed at once never had a file.
+    const item = ended.find(({ filename }) => filename.endsWith(guid)) ?? ended.find(({ filename }) => !filename)
+    if (!item) return
+    await chrome.downloads.erase({ id: item.id })
+    return { mime: item.mime, error: item.error }
+  }
   const processes = async () =>
     Object.values(await chrome.processes.getProcessInfo([], true)).map(({ osProcessId, type, privateMemory, tasks }) => (
       { pid: osProcessId, type, memory: privateMemory, titles: tasks.map(task => task.title) }
@@ -32,7 +48,10 @@ export function createEngineHelper(engine: Engine, folder: string): EngineHelper
   const helper = runInExtension(engine, {
     name: 'helper',
     folder,
-    manifest: { permissions: ['proxy', 'processes'], background: { service_worker: 'worker.js' } },
+    manifest: {
+      permissions: ['downloads', 'proxy', 'processes'],
+      background: { service_worker: 'worker.js' },
+    },
     files: { 'worker.js': '' },
     host: { type: 'service_worker', file: 'worker.js' },
     script: SCRIPT,
@@ -61,6 +80,8 @@ export function createEngineHelper(engine: Engine, folder: string): EngineHelper
     },
 
     proxyInForce: () => applied,
+
+    takeDownload: guid => helper.call('takeDownload', guid) as Promise<EngineDownload | undefined>,
 
     async processes() {
       try {

@@ -1,10 +1,10 @@
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 
 /**
- * Puts a file into the drag that the user is about to start in a window, so that it can be dropped on the desktop
- * or another program. The engine takes files only while a drag begins: call it when the button goes down.
+ * Makes every drag of an element in a window carry a file, which can be dropped on the desktop or another program.
+ * The engine takes files only while a drag begins, so call it before: when the pointer comes to the element.
  */
-export async function offerFileForDrag(window: NativeWindow, path: string): Promise<void> {
+export async function offerFileForDrag(window: NativeWindow, path: string, selector: string): Promise<void> {
   const { session } = window
   const { result } = await session.send('Runtime.evaluate', {
     expression: `Object.assign(document.createElement('input'), { type: 'file' })`,
@@ -14,14 +14,12 @@ export async function offerFileForDrag(window: NativeWindow, path: string): Prom
   await session.send('DOM.setFileInputFiles', { objectId, files: [path] })
   await session.send('Runtime.callFunctionOn', {
     objectId,
-    functionDeclaration: `function () {
-      const over = new AbortController()
-      addEventListener('dragstart', event => {
-        event.dataTransfer.items.add(this.files[0])
-        event.dataTransfer.effectAllowed = 'copy'
-      }, { signal: over.signal })
-      for (const end of ['pointerup', 'dragend', 'pointerdown']) {
-        addEventListener(end, () => over.abort(), { signal: over.signal, capture: true })
+    arguments: [{ value: selector }],
+    functionDeclaration: `function (selector) {
+      const element = document.querySelector(selector)
+      if (element) element.ondragstart = ({ dataTransfer }) => {
+        dataTransfer.items.add(this.files[0])
+        dataTransfer.effectAllowed = 'copy'
       }
     }`,
   })

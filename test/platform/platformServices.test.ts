@@ -141,7 +141,7 @@ test('a drag out of a window carries the offered file', async () => {
   await first.focus()
   const { x, y } = first.bounds
   xdotool('mousemove', x + 100, y + 100, 'mousedown', 1)
-  await offerFileForDrag(first, file)
+  await offerFileForDrag(first, file, '[draggable]')
   for (let step = 1; step <= 10; step++) {
     xdotool('mousemove', x + 100 + step * 10, y + 100)
     await sleep(20)

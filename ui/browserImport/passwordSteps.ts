@@ -6,9 +6,9 @@ import { toast } from '../elements/toast.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
+import { plural } from '../util/plural.ts'
 import type { HouseOverlay } from '../windows/houseOverlay.ts'
 import { platformType } from '../windows/windowState.ts'
-import { plural } from './summary.ts'
 
 const isWindows = platformType === 'windows'
 const systemPassword = isWindows ? 'your Windows password' : "your computer's password"

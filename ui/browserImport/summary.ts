@@ -1,5 +1,5 @@
 import type { ImportRunResult } from '../../messages/browserImport.ts'
-import { startRecord } from '../util/ipc.ts'
+import { count, plural } from '../util/plural.ts'
 
 export interface Summary {
   headline: string
@@ -8,11 +8,6 @@ export interface Summary {
   rows: { title: string; text: string }[]
   errors: string[]
 }
-
-const count = (number: number) => number.toLocaleString(startRecord.language)
-
-export const plural = (number: number, one: string, many = `${one}s`): string =>
-  `${count(number)} ${number === 1 ? one : many}`
 
 export const weeksOf = (days: number): number => Math.round(days / 7)
 

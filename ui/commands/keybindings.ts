@@ -46,6 +46,8 @@ const OUTDATED = 250
 const isMac = platformType === 'mac'
 const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
 const shortcuts: Shortcut[] = []
+/** Each works in one dialog, which is named by a selector. */
+const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
 
 const context = () => document.body.dataset.context || 'default'
@@ -53,8 +55,8 @@ const context = () => document.body.dataset.context || 'default'
 const mayRun = ({ combination, contexts }: Shortcut) =>
   (!modalMode.enabled() || combination === 'esc') && (!contexts || contexts.includes(context()))
 
-const pressedShortcuts = (pressed: PressedKey) =>
-  shortcuts.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))
+const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shortcuts) =>
+  among.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))
 
 /** Menus and dialogs have the keyboard to themselves. */
 const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog, .menu-layer'))
@@ -68,7 +70,7 @@ function onReservedKey(pressed: PressedKey): void {
 function onKeyInWindow(event: KeyboardEvent): void {
   const { key, code } = event
   const { activeElement } = document
-  if (!event.isTrusted || isKeyboardTaken()) return
+  if (!event.isTrusted) return
   if (key === 'Escape' && activeElement?.closest('.popover')) return
   const pressed = {
     key,
@@ -79,6 +81,18 @@ function onKeyInWindow(event: KeyboardEvent): void {
     meta: event.metaKey,
   }
   const isInField = activeElement?.matches('input, textarea') ?? false
+  if (isKeyboardTaken()) {
+    const own = dialogShortcuts.filter(({ dialog }) =>
+      activeElement?.closest('dialog, .menu-layer')?.matches(dialog),
+    )
+    for (const { combination, run } of pressedShortcuts(pressed, own)) {
+      if (isTyping(combination) && isInField) continue
+      event.preventDefault()
+      event.stopPropagation()
+      if (!event.repeat) run(combination)
+    }
+    return
+  }
   for (const shortcut of pressedShortcuts(pressed)) {
     const { combination, run } = shortcut
     if (!mayRun(shortcut) || (isTyping(combination) && isInField)) continue
@@ -115,6 +129,12 @@ export const keybindings = {
   ): void {
     const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
     for (const combination of [combinations].flat()) shortcuts.push({ combination, run, contexts })
+  },
+
+  /** Lets an action's keys work inside one dialog, which has the keyboard to itself otherwise. */
+  defineInDialog(action: NamedAction, dialog: string, run: () => void): void {
+    for (const combination of keybindings.combinationsOf(action))
+      dialogShortcuts.push({ combination, run, dialog })
   },
 
   /** The combinations that an action has in this window. */

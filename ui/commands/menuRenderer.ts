@@ -1,3 +1,4 @@
+import { saveAddress } from '../downloads/saveAddress.ts'
 import { toast } from '../elements/toast.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { findinpage } from '../page/findinpage.ts'
@@ -27,7 +28,7 @@ async function savePage(tabId: string): Promise<void> {
   const { url, title, isFileView } = tabs.get(tabId)!
   if (!url) return
   if (isFileView) {
-    webviews.call(tabId, 'downloadURL', url)
+    saveAddress(tabId, url)
     return
   }
   await ipc

@@ -1,5 +1,6 @@
 import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
 import { fill, l } from '../../localization/index.ts'
+import { saveAddress } from '../downloads/saveAddress.ts'
 import type { MenuItem } from '../elements/menu.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
@@ -38,7 +39,7 @@ export function linkItems(click: PageClick): MenuItem[] {
     heading(link),
     ...(tab.private ? [] : [{ label: l('openInNewTab'), click: () => openTab(link, false) }]),
     { label: l('openInNewPrivateTab'), click: () => openTab(link, true) },
-    { label: l('saveLinkAs'), click: () => webviews.call(tab.id, 'downloadURL', link) },
+    { label: l('saveLinkAs'), click: () => saveAddress(tab.id, link) },
   ]
 }
 
@@ -51,7 +52,7 @@ export function imageItems(click: PageClick): MenuItem[] {
     { label: l('viewImage'), click: () => webviews.update(tab.id, image) },
     ...(tab.private ? [] : [{ label: l('openImageInNewTab'), click: () => openTab(image, false) }]),
     { label: l('openImageInNewPrivateTab'), click: () => openTab(image, true) },
-    { label: l('saveImageAs'), click: () => webviews.call(tab.id, 'downloadURL', image) },
+    { label: l('saveImageAs'), click: () => saveAddress(tab.id, image) },
   ]
 }
 

@@ -1,3 +1,4 @@
+import { saveAddress } from '../downloads/saveAddress.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { errorPageFor } from '../webviews/errorPage.ts'
@@ -62,7 +63,7 @@ export const pageUpdates = {
     })
     webviews.bindIPC('downloadFile', (tabId, url) => {
       const isInternal = tabRecord(tabId)?.url.startsWith('zuli://')
-      if (isInternal && typeof url === 'string') webviews.call(tabId, 'downloadURL', url)
+      if (isInternal && typeof url === 'string') saveAddress(tabId, url)
     })
 
     setInterval(webviews.captureCurrentTab, CAPTURE_INTERVAL)

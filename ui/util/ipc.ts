@@ -8,3 +8,6 @@ declare global {
 
 export const ipc: WindowEndpoint = globalThis.corvellaWindow.endpoint
 export const startRecord: StartRecord = globalThis.corvellaWindow.start
+
+/** Makes a failed call look like the refusal that its handler would answer. */
+export const refusal = (error: Error) => ({ ok: false as const, error: error.message })

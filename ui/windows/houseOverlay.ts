@@ -12,6 +12,8 @@ export interface OverlayOptions {
   sub?: string
   /** For tables and lists. */
   wide?: boolean
+  /** Of the card; "is-tall" for one with a fixed height. */
+  className?: string
   /** Called at every close, when the content is gone. */
   onClose?(): void
 }
@@ -93,7 +95,7 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
         title: options.title,
         description: options.sub,
         width: options.wide ? 720 : 560,
-        className: 'house-overlay',
+        className: `house-overlay ${options.className ?? ''}`,
         dismissed: undefined,
         draw(panel, close) {
           draw(panel)

@@ -44,6 +44,12 @@ export const additionalFeatures = (): Section => ({
       isOn: Boolean,
       needsRestart: true,
     }),
+    checkBoxRow({
+      id: 'checkbox-update-notifications',
+      setting: 'updateNotificationsEnabled',
+      label: l('settingsUpdateNotificationsToggle'),
+      isOn: stored => stored !== false,
+    }),
   ],
 })
 

@@ -1,0 +1,14 @@
+import { VIEW_SOURCE } from '../../platform/pages/addresses.ts'
+import { listenerOf, onTabPage } from '../tabs/viewManager.ts'
+
+/** Tells the window whether a tab shows a page or a file, and hands a PDF to the viewer. */
+export function initialize(): void {
+  onTabPage((tabId, page) => {
+    page.on('did-navigate', url => {
+      const type = url.startsWith(VIEW_SOURCE) ? '' : page.contentType
+      const window = listenerOf(page)
+      window?.send('set-file-view', { tabId, url, isFileView: type !== '' && type !== 'text/html' })
+      if (type === 'application/pdf') window?.send('openPDF', { tabId, url })
+    })
+  })
+}

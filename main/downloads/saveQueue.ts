@@ -1,0 +1,70 @@
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { Download } from '../../platform/services/download.ts'
+
+/** So many downloads of one page may wait for the user. */
+export const MAX_WAITING = 5
+/** A download that was allowed counts for so long before it has begun; some never do. */
+const BEGINS_WITHIN = 5000
+
+interface PageState {
+  waiting: Set<Download>
+  /** When each of those that have not begun was allowed. */
+  allowedAt: number[]
+  /** It has asked for more than its share, and gets nothing until the user turns to it. */
+  isFlooding: boolean
+  /** The user has refused one download of the flood, and with it all. */
+  isRefused: boolean
+}
+
+/** Asks for the place of one download after the other, and keeps a page from burying the window in questions. */
+export function createSaveQueue(onFlood: (page: PageView) => void) {
+  const states = new WeakMap<PageView, PageState>()
+  let last = Promise.resolve()
+
+  function stateOf(page: PageView): PageState {
+    const known = states.get(page)
+    if (known) return known
+    const state: PageState = { waiting: new Set(), allowedAt: [], isFlooding: false, isRefused: false }
+    const forgive = () => {
+      state.isFlooding = state.isRefused = false
+    }
+    page.on('input-event', forgive)
+    page.on('before-input-event', ({ type, key }) => type === 'keyDown' && key === 'Enter' && forgive())
+    page.on('did-navigate', forgive)
+    states.set(page, state)
+    return state
+  }
+
+  return {
+    mayStart(page: PageView): boolean {
+      const state = stateOf(page)
+      if (state.isFlooding) return false
+      state.allowedAt = state.allowedAt.filter(time => Date.now() - time < BEGINS_WITHIN)
+      state.isFlooding = state.waiting.size + state.allowedAt.length >= MAX_WAITING
+      if (state.isFlooding) onFlood(page)
+      else state.allowedAt.push(Date.now())
+      return !state.isFlooding
+    },
+
+    /** `ask` gives the place that the user chose, or nothing. */
+    add(download: Download, page: PageView | undefined, ask: () => Promise<string | undefined>): void {
+      const state = page && stateOf(page)
+      state?.allowedAt.shift()
+      state?.waiting.add(download)
+
+      async function choosePlace(): Promise<void> {
+        if (state?.isRefused) return void download.cancel()
+        if (download.isOver || download.failure) return void download.fail()
+        const path = await ask()
+        if (path !== undefined) return void download.saveTo(path)
+        download.cancel()
+        if (state) state.isRefused = state.isFlooding
+      }
+
+      last = last
+        .then(choosePlace)
+        .catch(error => void download.fail(error.message))
+        .finally(() => state?.waiting.delete(download))
+    },
+  }
+}

@@ -1,0 +1,13 @@
+/** Turns what a handler throws into the refusal that its caller shows. */
+export const answering =
+  (feature: string) =>
+  <Args extends unknown[], Answer>(handler: (...args: Args) => Answer | Promise<Answer>) =>
+  async (...args: Args): Promise<Answer | { ok: false; error: string }> => {
+    try {
+      return await handler(...args)
+    } catch (error) {
+      const text = (error instanceof Error && error.message) || 'Something went wrong.'
+      console.warn(`[${feature}]`, text)
+      return { ok: false, error: text }
+    }
+  }

@@ -1,0 +1,103 @@
+import { swallow } from '../debug.ts'
+import type { FrameDocument } from '../pages/frames.ts'
+import type { LivePage } from '../pages/livePage.ts'
+import type { Session } from '../protocol/session.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+
+interface TraceEvent {
+  name?: string
+  args?: { data?: { frames?: { frame: string; processId: number }[] } }
+}
+
+/** A page that is slower than this would hold up a trace for ten seconds. */
+const ANSWER_LIMIT = 400
+/** Asked for, and not in the trace. */
+const NOWHERE = 0
+
+/** A document stays in its process, so what was found holds until the frame loads another one. */
+const pids = new WeakMap<FrameDocument | Session, number>()
+let tracing: Promise<void> | undefined
+
+/** For each process that a page is spread over, the document at its top. */
+export function topDocuments({ frames }: LivePage): FrameDocument[] {
+  const bySession = new Map<Session, FrameDocument>()
+  for (const document of frames.all()) {
+    if (document.isMainFrame || !bySession.has(document.session)) bySession.set(document.session, document)
+  }
+  return [...bySession.values()]
+}
+
+/** Of a document, or of a window by its session; nothing until a trace has found it. */
+export const tracedPid = (of: FrameDocument | Session): number | undefined => pids.get(of) || undefined
+
+/** A trace begins with the process of every frame. That of a window covers all pages in it. */
+async function traceFrames(session: Session): Promise<Map<string, number>> {
+  const found = new Map<string, number>()
+  const stop = session.on('Tracing.dataCollected', ({ value }) => {
+    for (const { name, args } of value as TraceEvent[]) {
+      if (name !== 'TracingStartedInBrowser') continue
+      for (const { frame, processId } of args?.data?.frames ?? []) found.set(frame, processId)
+    }
+  })
+  try {
+    await session.send('Tracing.start', {
+      traceConfig: {
+        includedCategories: ['disabled-by-default-devtools.timeline'],
+        excludedCategories: ['*'],
+      },
+    })
+    await Promise.all([session.next('Tracing.tracingComplete'), session.send('Tracing.end')])
+    return found
+  } finally {
+    stop()
+  }
+}
+
+async function trace(session: Session, pages: readonly LivePage[]): Promise<Map<string, number>> {
+  const documents = pages.flatMap(topDocuments)
+  const found = await traceFrames(session)
+  for (const document of documents) pids.set(document, found.get(document.frameId) ?? NOWHERE)
+  return found
+}
+
+const isUnknown = (page: LivePage) => topDocuments(page).some(document => !pids.has(document))
+
+async function answers(page: LivePage): Promise<boolean> {
+  const asked = topDocuments(page).map(({ session }) =>
+    session.send('Runtime.evaluate', { expression: '0' }, ANSWER_LIMIT),
+  )
+  return (await Promise.allSettled(asked)).every(({ status }) => status === 'fulfilled')
+}
+
+async function traceWindow(window: NativeWindow, pages: readonly LivePage[], wanted: () => LivePage[]) {
+  const answering = await Promise.all(pages.map(answers))
+  if (answering.every(Boolean)) {
+    const found = await trace(window.session, pages)
+    pids.set(window.session, found.get(window.targetId) ?? NOWHERE)
+    return
+  }
+  // One by one then. Those that hang come last, when their titles may be enough to tell them apart.
+  const inOrder = [true, false].flatMap(does => pages.filter((_, index) => answering[index] === does))
+  for (const page of inOrder) {
+    if (isUnknown(page) && wanted().includes(page)) await trace(page.guest.session, [page]).catch(swallow)
+  }
+}
+
+/**
+ * Finds the processes of the `wanted` ones among all pages. The engine runs one trace at a time: a call
+ * during a search joins that one.
+ */
+export function findProcesses(pages: readonly LivePage[], wanted: () => LivePage[]): Promise<void> {
+  async function search(): Promise<void> {
+    const unknown = wanted().filter(isUnknown)
+    for (const window of new Set(unknown.map(({ guest }) => guest.window))) {
+      const inWindow = pages.filter(({ guest }) => guest.window === window)
+      await traceWindow(window, inWindow, wanted).catch(swallow)
+    }
+  }
+
+  tracing ??= search().finally(() => {
+    tracing = undefined
+  })
+  return tracing
+}

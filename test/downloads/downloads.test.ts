@@ -1,0 +1,325 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { pathToFileURL } from 'node:url'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { answerSaveDialog, nextSaveDialog } from '../support/fileChooser.ts'
+import { choose } from '../support/menu.ts'
+import { openTab, showsTabs, tabTitles, typeAddress, visit } from '../support/tabs.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
+import { CONTENT, openFileServer, PICTURE } from './fileServer.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-downloads-'))
+const userDataPath = join(folder, 'profile')
+const opened = join(folder, 'opened')
+const place = (name: string) => join(folder, name)
+
+let server: Awaited<ReturnType<typeof openFileServer>>
+let browser: Browser
+let page: TabPage
+
+async function start(): Promise<void> {
+  const environment = { PATH: [place('bin'), process.env.PATH].join(delimiter) }
+  browser = await startBrowser({ userDataPath, environment, settings: { startupTabOption: 3 } })
+  page = await visit(browser, `${server.address}/page/first`)
+}
+
+before(async () => {
+  mkdirSync(place('bin'))
+  writeFileSync(place('bin/xdg-open'), `#!/bin/sh\necho "$1" >> ${opened}\n`, { mode: 0o755 })
+  writeFileSync(opened, '')
+  server = await openFileServer()
+  await start()
+})
+
+after(async () => {
+  await browser.close()
+  server.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const textsOf = (selector: string, ...parts: string[]) =>
+  browser.evaluate<string[]>(`[...document.querySelectorAll('${selector}')].map(item =>
+    ${JSON.stringify(parts)}.map(part => item.querySelector(part)?.textContent.split(' · ')[0]).join(': '))`)
+
+const barShows = (...expected: string[]) =>
+  becomes(
+    () => textsOf('#download-bar:not([hidden]) .download-item', '.download-title', '.detailed'),
+    expected,
+  )
+const listed = () => textsOf('.corv-dl-item', '.corv-dl-name', '.corv-dl-facts')
+const listShows = (...expected: string[]) => becomes(listed, expected)
+const toastSays = (text: string) =>
+  becomes(() => browser.evaluate(`document.querySelector('.toast')?.textContent`), text)
+const hasFocus = (selector: string) => browser.until(`document.activeElement.matches('${selector}')`)
+const openedFiles = () => readFileSync(opened, 'utf8').split('\n').filter(Boolean)
+const historyNames = () =>
+  browser.evaluate<string[]>(
+    `corvellaWindow.endpoint.invoke('dl:list').then(({ items }) => items.map(item => item.name))`,
+  )
+
+async function download(path: string, from = page): Promise<void> {
+  await from.evaluate(`save('${path}')`)
+  await answerSaveDialog(browser, place(path.split('/').at(-1)!))
+}
+
+async function closeBar(): Promise<void> {
+  await browser.click('#download-close-button')
+  await barShows()
+}
+
+async function openList(): Promise<void> {
+  browser.press('ctrl+j')
+  await hasFocus('#corv-downloads input')
+}
+
+async function closeList(): Promise<void> {
+  browser.press('ctrl+j')
+  await browser.until(`!document.querySelector('#corv-downloads')`)
+}
+
+async function forgetAll(): Promise<void> {
+  await browser.evaluate(`corvellaWindow.endpoint.invoke('dl:clear')`)
+  await closeBar()
+}
+
+test('a slow download shows its progress below the page, outlives its tab and arrives whole', async () => {
+  const height = await page.evaluate<number>('innerHeight')
+  await openTab(browser, `${server.address}/page/second`)
+  await showsTabs(browser, 'Files', '[Files]')
+  const second = await browser.findPage('/page/second')
+  await second.until('globalThis.gone')
+  await download('/slow/slow.zip', second)
+  await barShows('slow.zip: 1 MB / 2 MB')
+  await second.until(`innerHeight === ${height - 40}`)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[Files]')
+  assert.equal(existsSync(place('slow.zip')), false)
+  server.release()
+  await barShows('slow.zip: Completed')
+  assert.ok(readFileSync(place('slow.zip')).equals(CONTENT))
+  await keepTrying('its type is kept', () =>
+    readFileSync(join(userDataPath, 'downloadHistory.json'), 'utf8').includes('"mime":"application/zip"'),
+  )
+  await forgetAll()
+  await page.until(`innerHeight === ${height}`)
+})
+
+test('downloads that start together each get their dialog, whatever their address and size', async () => {
+  await page.evaluate(
+    `save(URL.createObjectURL(new Blob(['blob'])), 'blob.txt'); save('data:,data', 'data.txt')`,
+  )
+  for (const _ of [1, 2]) {
+    const name = await nextSaveDialog(browser)
+    browser.press('ctrl+a')
+    browser.type(place(name))
+    browser.press('Return')
+  }
+  await keepTrying('both are saved', () =>
+    ['blob', 'data'].every(each => readFileSync(place(`${each}.txt`), 'utf8') === each),
+  )
+  await forgetAll()
+  await download('/endless/endless.zip')
+  await barShows('endless.zip: 1 MB')
+  server.release()
+  await barShows('endless.zip: Completed')
+  assert.ok(readFileSync(place('endless.zip')).equals(CONTENT))
+  await forgetAll()
+})
+
+test('a cancel stops the transfer and leaves no file, and a cancelled dialog no entry', async () => {
+  await download('/slow/cancelled.zip')
+  await browser.click('.download-action-button')
+  await choose(browser, 'Cancel')
+  await barShows()
+  await becomes(server.running, 0)
+  await page.evaluate(`save('/slow/unwanted.zip')`)
+  await answerSaveDialog(browser)
+  await becomes(server.running, 0)
+  await becomes(() => readdirSync(join(userDataPath, 'downloads')), [])
+  assert.equal(existsSync(place('cancelled.zip')), false)
+  assert.deepEqual(await historyNames(), ['cancelled.zip'])
+})
+
+test('one refusal ends a flood, until the user turns to the page', async () => {
+  await page.evaluate(`for (let n = 0; n < 100; n++) save('/slow/flood' + n)`)
+  await toastSays('This page starts too many downloads. The rest are blocked.')
+  await answerSaveDialog(browser)
+  await becomes(server.running, 0)
+  await page.click('#wanted')
+  assert.equal(await answerSaveDialog(browser, place('wanted.txt')), 'wanted.txt')
+  await barShows('wanted.txt: Completed')
+  await forgetAll()
+})
+
+test('a broken transfer fails, and keeps its entry until a retry with the cookies is listed', async () => {
+  writeFileSync(place('club.zip'), 'older')
+  await page.evaluate(`save('/members/club.zip')`)
+  await nextSaveDialog(browser)
+  browser.press('ctrl+a')
+  browser.type(place('club.zip'))
+  browser.press('Return')
+  await browser.click('.message-box .button:not(:focus)')
+  await barShows('club.zip: 1 MB / 2 MB')
+  server.setBroken(true)
+  await barShows('club.zip: Failed')
+  assert.equal(readFileSync(place('club.zip'), 'utf8'), 'older')
+
+  await openList()
+  await browser.click('[data-action=retry]')
+  await toastSays('The server could not be reached.')
+  server.setBroken(false)
+  await browser.click('[data-action=retry]')
+  await answerSaveDialog(browser)
+  await becomes(server.running, 0)
+  await listShows('club.zip: Failed')
+  await browser.click('[data-action=retry]')
+  await answerSaveDialog(browser, place('again.zip'))
+  await listShows('again.zip: Downloading, 1 MB of 2 MB')
+  server.release()
+  await listShows('again.zip: Done')
+  assert.deepEqual(await tabTitles(browser), ['[Files]'])
+  await closeList()
+  await forgetAll()
+})
+
+test('a folder that takes no file fails the download with a sentence', async () => {
+  await page.evaluate(`save('/small/nowhere.txt')`)
+  await answerSaveDialog(browser, '/proc/nowhere.txt')
+  await toastSays("nowhere.txt could not be downloaded. The folder /proc can't be written to.")
+  await barShows('nowhere.txt: Failed')
+  await forgetAll()
+})
+
+test('"Save Link As" sends the cookies, and leaves the page alone when there is no file', async () => {
+  const saveLink = async (link: string) => {
+    await page.click(link, 3)
+    await choose(browser, 'Save Link As...')
+  }
+  await saveLink('#gone')
+  await toastSays('The file could not be downloaded. The server answered 404.')
+  await saveLink('#refused')
+  await toastSays('The file could not be downloaded. The server could not be reached.')
+  await saveLink('#members')
+  assert.equal(await answerSaveDialog(browser), 'saved.bin')
+  assert.equal(await page.evaluate('location.pathname'), '/page/first')
+})
+
+test('a finished file opens, is shown and can be dragged; a program opens only after the question', async () => {
+  await download('/small/notes.txt')
+  await barShows('notes.txt: Completed')
+  await browser.evaluate(`addEventListener('dragstart', ({ dataTransfer }) => {
+    const name = dataTransfer.files[0]?.name
+    addEventListener('dragend', () => Object.assign(globalThis, { dragged: name }))
+  })`)
+  // The middle button only brings the pointer there.
+  await browser.click('.download-item', 2)
+  await browser.until(`document.querySelector('.download-item').ondragstart !== null`)
+  await browser.drag('.download-item', '#download-see-all')
+  await browser.until(`globalThis.dragged === 'notes.txt'`)
+  await browser.click('.download-item')
+  await barShows()
+
+  await download('/small/setup.exe')
+  await barShows('setup.exe: Completed')
+  await browser.click('.download-item')
+  await hasFocus('[data-action=confirm-no]')
+  assert.deepEqual(openedFiles(), [place('notes.txt')])
+  browser.press('Tab', 'Return')
+  await becomes(openedFiles, [place('notes.txt'), place('setup.exe')])
+  await closeList()
+  await browser.click('.download-action-button:not([hidden])')
+  await becomes(() => openedFiles().at(-1), folder)
+  await browser.evaluate(`corvellaWindow.endpoint.invoke('dl:clear')`)
+})
+
+test('Ctrl+S saves a shown file; a PDF is handed over in its own tab, unless it is an attachment', async () => {
+  await browser.evaluate(
+    `globalThis.pdfs = []; void corvellaWindow.endpoint.on('openPDF', pdf => pdfs.push(pdf))`,
+  )
+  writeFileSync(place('local.txt'), 'local')
+  const files = [
+    [`${server.address}/picture/dot.png`, 'dot.png', PICTURE],
+    [pathToFileURL(place('local.txt')).href, 'local.txt', Buffer.from('local')],
+  ] as const
+  for (const [address, name, content] of files) {
+    await typeAddress(browser, address)
+    await (await browser.findPage(name)).until('document.hasFocus()')
+    await browser.until(`document.querySelector('.tab-item .title').textContent.includes('${name}')`)
+    browser.press('ctrl+s')
+    assert.equal(await answerSaveDialog(browser, place(`copy-${name}`)), name)
+    await keepTrying('the copy', () => readFileSync(place(`copy-${name}`)).equals(content))
+  }
+  await forgetAll()
+
+  await typeAddress(browser, `${server.address}/attached/letter.pdf`)
+  assert.equal(await answerSaveDialog(browser), 'letter.pdf')
+  await typeAddress(browser, `${server.address}/moved/pdf/paper`)
+  const tabId = await browser.evaluate(`document.querySelector('.tab-item').dataset.tab`)
+  await becomes(() => browser.evaluate('pdfs'), [{ tabId, url: `${server.address}/pdf/paper` }])
+  page = await visit(browser, `${server.address}/page/first`)
+})
+
+test("a private tab's download opens from the bar and leaves no trace; the others are listed after a restart", async () => {
+  await page.evaluate(`save('/small/${encodeURIComponent('<b>../x')}')`)
+  assert.doesNotMatch(await answerSaveDialog(browser, place('<b>x')), /\//)
+  await download('/small/deleted.txt')
+  await barShows('<b>x: Completed', 'deleted.txt: Completed')
+  await closeBar()
+  await openTab(browser, `${server.address}/page/private`, 'ctrl+shift+p')
+  const secret = await browser.findPage('/page/private')
+  await secret.until('globalThis.gone')
+  await download('/small/nobody-knows.txt', secret)
+  await barShows('nobody-knows.txt: Completed')
+  await browser.click('.download-item')
+  await becomes(() => openedFiles().at(-1), place('nobody-knows.txt'))
+
+  await browser.close()
+  const found = spawnSync('grep', ['-rl', 'nobody-knows', userDataPath], { encoding: 'utf8' })
+  assert.deepEqual([found.stdout, found.status], ['', 1])
+  rmSync(place('deleted.txt'))
+  await start()
+  await openList()
+  await listShows('deleted.txt: File deleted', '<b>x: Done')
+  await closeList()
+})
+
+test('a download that ran when the program or the engine was killed has failed', async () => {
+  await download('/slow/program.zip')
+  await keepTrying('it is written down', () =>
+    readFileSync(join(userDataPath, 'downloadHistory.json'), 'utf8').includes('program.zip'),
+  )
+  await browser.kill('program')
+  await start()
+  await download('/slow/engine.zip')
+  await barShows('engine.zip: 1 MB / 2 MB')
+  await browser.kill('engine')
+  await keepTrying('it has failed', () =>
+    /engine\.zip[^}]*"interrupted"/.test(readFileSync(join(userDataPath, 'downloadHistory.json'), 'utf8')),
+  )
+  await browser.close()
+  await start()
+  await openList()
+  await listShows('engine.zip: Failed', 'program.zip: Failed', 'deleted.txt: File deleted', '<b>x: Done')
+})
+
+test('search, remove and "Clear all" work by keyboard and delete no file', async () => {
+  browser.type('ZIP')
+  await listShows('engine.zip: Failed', 'program.zip: Failed')
+  await browser.until(`document.querySelector('.corv-dl-status').textContent === '2 matches of 4 downloads'`)
+  browser.press('Tab', 'Tab', 'Tab', 'Return')
+  await listShows('program.zip: Failed')
+  await hasFocus('[data-action=remove]')
+  browser.press('shift+Tab', 'shift+Tab', 'Return')
+  await hasFocus('[data-action=clear-no]')
+  browser.press('Escape')
+  await hasFocus('#corv-downloads input')
+  browser.press('Tab', 'Return')
+  await hasFocus('[data-action=clear-no]')
+  browser.press('Tab', 'Return')
+  await becomes(historyNames, [])
+  assert.ok(existsSync(place('<b>x')))
+})

@@ -1,0 +1,48 @@
+import type { DownloadEntry, DownloadState } from '../../messages/downloads.ts'
+
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
+
+const STATE_TEXT: Record<DownloadState, string> = {
+  completed: 'Done',
+  interrupted: 'Failed',
+  cancelled: 'Cancelled',
+  progressing: 'Downloading',
+}
+
+/** For the bar, where a figure changes in place: never more than three digits before the point. */
+export function getFileSizeString(bytes: number): string {
+  let unit = 0
+  while (bytes / 1024 ** unit > 900 && unit < UNITS.length - 1) unit++
+  return `${Math.round((bytes / 1024 ** unit) * 10) / 10} ${UNITS[unit]}`
+}
+
+/** For the list; empty for no bytes. */
+export function fmtBytes(bytes: number): string {
+  if (!bytes) return ''
+  let unit = 0
+  while (bytes / 1024 ** unit >= 1024 && UNITS[unit] !== 'TB') unit++
+  const value = bytes / 1024 ** unit
+  return `${value >= 10 ? Math.round(value) : Math.round(value * 10) / 10} ${UNITS[unit]}`
+}
+
+export function fmtDate(ms: number, now = new Date()): string {
+  if (!ms) return ''
+  const date = new Date(ms)
+  const time = date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
+  if (date.toDateString() === now.toDateString()) return `Today ${time}`
+  if (date.toDateString() === yesterday.toDateString()) return `Yesterday ${time}`
+  const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric'
+  return `${date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year })} ${time}`
+}
+
+export function stateText({ state, exists, received, total }: DownloadEntry): string {
+  if (state === 'completed' && exists === false) return 'File deleted'
+  if (state !== 'progressing') return STATE_TEXT[state]
+  return `${STATE_TEXT[state]}, ${fmtBytes(received) || '0 B'}${total ? ` of ${fmtBytes(total)}` : ''}`
+}
+
+export function factsOf(entry: DownloadEntry): string {
+  const size = entry.state === 'completed' ? fmtBytes(entry.total || entry.received) : ''
+  return [stateText(entry), size, fmtDate(entry.endedAt || entry.startedAt)].filter(Boolean).join(' · ')
+}
