@@ -35,7 +35,7 @@ const MAX_WHOLE = 64 * 2 ** 20
 const MAX_PIECE = 4 * 2 ** 20
 
 /** The first and last byte to answer a request for a range with. */
-export function pieceOf(range: string | undefined, size: number): [first: number, last: number] | undefined {
+function pieceOf(range: string | undefined, size: number): [first: number, last: number] | undefined {
   const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? []
   if (!first) return undefined
   const end = Math.min(last ? Number(last) : size, size - 1, Number(first) + MAX_PIECE - 1)

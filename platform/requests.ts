@@ -47,6 +47,8 @@ export interface SignInQuestion {
 }
 export type SignIn = (question: SignInQuestion) => Promise<{ username: string; password: string } | undefined>
 
+type MayFollow = (url: string, frameId: string) => boolean
+
 export interface RequestPipeline {
   /**
    * The step sees the documents of all frames and, beyond them, the requests for these addresses (`*` stands for any
@@ -55,6 +57,8 @@ export interface RequestPipeline {
   use(name: StepName, step: RequestStep, addresses?: readonly string[]): void
   /** Asked when a site or proxy wants a name and password; without an answer the site's own refusal is shown. */
   onSignIn(signIn: SignIn): void
+  /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
+  onRedirect(mayFollow: MayFollow): void
 }
 
 const entries = (headers: Record<string, string>) =>
@@ -75,6 +79,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
   const addresses = new Set<string>()
   let ordered: RequestStep[] = []
   let signIn: SignIn | undefined
+  let mayFollow: MayFollow = () => true
 
   async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
     let current = request
@@ -88,7 +93,16 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     return { request: current }
   }
 
+  function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): void {
+    const { requestId, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
+    const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400
+    const next = isRedirect && responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value
+    if (!next || mayFollow(next, frameId)) engine.browser.tell('Fetch.continueRequest', { requestId })
+    else engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+  }
+
   async function onPaused(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    if (paused.responseStatusCode || paused.responseErrorReason) return onAnswered(paused)
     const { browser } = engine
     const { requestId } = paused
     const asked: PageRequest = {
@@ -162,6 +176,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
   async function watch(): Promise<void> {
     const patterns = [
       { urlPattern: '*', resourceType: 'Document' as const },
+      { urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Response' as const },
       ...Array.from(addresses, urlPattern => ({ urlPattern })),
     ]
     await engine.browser.send('Fetch.enable', { patterns, handleAuthRequests: true })
@@ -179,6 +194,12 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     },
     onSignIn(answer) {
       signIn = answer
+      // The engine asks only for requests that have passed here.
+      addresses.add('*')
+      watch().catch(error => console.error('Sign-ins are not asked for:', error))
+    },
+    onRedirect(answer) {
+      mayFollow = answer
     },
   }
 }

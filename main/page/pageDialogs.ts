@@ -68,7 +68,11 @@ export async function showDialog(page: PageView, dialog: PageDialog): Promise<Di
   return answer
 }
 
-export async function mayLeave(page: PageView): Promise<boolean> {
-  const question = { type: 'leave', message: '', defaultText: '', site: '', canSilence: false } as const
-  return (await ask(page, question))?.isAccepted ?? true
-}
+const askAbout = (page: PageView, type: 'leave' | 'resend') =>
+  ask(page, { type, message: '', defaultText: '', site: '', canSilence: false })
+
+export const mayLeave = async (page: PageView): Promise<boolean> =>
+  (await askAbout(page, 'leave'))?.isAccepted ?? true
+
+export const maySendAgain = async (page: PageView): Promise<boolean> =>
+  (await askAbout(page, 'resend'))?.isAccepted ?? false

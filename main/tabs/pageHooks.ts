@@ -5,9 +5,10 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest } from '../../platform/pages/questions.ts'
 import { shell } from '../../platform/services/shell.ts'
 import { neighbours } from '../neighbours.ts'
-import { mayLeave, showDialog } from '../page/pageDialogs.ts'
-import { createPrompt, showMessageBox } from '../windows/dialogs.ts'
+import { mayLeave, maySendAgain, showDialog } from '../page/pageDialogs.ts'
+import { showMessageBox } from '../windows/dialogs.ts'
 import { windows } from '../windows/windows.ts'
+import { signIn } from './signIn.ts'
 import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from './viewManager.ts'
 
 /** So many questions about other programs within this time; a page that asks more often is ignored. */
@@ -18,37 +19,18 @@ const MAX_ADDRESS = 160
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
 
 function openNewWindow(page: PageView, request: NewWindowRequest): void {
-  const { url, hasFeatures, disposition, isMade } = request
+  const { url, hasFeatures, disposition, hasOpener } = request
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)
   if (!window || tabId === undefined) return
   if (url && neighbours.filterPopups?.(url) === false) return
-  if (url && url !== 'about:blank' && !hasFeatures && (!isMade || disposition === 'background-tab')) {
-    const args = [url, disposition !== 'background-tab']
-    window.send('view-event', { tabId, event: 'new-tab', args })
-    return
-  }
-  if (neighbours.sitePermissions?.popupBlocked(page)) return
+  const isLink = url !== '' && url !== 'about:blank' && !hasFeatures
+  if (!isLink && neighbours.sitePermissions?.popupBlocked(page)) return
   const popupId = randomUUID()
   keepPopup(popupId, request.adopt())
-  window.send('view-event', { tabId, event: 'did-create-popup', args: [popupId, url] })
-}
-
-async function signIn(origin: string): Promise<{ username: string; password: string } | undefined> {
-  const answer = await createPrompt({
-    text: fill(l('loginPromptTitle'), { '%h': new URL(origin).host }),
-    values: [
-      { placeholder: l('username'), id: 'username', type: 'text' },
-      { placeholder: l('password'), id: 'password', type: 'password' },
-    ],
-    ok: l('dialogConfirmButton'),
-    cancel: l('dialogSkipButton'),
-    width: 400,
-    height: 200,
-  })
-  if (answer === '') return undefined
-  const { username = '', password = '' } = answer
-  return { username, password }
+  // What the opener writes into the window must not wear the address that it has only asked for.
+  const args = [popupId, hasOpener ? 'about:blank' : url, disposition !== 'background-tab']
+  window.send('view-event', { tabId, event: 'did-create-popup', args })
 }
 
 let launchQuestions = 0
@@ -72,8 +54,8 @@ async function openOtherApplication(page: PageView, url: string): Promise<void> 
   if (choice === 0) await shell.openAddress(url)
 }
 
-/** What needs no question: it ends with a key press, or with the page. */
-const HARMLESS = ['fullscreen', 'pointerLock', 'clipboardSanitizedWrite']
+/** What needs no question: it ends with a key press or with the page, or is the site's own storage. */
+const HARMLESS = ['filesystem', 'fullscreen', 'pointerLock', 'clipboardSanitizedWrite']
 
 /** Answers pages that want to leave their own rectangle: new windows, sign-ins, dialogs, other programs. */
 export function initialize(): void {
@@ -82,8 +64,7 @@ export function initialize(): void {
   pages.answer('otherApplication', openOtherApplication)
   pages.answer('dialog', showDialog)
   pages.answer('leave', mayLeave)
+  pages.answer('resend', maySendAgain)
   pages.answer('permission', (_page, { permission }) => HARMLESS.includes(permission))
-  requests.onSignIn(async ({ origin, scheme }) =>
-    scheme.toLowerCase() === 'basic' ? signIn(origin) : undefined,
-  )
+  requests.onSignIn(signIn)
 }

@@ -1,7 +1,7 @@
-/** What a web page shows by alert, confirm and prompt, and the question before unsaved work is left. */
+/** What a web page shows by alert, confirm and prompt, and the browser's questions before a page is left. */
 export interface PageDialogRequest {
   tabId: string
-  type: 'alert' | 'confirm' | 'prompt' | 'leave'
+  type: 'alert' | 'confirm' | 'prompt' | 'leave' | 'resend'
   message: string
   defaultText: string
   /** The site that speaks, such as "example.com"; empty for the browser's own question. */

@@ -34,6 +34,8 @@ export interface PageEvents {
   'typed-ahead': [text: string]
   'render-process-gone': [details: { reason: string; exitCode: number }]
   focus: []
+  /** A window has begun to show the page. */
+  shown: []
   'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown' }]
   /** What all frames logged since the last time, uncaught errors included; of a flood only the end. */
   'console-messages': [lines: ConsoleLine[]]

@@ -135,10 +135,8 @@ export const contentMessages = {
 }
 
 export interface ViewEventMap extends Pick<PageEvents, (typeof RELAYED_EVENTS)[number]> {
-  /** A page opened an address in a tab of its own. */
-  'new-tab': [url: string, isForeground: boolean]
-  /** A page opened a window that keeps its opener; it waits for a tab. */
-  'did-create-popup': [popupId: string, url: string]
+  /** A page opened a window, by a link or by a script; it waits for a tab. */
+  'did-create-popup': [popupId: string, url: string, isForeground: boolean]
 }
 
 export interface PageNotices {

@@ -54,7 +54,13 @@ export interface ErrorTexts {
   retryOnReconnect: boolean
 }
 
+const FILE_NOT_FOUND = '-6'
+
 export function describeError(code: string): ErrorTexts {
+  if (code === FILE_NOT_FOUND) {
+    const subtitle = 'It may have been moved, renamed or deleted.'
+    return { title: 'File not found', subtitle, hasArchiveSearch: false, retryOnReconnect: false }
+  }
   const description = descriptions.get(code)
   if (!description) {
     const names: Record<string, string> = errorCodes

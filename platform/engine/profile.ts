@@ -17,6 +17,8 @@ const PREFERENCES = {
   alternate_error_pages: { enabled: false },
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
+  // "Uninstall" in the engine's title bar asks for this at the next start, and installing the app again would hang.
+  storage_partitions: { should_garbage_collect: false },
   webkit: { webprefs: { minimum_font_size: 6 } },
 }
 

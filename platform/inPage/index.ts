@@ -4,7 +4,9 @@ import { watchHead } from './head.ts'
 import { holdKeysDuringLoans } from './keyboardLoan.ts'
 import { keepWheelFromEngine, watchKeys } from './keys.ts'
 import { keepListeners } from './lastingListeners.ts'
+import { askBeforeLeaving } from './leaving.ts'
 import { receive, send } from './line.ts'
+import { openLinksAsThePage } from './links.ts'
 import { watchMemory } from './memory.ts'
 import { answerForPasswords } from './passwords.ts'
 import { type FrameStart, START } from './wire.ts'
@@ -26,6 +28,7 @@ watchKeys(boundKeys)
 keepWheelFromEngine()
 watchContextMenu()
 answerForPasswords()
+openLinksAsThePage()
 if (isTopFrame) {
   watchHead()
   watchMemory()
@@ -57,6 +60,7 @@ window.navigation?.addEventListener('navigate', event => {
   event.preventDefault()
   send({ type: 'otherApplication', url })
 })
+if (isTopFrame) askBeforeLeaving()
 
 const listeners = new Map<string, Set<(data: unknown) => void>>()
 receive('message', ({ name, data }) => {

@@ -16,6 +16,10 @@ export type FromFrame =
   | { type: 'icons'; icons: string[] }
   | { type: 'themeColor'; color: string | null }
   | { type: 'menu'; facts: Omit<ContextMenuFacts, 'frameURL'>; screenX: number; screenY: number }
+  /** The user works in a page that a service worker serves. */
+  | { type: 'hasWorker' }
+  /** It has unsaved work, and has stopped a load of its own for the question. */
+  | { type: 'mayLeave' }
   /** A link that belongs to another program. */
   | { type: 'otherApplication'; url: string }
 
@@ -33,6 +37,10 @@ export type ToFrame =
   | { type: 'control'; isHeld: boolean }
   /** Puts a word in place of the one that was right-clicked. */
   | { type: 'replaceWord'; word: string }
+  /** Before a load of the program's, which goes so many entries through the history. */
+  | { type: 'hasUnsavedWork'; offset: number }
+  /** The user gives the work up. */
+  | { type: 'leave' }
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember' }
   | { type: 'recall'; memory: PageMemory }

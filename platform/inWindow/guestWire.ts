@@ -11,6 +11,7 @@ export type GuestEvent =
   | { type: 'fullscreen'; isOn: boolean }
   | { type: 'sandboxed'; message: FromSandboxed }
   | { type: 'console'; lines: ConsoleLine[] }
+  | { type: 'consoleFlood' }
   /** The page closed itself. */
   | { type: 'closed' }
   | ({ type: 'question'; question: number } & GuestQuestion)
@@ -22,6 +23,8 @@ export type GuestQuestion =
 
 /** What the main process does with one guest element. Each goes by an id that no page can guess. */
 export interface ElementCommands {
+  /** The page has a last moment, in which nobody sees or hears it and no question of it is passed on. */
+  retire(id: string): void
   remove(id: string): void
   /** Removes all that the guest's partition holds, for every guest of it. */
   clear(id: string): Promise<void>
@@ -72,5 +75,11 @@ export interface GuestCommands extends ElementCommands, LoanCommands {
   /** Pictures travel as data addresses. */
   toPng(picture: string, size?: Size): Promise<string>
 }
+
+/**
+ * The empty page that a guest starts on. It must really load: only then does the first real page get a process of its
+ * own, apart from the other guests of its partition.
+ */
+export const startAddress = (id: string): string => `about:blank#${id}`
 
 export const GUESTS = 'corvellaGuests'

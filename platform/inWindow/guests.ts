@@ -1,6 +1,6 @@
 import { batchConsoleLines } from './consoleLines.ts'
 import type { ControlledFrame, GuestElementEvents, NewWindowEvent } from './controlledFrame.ts'
-import type { GuestCommands, GuestEvent, GuestQuestion } from './guestWire.ts'
+import { type GuestCommands, type GuestEvent, type GuestQuestion, startAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { toPng } from './pictures.ts'
 import { isGuest, keepFocusWithPress } from './pressFocus.ts'
@@ -14,6 +14,8 @@ import type { FromPage, Rectangle } from './wire.ts'
  */
 const LAYER_STYLE = 'position:fixed;inset:0;overflow:hidden;z-index:11;pointer-events:none'
 const GUEST_STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:hidden'
+/** Lines of a page's console within a second. */
+const FLOOD = 1000
 const ALL_DATA = {
   cookies: true,
   persistentCookies: true,
@@ -30,17 +32,27 @@ interface Guest {
   isShown: boolean
   /** How many want it drawn even while it is hidden. */
   watchers: number
+  /** Takes each listener off again. */
+  undo: (() => void)[]
   /** Absent as long as nobody wanted to stop them. */
   runsScripts?: boolean
 }
 
+/** The engine holds on to an element for as long as anybody listens to it. */
 function listen<Name extends keyof GuestElementEvents>(
-  element: ControlledFrame,
+  { element, undo }: Guest,
   name: Name,
   listener: (event: GuestElementEvents[Name]) => void,
 ): void {
-  element.addEventListener(name, event => listener(event as GuestElementEvents[Name]))
+  element.addEventListener(name, listener as EventListener)
+  undo.push(() => element.removeEventListener(name, listener as EventListener))
 }
+
+function stopListening(guest: Guest): void {
+  for (const undo of guest.undo.splice(0)) undo()
+}
+
+const prevent = (event: Event) => event.preventDefault()
 
 /** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
 async function zoom(guest: Guest): Promise<void> {
@@ -101,27 +113,33 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     return event as GuestElementEvents[Name] | undefined
   }
 
-  function report(id: string, element: ControlledFrame): void {
+  function report(id: string, guest: Guest): void {
     const tell = (event: GuestEvent) => send({ type: 'guest', id, event })
     const ask = (event: Event, question: GuestQuestion) => {
       event.preventDefault()
       questions.set(++lastQuestion, event)
       tell({ type: 'question', question: lastQuestion, ...question })
     }
-    listen(element, 'loadredirect', ({ newUrl, isTopLevel }) =>
+    listen(guest, 'loadredirect', ({ newUrl, isTopLevel }) =>
       tell({ type: 'redirected', url: newUrl, isMainFrame: isTopLevel }),
     )
-    listen(element, 'loadabort', ({ url, isTopLevel, code, reason }) =>
+    listen(guest, 'loadabort', ({ url, isTopLevel, code, reason }) =>
       tell({ type: 'failed', url, isMainFrame: isTopLevel, code, reason }),
     )
-    listen(element, 'audiostatechanged', ({ audible }) => tell({ type: 'audible', isAudible: audible }))
+    listen(guest, 'audiostatechanged', ({ audible }) => tell({ type: 'audible', isAudible: audible }))
     listen(
-      element,
+      guest,
       'consolemessage',
       batchConsoleLines(lines => tell({ type: 'console', lines })),
     )
-    listen(element, 'close', () => tell({ type: 'closed' }))
-    listen(element, 'dialog', event =>
+    let count = 0
+    let since = 0
+    listen(guest, 'consolemessage', ({ timeStamp }) => {
+      if (timeStamp - since > 1000) [count, since] = [0, timeStamp]
+      if (++count === FLOOD) tell({ type: 'consoleFlood' })
+    })
+    listen(guest, 'close', () => tell({ type: 'closed' }))
+    listen(guest, 'dialog', event =>
       ask(event, {
         kind: 'dialog',
         dialog: event.messageType,
@@ -130,10 +148,10 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
         url: event.url,
       }),
     )
-    listen(element, 'permissionrequest', event =>
+    listen(guest, 'permissionrequest', event =>
       ask(event, { kind: 'permission', permission: event.permission, url: event.url ?? event.origin ?? '' }),
     )
-    listen(element, 'newwindow', event =>
+    listen(guest, 'newwindow', event =>
       ask(event, {
         kind: 'newWindow',
         url: event.targetUrl,
@@ -143,7 +161,9 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       }),
     )
     // The page's own frames tell what was clicked; the menu for it is the interface's.
-    element.contextMenus.addEventListener('show', event => event.preventDefault())
+    const { contextMenus } = guest.element
+    contextMenus.addEventListener('show', prevent)
+    guest.undo.push(() => contextMenus.removeEventListener('show', prevent))
   }
 
   function place(element: ControlledFrame, { x, y, width, height }: Rectangle): void {
@@ -155,13 +175,12 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     })
   }
 
-  /** Settles when the element has its first, empty page. */
   async function make(
     id: string,
     partition: string,
     bounds: Rectangle,
     start: (element: ControlledFrame) => void,
-  ): Promise<void> {
+  ): Promise<Guest> {
     await whenBody()
     if (!layer) {
       layer = document.createElement('div')
@@ -170,24 +189,19 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       document.body.prepend(layer)
     }
     const element = document.createElement('controlledframe') as ControlledFrame
-    const guest: Guest = { element, zoom: 1, isShown: false, watchers: 0 }
+    const guest: Guest = { element, zoom: 1, isShown: false, watchers: 0, undo: [] }
     guests.set(id, guest)
     element.partition = partition
     element.style.cssText = GUEST_STYLE
     place(element, bounds)
-    report(id, element)
-    const isReady = new Promise<void>(resolve => {
-      listen(element, 'loadstop', () => resolve())
-      listen(element, 'loadcommit', ({ isTopLevel }) => {
-        if (!isTopLevel) return
-        // The engine forgets the zoom whenever the page changes to another site.
-        if (guest.zoom !== 1) zoom(guest)
-      })
+    report(id, guest)
+    listen(guest, 'loadcommit', ({ isTopLevel }) => {
+      // The engine forgets the zoom whenever the page changes to another site.
+      if (isTopLevel && guest.zoom !== 1) zoom(guest)
     })
     layer.append(element)
     start(element)
-    await isReady
-    element.setZoomMode('per-view')
+    return guest
   }
 
   document.addEventListener('webkitfullscreenchange', () => {
@@ -202,19 +216,30 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   return {
     ...loans,
     async create(id, partition, bounds) {
-      await make(id, partition, bounds, element => {
-        element.src = `about:blank#${id}`
+      const guest = await make(id, partition, bounds, element => {
+        element.src = startAddress(id)
       })
+      await new Promise(resolve => listen(guest, 'loadstop', resolve))
       // Sites would be told that the browser is a "ControlledFrame". The page loads anew with it.
-      elementOf(id)?.setClientHintsUABrandEnabled(false)
+      guest.element.setClientHintsUABrandEnabled(false)
     },
     async adopt(id, partition, bounds, question) {
       const request: NewWindowEvent | undefined = take<'newwindow'>(question)
       if (!request) throw new Error('The window is no longer asked for')
       await make(id, partition, bounds, element => request.window.attach(element))
     },
+    retire(id) {
+      const guest = guests.get(id)
+      if (!guest) return
+      stopListening(guest)
+      guest.element.style.visibility = 'hidden'
+      guest.element.setAudioMuted(true)
+    },
     remove(id) {
-      elementOf(id)?.remove()
+      const guest = guests.get(id)
+      if (!guest) return
+      stopListening(guest)
+      guest.element.remove()
       guests.delete(id)
     },
     clear: async id => elementOf(id)?.clearData({ since: 0 }, ALL_DATA),

@@ -1,6 +1,7 @@
 import type { Engine } from '../engine/engine.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
+import type { Departure } from './departure.ts'
 import type { LivePage, LivePages } from './livePage.ts'
 import type { PageOptions, PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
@@ -17,12 +18,10 @@ export interface PageContext {
   sandboxedScript: string
   create(options: PageOptions, make?: () => Promise<LivePage>): PageView
   withHiddenPage<Result>(partition: string, work: (page: PageView) => Promise<Result>): Promise<Result>
-  /** Pages with unsaved work that are about to be left, by the id of their top frame. */
-  leaving: Map<string, PageView>
+  /** By the id of each page's top frame. */
+  departures: Map<string, Departure>
   /** The frames of pages that may not go everywhere, each with its page's rule. */
   fences: Map<string, (url: string) => boolean>
-  /** Top frames of new windows whose first document is to stay empty. */
-  emptyAtFirst: Set<string>
   /** A window shows pages from now on. */
   welcome(window: NativeWindow): void
 }

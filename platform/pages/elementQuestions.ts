@@ -1,4 +1,4 @@
-import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
+import { fromEngineAddress, isInternalAddress, namesReservedHost } from '../internalPages.ts'
 import type { GuestQuestion } from '../inWindow/guestWire.ts'
 import { isLocalAddress } from '../localFiles.ts'
 import { isForOtherProgram } from './addresses.ts'
@@ -9,6 +9,7 @@ import type { LivePage } from './livePage.ts'
 import { adoptWindow } from './newWindows.ts'
 import type { PageView } from './pageView.ts'
 import type { DialogAnswer, NewWindowRequest, PageDialog } from './questions.ts'
+import type { OpenedTarget } from './targets.ts'
 
 type Asked<Kind extends GuestQuestion['kind']> = Extract<GuestQuestion, { kind: Kind }>
 
@@ -24,11 +25,13 @@ function originOf(url: string): string {
   return URL.canParse(url) ? new URL(url).origin : url
 }
 
-/** A new window gets only where its opener could go by itself. */
-function mayOpen(url: string, opener: FrameDocument | undefined): boolean {
-  if (isInternalAddress(url) || /^zuli:/i.test(url)) return opener?.isInternal === true
-  if (isLocalAddress(url)) return opener?.url.startsWith('file:') === true
-  return url === '' || /^(https?|about|blob):/i.test(url)
+/** A new window gets only where its opener could go by itself. Which of the page's frames opens it is not told. */
+function mayOpen(url: string, documents: FrameDocument[]): boolean {
+  if (isInternalAddress(url) || /^zuli:/i.test(url))
+    return documents.length > 0 && documents.every(each => each.isInternal)
+  if (isLocalAddress(url))
+    return documents.length > 0 && documents.every(each => each.url.startsWith('file:'))
+  return !namesReservedHost(url) && (url === '' || /^(https?|about|blob):/i.test(url))
 }
 
 /** Brings a question of the guest's element to the program and the answer back. */
@@ -50,9 +53,14 @@ export async function answerElement(
     case 'permission':
       await callWindow(window, 'answerPermission', id, await askPermission(question))
       break
-    case 'newWindow':
-      if (!(await askNewWindow(question))) await callWindow(window, 'refuseWindow', id)
+    case 'newWindow': {
+      // Taken at once: only their order tells which window of the engine belongs to which question.
+      const target = context.targets.takeOpenedBy(live.guest.targetId)
+      if (await askNewWindow(question, target)) break
+      if (target) context.targets.settleOpened(target.targetId, false)
+      await callWindow(window, 'refuseWindow', id)
       break
+    }
   }
 
   function askDialog({
@@ -71,18 +79,19 @@ export async function answerElement(
     return questions.ask('permission', refusal, page, { permission, origin: originOf(url) })
   }
 
-  async function askNewWindow({ url, disposition, width, height }: Asked<'newWindow'>): Promise<boolean> {
-    // Taken at once: only their order tells which window of the engine belongs to which question.
-    const target = context.targets.takeOpenedBy(live.guest.targetId)
+  async function askNewWindow(
+    { url, disposition, width, height }: Asked<'newWindow'>,
+    target: OpenedTarget | undefined,
+  ): Promise<boolean> {
     if (isForOtherProgram(url)) questions.ask('otherApplication', undefined, page, url)
-    if (!mayOpen(url, live.frames.main)) return false
+    if (!mayOpen(url, live.frames.all())) return false
     const hasFeatures = disposition === 'new_popup'
     let adopted: PageView | undefined
     await questions.ask('newWindow', undefined, page, {
       url: fromEngineAddress(url),
       disposition: DISPOSITIONS[disposition] ?? 'foreground-tab',
       hasFeatures,
-      isMade: target !== undefined,
+      hasOpener: target?.canAccessOpener ?? false,
       size: hasFeatures && width && height ? { width, height } : undefined,
       adopt() {
         adopted ??= adoptWindow(context, page, live, { id, url, target })

@@ -7,6 +7,7 @@ import { fromEngineAddress, type InternalPages, isInternalAddress } from '../int
 import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
 import { withinLimit } from '../timeLimit.ts'
+import { isFirstPage } from './guest.ts'
 
 /** One document in a frame. A frame that loads another page gets another one, with a number of its own. */
 export interface FrameDocument {
@@ -26,6 +27,8 @@ export interface FrameDocument {
 export interface FrameEvents {
   /** `isError` for the page that the engine shows in place of one that it could not load. */
   committed: [document: FrameDocument, isError: boolean, status: Promise<number>]
+  /** The top frame's document came before anybody could listen, as that of a new window does. */
+  found: FrameEvents['committed']
   /** Another address of the same document. */
   moved: [document: FrameDocument]
   message: [message: FromFrame, document: FrameDocument]
@@ -70,6 +73,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   /** Told of the page's session and of those of its frames from other sites. */
   readonly #onSession: (session: Session) => void
   readonly #current = new Map<string, FrameDocument>()
+  /** Also the frames that have no document yet. */
+  readonly #attached = new Set<string>()
   readonly #installed = new Map<Session, Promise<string>>()
 
   constructor(
@@ -95,6 +100,15 @@ export class Frames extends EventEmitter<FrameEvents> {
     return [...this.#current.values()]
   }
 
+  /** One for each process that the page is spread over. */
+  sessions(): Session[] {
+    return [...this.#installed.keys()]
+  }
+
+  has(frameId: string): boolean {
+    return frameId === this.#mainFrameId || this.#attached.has(frameId) || this.#current.has(frameId)
+  }
+
   numberOf(frameId: string): number {
     return this.#current.get(frameId)?.number ?? 0
   }
@@ -105,7 +119,7 @@ export class Frames extends EventEmitter<FrameEvents> {
   }
 
   /** Puts the scripts into a session's frames, also those that are there already. Settles when all is in place. */
-  async watch(session: Session): Promise<void> {
+  async watch(session: Session, limit?: number): Promise<void> {
     session.on('Page.frameNavigated', ({ frame }) => this.#onNavigated(session, frame))
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#onMoved(frameId, url))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -113,14 +127,20 @@ export class Frames extends EventEmitter<FrameEvents> {
       if (reason === 'remove') this.#remove(frameId)
     })
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      this.#attached.add(frameId)
       this.#internalPages.frameAdded(frameId, parentFrameId)
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) this.#receive(session, executionContextId, payload)
     })
-    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       const child = this.#engine.session(sessionId)
-      if (targetInfo.type === 'iframe') this.watch(child).catch(swallow)
+      if (targetInfo.type === 'iframe') {
+        // A frame of a new window's first document can be there before us.
+        this.watch(child)
+          .then(() => (waitingForDebugger ? undefined : this.takeUp(child)))
+          .catch(swallow)
+      }
       child.tell('Runtime.runIfWaitingForDebugger')
     })
     session.onEnd(() => {
@@ -128,27 +148,37 @@ export class Frames extends EventEmitter<FrameEvents> {
       for (const document of this.all()) if (document.session === session) this.#remove(document.frameId)
     })
     this.#onSession(session)
-    const installed = this.#install(session, true)
+    const installed = this.#install(session, true, limit)
     this.#installed.set(session, installed)
     await Promise.all([
-      session.send('Page.enable'),
+      session.send('Page.enable', undefined, limit),
       installed,
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        // Workers wait for us too, whatever the filter says, and only an attached one can be let go.
-        filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
-      }),
+      session.send(
+        'Target.setAutoAttach',
+        {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          // Workers wait for us too, whatever the filter says, and only an attached one can be let go.
+          filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
+        },
+        limit,
+      ),
     ])
   }
 
-  /** Takes up the documents that were there before the session; nobody is told of them. */
+  /** Takes up the documents that were there before the session. */
   async takeUp(session: Session): Promise<void> {
     const { frameTree } = await session.send('Page.getFrameTree')
     const lines: Promise<unknown>[] = []
     const visit = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): void => {
-      if (!this.#current.has(frame.id)) lines.push(this.#connect(this.#add(session, frame)).catch(swallow))
+      if (!this.#current.has(frame.id)) {
+        const document = this.#add(session, frame)
+        const status = this.#connect(document)
+        lines.push(status.catch(swallow))
+        if (document.isMainFrame && !isFirstPage(document.url))
+          this.emit('found', document, isErrorPage(frame), status)
+      }
       childFrames.forEach(visit)
     }
     visit(frameTree)
@@ -187,12 +217,16 @@ export class Frames extends EventEmitter<FrameEvents> {
   }
 
   /** Documents that are there already get the scripts only once. */
-  async #install(session: Session, isFirst: boolean): Promise<string> {
-    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
-      worldName: WORLD,
-      source: this.#source(),
-      runImmediately: isFirst,
-    })
+  async #install(session: Session, isFirst: boolean, limit?: number): Promise<string> {
+    const { identifier } = await session.send(
+      'Page.addScriptToEvaluateOnNewDocument',
+      {
+        worldName: WORLD,
+        source: this.#source(),
+        runImmediately: isFirst,
+      },
+      limit,
+    )
     return identifier
   }
 
@@ -263,8 +297,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   }
 
   #remove(frameId: string): void {
-    if (!this.#current.delete(frameId)) return
+    this.#attached.delete(frameId)
     this.#internalPages.frameEnded(frameId)
-    this.emit('ended', frameId)
+    if (this.#current.delete(frameId)) this.emit('ended', frameId)
   }
 }

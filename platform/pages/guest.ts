@@ -1,15 +1,21 @@
 import { randomUUID } from 'node:crypto'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
-import { type ElementCommands, GUESTS, type GuestCommands, type GuestEvent } from '../inWindow/guestWire.ts'
+import {
+  type ElementCommands,
+  GUESTS,
+  type GuestCommands,
+  type GuestEvent,
+  startAddress,
+} from '../inWindow/guestWire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { GuestTargets } from './targets.ts'
 
-const FIRST_PAGE = /^about:blank#[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
+const FIRST_PAGE = /^(:?|about:blank#[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/
 
-/** The empty page that a guest starts on, with the guest's id behind it. */
+/** The empty page that a guest starts on, with the guest's id behind it; that of a new window has no address. */
 export const isFirstPage = (url: string): boolean => FIRST_PAGE.test(url)
 
 /** Takes a fifth of a second, and far longer on a busy computer. */
@@ -52,8 +58,17 @@ export interface Guest {
 export interface GuestMaker {
   /** Makes a hidden guest on an empty page. */
   make(window: NativeWindow, partition: string, bounds: Rectangle): Promise<Guest>
-  /** Takes over the window that a page asked for; `targetId` is the engine's name for it. */
-  adopt(opener: Guest, question: number, targetId: string, bounds: Rectangle): Promise<Guest>
+  /**
+   * Takes over the window that a page asked for; `targetId` is the engine's name for it. Calls that `prepare` sends
+   * reach the window's first document before its own scripts do.
+   */
+  adopt<Page>(
+    opener: Guest,
+    question: number,
+    targetId: string,
+    bounds: Rectangle,
+    prepare: (guest: Guest) => Page,
+  ): Promise<Page>
 }
 
 export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
@@ -99,7 +114,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       const id = randomUUID()
       try {
         const [targetId] = await Promise.all([
-          targets.at(`about:blank#${id}`, MAKE_LIMIT),
+          targets.at(startAddress(id), MAKE_LIMIT),
           callWindow(window, 'create', id, partition, bounds),
         ])
         return await attach(id, window, partition, targetId)
@@ -109,11 +124,11 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       }
     },
 
-    async adopt({ window, partition }, question, targetId, bounds) {
+    async adopt({ window, partition }, question, targetId, bounds, prepare) {
       const id = randomUUID()
-      const guest = await attach(id, window, partition, targetId)
+      const page = prepare(await attach(id, window, partition, targetId))
       await callWindow(window, 'adopt', id, partition, bounds, question)
-      return guest
+      return page
     },
   }
 }

@@ -64,7 +64,8 @@ export async function navigate(guest: Guest, internalPages: InternalPages, url: 
   const { loaderId, errorText } = await whenActive(() =>
     guest.session.send('Page.navigate', { url: address }, LOAD_LIMIT),
   )
-  return loaderId !== undefined || errorText === undefined
+  // A web address is never refused, but the next load can overtake it before it has begun.
+  return loaderId !== undefined || errorText === undefined || /^https?:/.test(address)
 }
 
 /** Goes to another entry; nothing happens when there is none. */
@@ -72,7 +73,7 @@ export async function goToEntry(guest: Guest, internalPages: InternalPages, offs
   const { session, targetId } = guest
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex + offset]
-  if (!entry || offset === 0) return
+  if (!entry || offset === 0 || isFirstPage(entry.url)) return
   internalPages.allow(targetId, entry.url)
   await whenActive(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
 }

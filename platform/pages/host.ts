@@ -4,13 +4,13 @@ import type { Engine } from '../engine/engine.ts'
 import type { BoundKey } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
-import type { RequestPipeline, Verdict } from '../requests.ts'
+import type { RequestPipeline } from '../requests.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
 import { keepInside } from './fence.ts'
 import { keepLivePages } from './livePage.ts'
-import { emptyFirstDocuments } from './newWindows.ts'
 import { type PageOptions, PageView } from './pageView.ts'
 import { type PageQuestions, Questions } from './questions.ts'
 import { listGuests } from './targets.ts'
@@ -29,6 +29,8 @@ export interface PageHost {
   onCreate(listener: (page: PageView) => void): void
   /** The pages that a window shows. */
   shownIn(window: NativeWindow): PageView[]
+  /** The page of the frame that a request names. */
+  withFrame(frameId: string): PageView | undefined
   /** Answers a question of pages. */
   answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void
   /** The pages see these presses, but do nothing with them that they would do by themselves. */
@@ -62,6 +64,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   const watched = new WeakSet<NativeWindow>()
 
   const shownIn = (window: NativeWindow) => [...pages].filter(page => page.window === window)
+  const withFrame = (frameId: string) => [...pages].find(page => page.hasFrame(frameId))
 
   const context: PageContext = {
     engine,
@@ -71,9 +74,8 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     questions,
     sandboxedScript: readScript('inPageSandboxed.js'),
     findScript: readScript('inPageFind.js'),
-    leaving: new Map(),
+    departures: new Map(),
     fences: new Map(),
-    emptyAtFirst: new Set(),
 
     create(pageOptions, make) {
       context.welcome(pageOptions.window)
@@ -113,16 +115,17 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   }
 
   requests.use('fences', keepInside(context.fences))
-  requests.use('newWindows', emptyFirstDocuments(context.emptyAtFirst))
-  async function mayLeave(page: PageView): Promise<Verdict | undefined> {
-    return (await questions.ask('leave', true, page)) ? undefined : { action: 'stay' }
-  }
-  // Nearly every request is answered at once: a page with hundreds of pictures would feel the waiting.
-  requests.use('leaving', ({ type, frameId }) => {
-    const page = type === 'Document' ? context.leaving.get(frameId) : undefined
-    if (!page) return undefined
-    context.leaving.delete(frameId)
-    return mayLeave(page)
+  requests.use('newWindows', ({ frameId }) =>
+    targets.mayOpenedLoad(frameId)?.then(mayLoad => (mayLoad ? undefined : { action: 'stay' })),
+  )
+  requests.use('leaving', request =>
+    request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,
+  )
+  requests.onRedirect((url, frameId) => {
+    if (!isForOtherProgram(url)) return true
+    const page = withFrame(frameId)
+    if (page) questions.ask('otherApplication', undefined, page, url)
+    return false
   })
 
   return {
@@ -131,6 +134,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     all: () => [...pages],
     onCreate: listener => void creationListeners.push(listener),
     shownIn,
+    withFrame,
     answer: (name, handler) => questions.answer(name, handler),
     setBoundKeys: livePages.setBoundKeys,
   }

@@ -8,8 +8,10 @@ import { withinLimit } from '../timeLimit.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { Frames } from './frames.ts'
 import { type Guest, makeGuests } from './guest.ts'
+import { hideMissingFeatures } from './missingFeatures.ts'
 import { clearPartition } from './partitionData.ts'
 import type { GuestTargets } from './targets.ts'
+import { unload } from './unload.ts'
 
 /** A guest with the layer's scripts in its frames. */
 export interface LivePage {
@@ -50,21 +52,27 @@ export function keepLivePages(
     return `globalThis.${START}=${JSON.stringify(start)};${frameScript}`
   }
 
-  async function settle(guest: Guest, isAdopted = false): Promise<LivePage> {
-    const frames = new Frames(engine, guest.targetId, internalPages, source, session =>
-      onSession(session, guest.window),
-    )
-    const page = { guest, frames, isAdopted }
+  /** Sends all calls at once; `isSet` settles with their answers. */
+  function settle(guest: Guest, isAdopted: boolean): { page: LivePage; isSet: Promise<void> } {
+    const { session, targetId, window } = guest
+    const frames = new Frames(engine, targetId, internalPages, source, each => {
+      hideMissingFeatures(each)
+      onSession(each, window)
+    })
     live.set(guest, frames)
-    guest.session.onEnd(() => live.delete(guest))
-    await frames.watch(guest.session)
+    session.onEnd(() => live.delete(guest))
     // The first, empty page has the keyboard for as long as the real one waits for its server.
-    await frames.takeUp(guest.session)
-    return page
+    const isSet = frames
+      .watch(session, isAdopted ? Number.POSITIVE_INFINITY : undefined)
+      .then(() => frames.takeUp(session))
+    return { page: { guest, frames, isAdopted }, isSet }
   }
 
-  const make = async (window: NativeWindow, partition: string, bounds: Rectangle) =>
-    settle(await maker.make(window, partition, bounds))
+  async function make(window: NativeWindow, partition: string, bounds: Rectangle): Promise<LivePage> {
+    const { page, isSet } = settle(await maker.make(window, partition, bounds), false)
+    await isSet
+    return page
+  }
 
   async function takePrepared(window: NativeWindow, partition: string): Promise<LivePage | undefined> {
     const spare = prepared.get(window)
@@ -82,14 +90,21 @@ export function keepLivePages(
       return page
     },
 
-    adopt: async (opener, question, targetId, bounds) =>
-      settle(await maker.adopt(opener.guest, question, targetId, bounds), true),
+    adopt: (opener, question, targetId, bounds) =>
+      maker.adopt(opener.guest, question, targetId, bounds, guest => {
+        const { page, isSet } = settle(guest, true)
+        // It answers only once its first document is there, however long the server takes.
+        isSet.catch(swallow)
+        return page
+      }),
 
-    async end({ guest }) {
+    async end(page) {
+      const { guest } = page
       if (!live.delete(guest)) return
       const isLast = ![...live.keys()].some(({ partition }) => partition === guest.partition)
+      await guest.command('retire')
+      await unload(page)
       if (isPrivate(guest.partition) && isLast) {
-        await guest.command('hide')
         const clearing = clearPartition(guest).catch(() => guest.command('clear'))
         await withinLimit(clearing, CLEAR_LIMIT)
       }

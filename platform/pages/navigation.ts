@@ -35,8 +35,10 @@ export class Navigation {
   isHushed = false
   #isLoading = false
   #hasFailed = false
+  /** Which of the events of the present document's load were told. */
+  #told = new Set<'dom-ready' | 'did-finish-load'>()
   /** The empty page that a guest starts on is nothing to go back to. */
-  #hasBlankEntry = true
+  #hasBlankEntry: boolean
   #historyTimer: NodeJS.Timeout | undefined
 
   constructor(live: LivePage, raise: Raise, onHistory: (history: NavigationHistory) => void) {
@@ -44,6 +46,7 @@ export class Navigation {
     this.#raise = raise
     this.#onHistory = onHistory
     this.#hasBegun = live.isAdopted
+    this.#hasBlankEntry = !live.isAdopted
     this.#watch()
   }
 
@@ -92,13 +95,31 @@ export class Navigation {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === targetId) this.#setLoading(false)
     })
-    session.on('Page.domContentEventFired', () => this.tell('dom-ready'))
-    session.on('Page.loadEventFired', () => {
-      if (!this.#hasFailed) this.tell('did-finish-load')
-    })
+    session.on('Page.domContentEventFired', () => this.#tellOnce('dom-ready'))
+    session.on('Page.loadEventFired', () => this.#tellOnce('did-finish-load'))
     session.onEnd(() => clearTimeout(this.#historyTimer))
     frames.on('committed', (...args) => this.#onCommitted(...args))
+    frames.on('found', (...args) => this.#onFound(...args).catch(swallow))
     frames.on('moved', document => this.#onMoved(document))
+  }
+
+  #tellOnce(name: 'dom-ready' | 'did-finish-load'): void {
+    const isWithoutDocument = !this.#live.frames.main
+    if (isWithoutDocument || this.#told.has(name) || (name === 'did-finish-load' && this.#hasFailed)) return
+    this.#told.add(name)
+    this.tell(name)
+  }
+
+  /** Tells what a document has been through before we could listen. */
+  async #onFound(document: FrameDocument, isError: boolean, status: Promise<number>): Promise<void> {
+    this.#setLoading(true)
+    this.#onCommitted(document, isError, status)
+    await status
+    const state = await this.#live.frames.evaluate(document, 'document.readyState')
+    if (state !== 'loading') this.#tellOnce('dom-ready')
+    if (state !== 'complete') return
+    this.#tellOnce('did-finish-load')
+    this.#setLoading(false)
   }
 
   #setLoading(isLoading: boolean): void {
@@ -119,9 +140,15 @@ export class Navigation {
     this.#hasFailed = isError
     // The engine's own error page must not flash up before the browser's.
     if (isError) session.tell('Page.setDocumentContent', { frameId, html: '' })
+    this.#told.clear()
     if (this.isQuiet) {
       // Whoever fills the history takes that entry out.
-      this.#hasBlankEntry = false
+      if (!isFirstPage(url)) this.#hasBlankEntry = false
+      return
+    }
+    // The page has gone back further than Chromium would let it.
+    if (isFirstPage(url)) {
+      session.tell('Runtime.evaluate', { expression: 'history.forward()' })
       return
     }
     this.#inOrder(async () => {

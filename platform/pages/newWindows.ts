@@ -1,24 +1,21 @@
-import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
-import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
-import { isLocalAddress } from '../localFiles.ts'
-import type { RequestStep } from '../requests.ts'
+import { fromEngineAddress, namesReservedHost } from '../internalPages.ts'
 import type { PageContext } from './context.ts'
 import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
+import type { OpenedTarget } from './targets.ts'
 
 interface AskedWindow {
   /** The number of the element's question. */
   id: number
   url: string
-  target: Protocol.Target.TargetInfo | undefined
+  target: OpenedTarget | undefined
 }
 
 /**
- * Makes a page of the window that another page asked for. The engine takes no scripts from us before the window's
- * first document is there, so that one stays empty; the reload after it keeps the opener, the window's name and
- * what a form sent.
+ * Makes a page of the window that another page asked for. It goes on with the load that its opener began: only that
+ * one has the form's data, the referrer, the sandbox and the right cookies.
  */
 export function adoptWindow(
   context: PageContext,
@@ -27,27 +24,20 @@ export function adoptWindow(
   { id, url, target }: AskedWindow,
 ): PageView {
   const { guest } = live
-  const options = { partition: opener.partition, window: guest.window, bounds: opener.bounds }
-  if (!target || isInternalAddress(url) || isLocalAddress(url)) {
+  const { partition, bounds, runsScripts } = opener
+  const options = { partition, bounds, runsScripts, window: guest.window }
+  if (!target || namesReservedHost(url)) {
     // Nothing ties it to its opener, or nothing may.
     callWindow(guest.window, 'refuseWindow', id).catch(swallow)
+    if (target) context.targets.settleOpened(target.targetId, false)
     const page = context.create(options)
     page.load(fromEngineAddress(url))
     return page
   }
-  const isFromServer = /^https?:/i.test(url)
-  if (isFromServer) context.emptyAtFirst.add(target.targetId)
-  const page = context.create(options, () =>
-    context.livePages.adopt(live, id, target.targetId, opener.bounds),
+  const page = context.create(options, () => context.livePages.adopt(live, id, target.targetId, bounds))
+  page.whenReady().then(
+    () => context.targets.settleOpened(target.targetId, true),
+    () => context.targets.settleOpened(target.targetId, false),
   )
-  if (isFromServer) page.reload()
   return page
 }
-
-export const emptyFirstDocuments =
-  (frameIds: Set<string>): RequestStep =>
-  ({ type, frameId }) => {
-    if (type !== 'Document' || !frameIds.delete(frameId)) return undefined
-    const headers = { 'Content-Type': 'text/html', 'Cache-Control': 'no-store' }
-    return { action: 'answer', status: 200, headers, body: Buffer.alloc(0) }
-  }

@@ -22,6 +22,7 @@ import { PageRemote } from './remote/pageRemote.ts'
 import { Residence, type Resident } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import { savePage } from './savePage.ts'
+import { interruptIfHung } from './unload.ts'
 
 export type { HistoryEntry, NavigationHistory } from './history.ts'
 
@@ -123,6 +124,20 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#bounds
   }
 
+  get runsScripts(): boolean {
+    return this.#runsScripts
+  }
+
+  /** Settles when the engine has the page with all that was set for it. */
+  async whenReady(): Promise<void> {
+    await this.#residence.page
+    await this.#scriptsSet
+  }
+
+  hasFrame(frameId: string): boolean {
+    return this.#residence.running?.frames.has(frameId) ?? false
+  }
+
   /** Shows the page above the window's other pages. Nothing changes when it is there already. */
   attach(window: NativeWindow): void {
     if (this.#isDestroyed || this.#shownIn === window) return
@@ -130,6 +145,7 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#context.welcome(window)
     if (!this.#residence.isIn(window)) this.#residence.moveTo(window)
     this.#command('show')
+    this.emit('shown')
   }
 
   /** Hides the page, which lives on. */
@@ -200,8 +216,12 @@ export class PageView extends EventEmitter<PageEvents> {
     }
     this.#loadsAsked++
     try {
-      const { guest } = await this.#residence.page
+      const { guest, departure } = await this.#residence.page
       await this.#scriptsSet
+      if (!(await departure.isAllowed())) {
+        this.emit('did-fail-load', -3, 'ERR_ABORTED', url, true, 0, 0)
+        return
+      }
       const hasBegun = await navigate(guest, this.#context.internalPages, url)
       if (!hasBegun) this.#onRefused(url)
     } catch {
@@ -213,7 +233,11 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   async reload(): Promise<void> {
-    await this.#command('reload')
+    const running = await this.#residence.page.catch(swallow)
+    if (!running) return
+    // During a load the engine holds our calls back, and every page would seem to hang.
+    if (!running.navigation.isLoading) await interruptIfHung(running.guest.session)
+    if (await running.departure.isAllowed()) await this.#command('reload')
   }
 
   async reloadIgnoringCache(): Promise<void> {
@@ -258,9 +282,9 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Nothing happens when there is no such entry. */
   async goToOffset(offset: number): Promise<void> {
-    const { guest } = await this.#residence.page
+    const { guest, departure } = await this.#residence.page
     await this.#residence.whenArrived()
-    await goToEntry(guest, this.#context.internalPages, offset)
+    if (await departure.isAllowed(offset)) await goToEntry(guest, this.#context.internalPages, offset)
   }
 
   goBack(): Promise<void> {

@@ -10,6 +10,8 @@ export interface PageQuestions {
   dialog(page: PageView, dialog: PageDialog): Answer<DialogAnswer | undefined>
   /** The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. */
   leave(page: PageView): Answer<boolean>
+  /** A reload would send the form again that brought the page: may it? */
+  resend(page: PageView): Answer<boolean>
   permission(page: PageView, request: PermissionRequest): Answer<boolean>
   download(page: PageView, url: string): Answer<boolean>
   /** Call `adopt` to allow the window; every other end refuses it. */
@@ -45,8 +47,8 @@ export interface NewWindowRequest {
   disposition: 'foreground-tab' | 'background-tab' | 'new-window'
   /** The page asked for a window of its own with a size or other features: a pop-up, not a link. */
   hasFeatures: boolean
-  /** The engine has made the window already: only that one has the form's data, the referrer and the opener. */
-  isMade: boolean
+  /** The opener can write into the window until the address has loaded. */
+  hasOpener: boolean
   size: { width: number; height: number } | undefined
   /** Makes the page's new window a page of ours, which keeps its opener. It is there at once and loads meanwhile. */
   adopt(): PageView
@@ -60,10 +62,6 @@ export class Questions {
 
   answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void {
     this.#handlers[name] = handler
-  }
-
-  has(name: keyof PageQuestions): boolean {
-    return name in this.#handlers
   }
 
   async ask<Name extends keyof PageQuestions>(

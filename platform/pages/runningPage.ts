@@ -1,6 +1,9 @@
 import { swallow } from '../debug.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
+import { isForOtherProgram } from './addresses.ts'
+import { thinOutConsole } from './consoleFlood.ts'
 import type { PageContext } from './context.ts'
+import { Departure } from './departure.ts'
 import { DevTools } from './devTools.ts'
 import { answerElement } from './elementQuestions.ts'
 import { PageFind } from './find.ts'
@@ -14,6 +17,7 @@ import type { PageView } from './pageView.ts'
 export interface RunningPage extends LivePage {
   navigation: Navigation
   messages: FrameMessages
+  departure: Departure
   find: PageFind
   devTools: DevTools
 }
@@ -28,10 +32,12 @@ export function runPage(
   raise: Raise,
   onHistory: (history: NavigationHistory) => void,
 ): RunningPage {
-  const { engine, questions, targets, findScript, leaving } = context
+  const { engine, questions, targets, findScript, departures } = context
   const { guest, frames } = live
   const navigation = new Navigation(live, raise, onHistory)
   const messages = new FrameMessages(page, live, navigation, questions)
+  const devTools = new DevTools(engine, guest)
+  const departure = new Departure(page, live, questions)
 
   function onElementEvent(event: GuestEvent): void {
     switch (event.type) {
@@ -51,6 +57,9 @@ export function runPage(
       case 'console':
         navigation.tell('console-messages', event.lines)
         break
+      case 'consoleFlood':
+        if (!devTools.isOpen) thinOutConsole(live)
+        break
       case 'closed':
         navigation.tell('close-requested')
         break
@@ -62,9 +71,11 @@ export function runPage(
 
   guest.onEvent = onElementEvent
   frames.on('sandboxed', () => guest.command('watchSandboxed', context.sandboxedScript))
-  guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
-    // The engine lets the page go at once; the request for the next one is where it can still be kept.
-    if (type === 'beforeunload' && questions.has('leave')) leaving.set(guest.targetId, page)
+  departures.set(guest.targetId, departure)
+  // A page's top frame stops such a load by itself; a frame that is born with the address can't.
+  guest.session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+    const isAsked = frameId !== guest.targetId && isForOtherProgram(url)
+    if (isAsked) questions.ask('otherApplication', undefined, page, url)
   })
   const forget = targets.onCrash(guest.targetId, ({ status, errorCode }) => {
     // A dead page swallows all keys.
@@ -75,7 +86,7 @@ export function runPage(
   })
   guest.session.onEnd(() => {
     forget()
-    leaving.delete(guest.targetId)
+    departures.delete(guest.targetId)
     messages.loseFocus()
   })
 
@@ -83,7 +94,8 @@ export function runPage(
     ...live,
     navigation,
     messages,
+    departure,
     find: new PageFind(frames, findScript),
-    devTools: new DevTools(engine, guest),
+    devTools,
   }
 }

@@ -2,6 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
 import { closeStrayWindows } from '../windows/strayWindows.ts'
 
+export type OpenedTarget = Pick<Protocol.Target.TargetInfo, 'targetId' | 'openerId' | 'canAccessOpener'>
+
 type Crash = { status: string; errorCode: number }
 
 /** The engine's list of guests, from which an element's guest and a page's new window are told apart. */
@@ -9,20 +11,34 @@ export interface GuestTargets {
   /** The guest that shows this address, as soon as there is one. */
   at(url: string, limit: number): Promise<string>
   /** Windows that a page opened and that wait for a place, the oldest first. */
-  takeOpenedBy(openerId: string): Protocol.Target.TargetInfo | undefined
+  takeOpenedBy(openerId: string): OpenedTarget | undefined
+  /** The engine begins to load such a window at once. Says whether its request may leave; absent for all other frames. */
+  mayOpenedLoad(frameId: string): Promise<boolean> | undefined
+  settleOpened(targetId: string, mayLoad: boolean): void
   onCrash(targetId: string, listener: (crash: Crash) => void): () => void
 }
 
 export async function listGuests(engine: Engine): Promise<GuestTargets> {
   const waiting = new Map<string, (targetId: string) => void>()
   const crashListeners = new Map<string, (crash: Crash) => void>()
-  const opened: Protocol.Target.TargetInfo[] = []
+  const opened: OpenedTarget[] = []
+  const undecided = new Map<string, { mayLoad: Promise<boolean>; decide(mayLoad: boolean): void }>()
+
+  function onOpened(target: OpenedTarget): void {
+    let decide!: (mayLoad: boolean) => void
+    const mayLoad = new Promise<boolean>(resolve => {
+      decide = resolve
+    })
+    opened.push(target)
+    undecided.set(target.targetId, { mayLoad, decide })
+  }
 
   async function start(): Promise<void> {
     const { browser } = engine
     opened.length = 0
+    undecided.clear()
     browser.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'other' && targetInfo.openerId) opened.push(targetInfo)
+      if (targetInfo.type === 'other' && targetInfo.openerId) onOpened(targetInfo)
     })
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
       if (targetInfo.type === 'webview') waiting.get(targetInfo.url)?.(targetInfo.targetId)
@@ -30,6 +46,8 @@ export async function listGuests(engine: Engine): Promise<GuestTargets> {
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       const index = opened.findIndex(target => target.targetId === targetId)
       if (index >= 0) opened.splice(index, 1)
+      undecided.get(targetId)?.decide(false)
+      undecided.delete(targetId)
     })
     browser.on('Target.targetCrashed', ({ targetId, ...crash }) => crashListeners.get(targetId)?.(crash))
     closeStrayWindows(browser)
@@ -56,6 +74,12 @@ export async function listGuests(engine: Engine): Promise<GuestTargets> {
     takeOpenedBy(openerId) {
       const index = opened.findIndex(target => target.openerId === openerId)
       return index < 0 ? undefined : opened.splice(index, 1)[0]
+    },
+    mayOpenedLoad: frameId => undecided.get(frameId)?.mayLoad,
+    settleOpened(targetId, mayLoad) {
+      undecided.get(targetId)?.decide(mayLoad)
+      // A refused one stays refused for as long as it lasts.
+      if (mayLoad) undecided.delete(targetId)
     },
     onCrash(targetId, listener) {
       crashListeners.set(targetId, listener)

@@ -77,6 +77,9 @@ export async function answerFileInputs(page: Session, choose: ChooseFiles): Prom
   page.on('Page.fileChooserOpened', event => {
     answer(page, event, choose).catch(error => console.warn('A file input got no answer:', error))
   })
-  await page.send('Page.enable')
-  await page.send('Page.setInterceptFileChooserDialog', { enabled: true })
+  // All at once: a new window answers only when its server has.
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+  ])
 }

@@ -1,4 +1,5 @@
 import { EventEmitter, once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowKind } from '../../messages/define.ts'
 import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
@@ -61,6 +62,7 @@ const FOCUS_SETTLES = 40
 const STATE_LIMIT = 1000
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
+const CRASH_PAUSE = 3000
 
 /**
  * A top-level window with its interface page. The object exists from the moment it is asked for and outlives the
@@ -299,7 +301,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       this.engineId = windowId
     }, swallow)
     session.on('Inspector.targetCrashed', () => {
-      this.reload().catch(error => console.warn('The window could not be loaded again:', error))
+      channel.end('the window crashed')
+      // One that crashes as it loads must not keep the computer busy.
+      sleep(this.#isLoaded ? 0 : CRASH_PAUSE)
+        .then(() => this.reload())
+        .catch(error => console.warn('The window could not be loaded again:', error))
     })
     session.onEnd(reason => {
       this.#page = undefined

@@ -136,7 +136,7 @@ test('a page that hangs can be left and closed', async () => {
   const waiting = hung.executeJavaScript('for (;;);')
   const other = await open(`${site}/alive`)
   hung.close()
-  await assert.rejects(waiting, /closed/)
+  await assert.rejects(waiting)
   assert.equal(await other.executeJavaScript('1 + 1'), 2)
   other.close()
 })

@@ -39,8 +39,8 @@ export interface Browser {
   launchAgain(...args: string[]): Promise<number | null>
   /** Waits for the interface of another window, one in which an expression is true. */
   findWindow(isWanted?: string): Promise<BrowserWindow>
-  /** Ends the program, or only its engine, at once and without a warning. */
-  kill(what: 'program' | 'engine'): Promise<void>
+  /** Ends the program, only its engine, or only the first window's page, at once and without a warning. */
+  kill(what: 'program' | 'engine' | 'window'): Promise<void>
   /** How many windows the engine shows, ours and any stray ones. */
   countWindows(): Promise<number>
   close(): Promise<void>
@@ -298,6 +298,8 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     },
     findWindow: isWanted => findWindowAt(port, isWanted),
     async kill(what) {
+      // A crashed page does not answer.
+      if (what === 'window') return void page.command('Page.crash', {}).catch(() => {})
       if (what === 'program') {
         program.kill('SIGKILL')
         await ended()

@@ -55,18 +55,25 @@ function areaOf(tabId: string): HTMLElement {
   return area
 }
 
+const ownQuestions: Partial<Record<PageDialogRequest['type'], [title: string, description: string]>> = {
+  leave: ['Leave this page?', 'Changes that you made may not be saved.'],
+  resend: ['Send the form again?', 'Whatever it did the first time, such as an order, may happen twice.'],
+}
+
 function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: string] {
   if (type === 'leave') return ['Leave', 'Stay']
+  if (type === 'resend') return ['Send again', l('dialogSkipButton')]
   return type === 'alert' ? [l('closeDialog')] : [l('closeDialog'), l('dialogSkipButton')]
 }
 
 async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   const { tabId, type, message, defaultText, site, canSilence } = request
+  const [title, description] = ownQuestions[type] ?? [`${site} says`, message]
   const host = areaOf(tabId)
   const answered = openDialog<PageDialogAnswer>({
     host,
-    title: type === 'leave' ? 'Leave this page?' : `${site} says`,
-    description: type === 'leave' ? 'Changes that you made may not be saved.' : message,
+    title,
+    description,
     className: 'page-dialog',
     dismissed: refused,
     draw(panel, answer) {

@@ -150,7 +150,6 @@ export const browserUI = {
       if (key === 'url' && id === tabs.getSelected()) showsNewTabPage(!tabs.get(id)?.url)
     })
     webviews.bindEvent('did-create-popup', adoptPopup)
-    webviews.bindEvent('new-tab', openFromPage)
     webviews.bindEvent('close-requested', browserUI.closeTab)
     searchbar.events.on('url-selected', ({ url, background }) => openSelectedURL(url, background))
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
@@ -167,17 +166,13 @@ function closeHiddenTab(id: string): void {
   if (task.tabs.count() === 0) task.tabs.add()
 }
 
-function openFromPage(openerId: string, url: string, isForeground: boolean): void {
+function adoptPopup(openerId: string, popupId: string, url: string, isForeground: boolean): void {
   const tabId = tabs.add({ url, private: tabRecord(openerId)?.private })
   const openInBackground = !isForeground && settings.get('openTabsInForeground') !== true
-  browserUI.addTab(tabId, { enterEditMode: false, openInBackground })
-}
-
-function adoptPopup(openerId: string, popupId: string, url: string): void {
-  const tabId = tabs.add({ url, private: tabRecord(openerId)?.private })
   tabBar.addTab(tabId)
   webviews.add(tabId, popupId)
-  browserUI.switchToTab(tabId)
+  if (openInBackground) tabBar.getTab(tabId)?.scrollIntoView()
+  else browserUI.switchToTab(tabId)
 }
 
 /** Opens an address that the user chose in one of the interface's lists. */

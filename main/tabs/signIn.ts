@@ -1,0 +1,63 @@
+import { fill, l } from '../../localization/index.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { SignIn, SignInQuestion } from '../../platform/requests.ts'
+import { createPrompt } from '../windows/dialogs.ts'
+
+type Answer = ReturnType<SignIn>
+
+/** What ends the wait for a hidden tab. */
+const NEWS = ['shown', 'did-navigate', 'destroyed'] as const
+
+/** A page's pictures all ask at once: one answer serves them. */
+const underWay = new WeakMap<object, Map<string, Answer>>()
+const WITHOUT_PAGE = {}
+
+function nextNews(page: PageView): Promise<void> {
+  return new Promise(resolve => {
+    const end = () => {
+      for (const event of NEWS) page.off(event, end)
+      resolve()
+    }
+    for (const event of NEWS) page.on(event, end)
+  })
+}
+
+async function ask(origin: string, page: PageView | undefined): Answer {
+  // Over another site the question would pass for that one's.
+  if (page && !page.window) await nextNews(page)
+  if (page && !page.window) return undefined
+  const answer = await createPrompt({
+    parent: page?.window,
+    text: fill(l('loginPromptTitle'), { '%h': new URL(origin).host }),
+    values: [
+      { placeholder: l('username'), id: 'username', type: 'text' },
+      { placeholder: l('password'), id: 'password', type: 'password' },
+    ],
+    ok: l('dialogConfirmButton'),
+    cancel: l('dialogSkipButton'),
+    width: 400,
+    height: 200,
+  })
+  if (answer === '') return undefined
+  const { username = '', password = '' } = answer
+  return { username, password }
+}
+
+/** Asks for the name and password that a site or proxy wants. */
+export async function signIn({ origin, scheme, realm, isProxy, frameId }: SignInQuestion): Answer {
+  if (scheme.toLowerCase() !== 'basic') return undefined
+  // The proxy is the user's own, whichever page needs it.
+  const page = isProxy ? undefined : platform.pages.withFrame(frameId)
+  const isOfShownSite = () =>
+    platform.pages.all().some(({ window, url }) => window && url.startsWith(`${origin}/`))
+  // A service worker asks without a page.
+  if (!isProxy && !page && !isOfShownSite()) return undefined
+
+  const answers = underWay.get(page ?? WITHOUT_PAGE) ?? new Map<string, Answer>()
+  underWay.set(page ?? WITHOUT_PAGE, answers)
+  const key = `${origin} ${realm}`
+  const answer = answers.get(key) ?? ask(origin, page).finally(() => answers.delete(key))
+  answers.set(key, answer)
+  return answer
+}

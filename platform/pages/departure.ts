@@ -1,0 +1,77 @@
+import { swallow } from '../debug.ts'
+import type { PageRequest, Verdict } from '../requests.ts'
+import type { FrameDocument } from './frames.ts'
+import type { LivePage } from './livePage.ts'
+import type { PageView } from './pageView.ts'
+import type { Questions } from './questions.ts'
+
+/** A page that hangs can be left unasked. */
+const ANSWER_LIMIT = 1000
+
+/**
+ * What the user is asked before a page goes: whether to give up unsaved work, and whether to send a form again. The
+ * engine asks neither for a guest, so the request for the next page waits for the answer.
+ */
+export class Departure {
+  readonly #page: PageView
+  readonly #live: LivePage
+  readonly #questions: Questions
+  #hasUnsavedWork = false
+  #isReload = false
+  /** The document whose service worker may answer in place of a request. */
+  #withWorker: FrameDocument | undefined
+
+  constructor(page: PageView, live: LivePage, questions: Questions) {
+    this.#page = page
+    this.#live = live
+    this.#questions = questions
+    const { frames, guest } = live
+    guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') this.#hasUnsavedWork = true
+    })
+    guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === guest.targetId) this.#isReload = navigationType.startsWith('reload')
+    })
+    frames.on('committed', ({ isMainFrame }) => {
+      if (isMainFrame) this.#hasUnsavedWork = false
+    })
+    frames.on('message', ({ type }, document) => {
+      if (!document.isMainFrame) return
+      if (type === 'hasWorker') this.#withWorker = document
+      if (type === 'mayLeave') this.#askAndRelease(document)
+    })
+  }
+
+  /** For a request for the top frame's next document. */
+  judge({ method }: PageRequest): Promise<Verdict | undefined> | undefined {
+    const losesWork = this.#hasUnsavedWork
+    const sendsAgain = this.#isReload && method === 'POST'
+    // A redirect is the same load.
+    this.#hasUnsavedWork = false
+    this.#isReload = false
+    return losesWork || sendsAgain ? this.#ask(losesWork, sendsAgain) : undefined
+  }
+
+  /** Before a load of the program's; `offset` for one within the history. */
+  async isAllowed(offset = 0): Promise<boolean> {
+    const { frames } = this.#live
+    const document = this.#withWorker
+    if (!document || document !== frames.main) return true
+    const losesWork = await frames
+      .ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
+      .catch(swallow)
+    return losesWork !== true || this.#askAndRelease(document)
+  }
+
+  async #ask(losesWork: boolean, sendsAgain: boolean): Promise<Verdict | undefined> {
+    if (losesWork && !(await this.#questions.ask('leave', true, this.#page))) return { action: 'stay' }
+    if (sendsAgain && !(await this.#questions.ask('resend', false, this.#page))) return { action: 'stay' }
+    return undefined
+  }
+
+  async #askAndRelease(document: FrameDocument): Promise<boolean> {
+    const mayLeave = await this.#questions.ask('leave', true, this.#page)
+    if (mayLeave) await this.#live.frames.ask(document, { type: 'leave' }, ANSWER_LIMIT).catch(swallow)
+    return mayLeave
+  }
+}

@@ -1,0 +1,25 @@
+import { swallow } from '../debug.ts'
+import { evaluate } from '../protocol/evaluate.ts'
+import type { Session } from '../protocol/session.ts'
+import type { LivePage } from './livePage.ts'
+
+const LIMIT = 1500
+
+/** A script that never ends would keep its process, and all later pages of its site with it. */
+export async function interruptIfHung(session: Session): Promise<void> {
+  try {
+    await evaluate(session, { expression: '0' }, LIMIT)
+  } catch {
+    await session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
+  }
+}
+
+/** Lets a page say its last words, which the removal of its element would cut off. */
+export async function unload({ guest, frames }: LivePage): Promise<void> {
+  const { main } = frames
+  if (!main) return
+  await Promise.all(frames.sessions().map(interruptIfHung))
+  const isGone = guest.session.next('Page.frameNavigated', LIMIT)
+  // Its own process makes the empty page, and so has run the old one's handlers by then.
+  await Promise.all([isGone, frames.evaluate(main, "location.replace('about:blank')", LIMIT)]).catch(swallow)
+}

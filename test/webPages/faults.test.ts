@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { showsTabs, typeAddress } from '../support/tabs.ts'
+import { keepTrying } from '../support/wait.ts'
+import { openStage, type Stage } from './stage.ts'
+
+const ICON =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><rect width="16" height="16"/></svg>'
+const STORED_ICONS = `Object.keys(JSON.parse(localStorage.corvBookmarksBarFavicons ?? '{}')).join()`
+
+let stage: Stage
+let browser: Browser
+
+before(async () => {
+  stage = await openStage()
+  // A language that is no text must not end the start.
+  browser = await startBrowser({ settings: { userSelectedLanguage: 3 } })
+})
+
+after(async () => {
+  await browser?.close()
+  stage.close()
+})
+
+test('a missing file says so', async () => {
+  await typeAddress(browser, 'file:///no/such/page.html')
+  await showsTabs(browser, '[File not found]')
+})
+
+test('clearing the history drops the icons of sites without a bookmark', async () => {
+  const html = '<title>site</title><link rel="icon" href="icon.svg">'
+  const { address } = stage.set({ html, files: { 'icon.svg': ICON } })
+  await browser.launchAgain(address.replace('127.0.0.1', 'localhost'))
+  await browser.until(`${STORED_ICONS}.includes('localhost')`)
+  await browser.launchAgain(address)
+  await browser.until(`${STORED_ICONS}.includes('127.0.0.1')`)
+  browser.press('ctrl+d')
+  await browser.until(`document.activeElement?.className === 'tag-input'`)
+  browser.press('Escape')
+  await browser.until(`document.activeElement?.className !== 'tag-input'`)
+  await typeAddress(browser, '!clearhistory')
+  await browser.click('dialog[open] button')
+  await browser.until(`${STORED_ICONS} === '${stage.address}'`)
+})
+
+test('a window whose own page crashes comes back with its tabs', async () => {
+  const { seen } = await stage.play({ html: '<title>kept</title>' }, browser.launchAgain)
+  const isKept = `document.querySelector('.tab-item.active .title').textContent === 'kept'`
+  await browser.until(`window.isOld = ${isKept}`)
+  await keepTrying('the tab is saved', () =>
+    readFileSync(join(browser.userDataPath, 'sessionRestore.json')).includes('kept'),
+  )
+  await browser.kill('window')
+  await keepTrying('the page loads anew', () => seen('').length > 1)
+  await browser.findWindow(`!window.isOld && ${isKept}`)
+  assert.equal(await browser.countWindows(), 1)
+})

@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { tabTitles } from '../support/tabs.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
+import { type Act, openStage, type Played, type Stage } from './stage.ts'
+
+const programs = mkdtempSync(join(tmpdir(), 'corvella-programs-'))
+let stage: Stage
+let browser: Browser
+
+const QUESTION = `[...document.querySelectorAll('dialog[open]')].find(dialog => dialog.checkVisibility())`
+
+async function answer(question: string, key: 'Return' | 'Escape'): Promise<void> {
+  await browser.until(
+    `${QUESTION}?.innerText.includes('${question}') && ${QUESTION}.contains(document.activeElement)`,
+  )
+  browser.press(key)
+  await browser.until(`!${QUESTION}`)
+}
+
+async function show(act: Act): Promise<[TabPage, Played]> {
+  const played = await stage.play(act, browser.launchAgain)
+  const page = await browser.findPage(played.address)
+  await page.until(`document.readyState === 'complete' && location.href === '${played.address}'`)
+  return [page, played]
+}
+
+before(async () => {
+  writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\necho editor.desktop\n', { mode: 0o755 })
+  stage = await openStage()
+  browser = await startBrowser({ environment: { PATH: programs + delimiter + process.env.PATH } })
+})
+
+after(async () => {
+  await browser?.close()
+  stage.close()
+  rmSync(programs, { recursive: true })
+})
+
+test('a reload sends a form again only when the user says so', async () => {
+  const html = '<form method="post" action="order"><button id="go"></button></form>'
+  const [page, { seen }] = await show({ html })
+  await page.click('#go')
+  await page.until(`location.pathname.endsWith('order') && document.hasFocus()`)
+  browser.press('F5')
+  await answer('Send the form again?', 'Escape')
+  assert.equal(seen('order').length, 1)
+  await browser.click('#reload-button')
+  await answer('Send the form again?', 'Return')
+  await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST'])
+})
+
+const DRAFT = `<a id="go" href="next"></a><script>draft = true; onbeforeunload = event => event.preventDefault()</script>`
+const WORKER = `onactivate = event => event.waitUntil(clients.claim())
+  onfetch = event => event.respondWith(new Response('', { headers: { 'Content-Type': 'text/html' } }))`
+
+for (const [server, script] of Object.entries({
+  'its server': '',
+  'its service worker': `navigator.serviceWorker.register('worker.js')`,
+})) {
+  test(`a page with unsaved work is left only when the user says so, though ${server} answers`, async () => {
+    const [page] = await show({ html: DRAFT, script, files: { 'worker.js': WORKER } })
+    if (script) await page.until('navigator.serviceWorker.controller !== null')
+    await page.click('#go')
+    await answer('Leave this page?', 'Escape')
+    await browser.click('#reload-button')
+    await answer('Leave this page?', 'Escape')
+    assert.equal(await page.evaluate('window.draft'), true)
+    await page.click('#go')
+    await answer('Leave this page?', 'Return')
+    await page.until(`location.pathname.endsWith('next')`)
+  })
+}
+
+test('requests of a hidden tab ask for a sign-in once, when their tab is shown', async () => {
+  const locked = { status: 401, headers: { 'WWW-Authenticate': 'Basic realm="files"' } }
+  const script = `await new Promise(done => { document.onvisibilitychange = () => document.hidden && done() })
+    return Promise.all(['one', 'two'].map(async name => (await fetch(name)).status))`
+  const [, played] = await show({ script, files: { one: locked, two: locked } })
+  await show({ html: '<title>other</title>' })
+  await keepTrying('both are refused', () => played.seen('one').length && played.seen('two').length)
+  await keepTrying('the other tab', async () => (await tabTitles(browser)).includes('[other]'))
+  assert.equal(await browser.evaluate(`Boolean(${QUESTION})`), false)
+
+  await browser.click('.tab-item.active', 2)
+  await browser.until(
+    `${QUESTION}?.innerText.includes('Sign in to 127.0.0.1') && document.activeElement.matches('input')`,
+  )
+  browser.type('ann\tsecret\n')
+  assert.deepEqual(await played.report(), [200, 200])
+  assert.equal(played.seen('one').at(-1)?.authorization, `Basic ${btoa('ann:secret')}`)
+})
+
+test('a redirect to another program asks, and leaves the page where it is', async () => {
+  const files = { done: { status: 302, headers: { Location: 'editor://signed-in' } } }
+  const [page, { address }] = await show({ html: '<a id="go" href="done"></a>', files })
+  await page.click('#go')
+  await answer('editor://signed-in', 'Escape')
+  assert.equal(await page.evaluate('location.href'), address)
+})
+
+test('a frame starts no mail program unasked', async () => {
+  await show({ html: '<iframe src="mailto:ann@example.com"></iframe>' })
+  await answer('mailto:ann@example.com', 'Escape')
+})
+
+test('a page has its last word when its tab is closed', async () => {
+  const [, played] = await show({ script: `onpagehide = () => report('goodbye')` })
+  await browser.click('.tab-item.active', 2)
+  assert.equal(await played.report(), 'goodbye')
+})
+
+test("a hung page ends with its tab, and its site's next tab works", async () => {
+  const [, hung] = await show({
+    script: `onload = () => setTimeout(() => { report('hanging'); for (;;); }, 500)`,
+  })
+  await hung.report()
+  await browser.click('.tab-item.active', 2)
+  const next = await stage.play({ script: `return 'works'` }, browser.launchAgain)
+  assert.equal(await next.report(), 'works')
+})
+
+test('a middle click opens its tab behind the shown one, with the address that it ends at', async () => {
+  const files = { away: { status: 302, headers: { Location: 'OTHER/there' } }, there: '<title>there</title>' }
+  const [page] = await show({ html: '<title>here</title><a id="go" href="away"></a>', files })
+  await page.click('#go', 2)
+  await becomes(
+    async () => (await tabTitles(browser)).filter(title => /here/.test(title)),
+    ['[here]', 'there'],
+  )
+  browser.press('ctrl+Tab')
+  await browser.until(`/^localhost.*there$/.test(document.getElementById('omnibox-display').textContent)`)
+})

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { startBrowser } from '../support/browser.ts'
+import { engineWith } from '../support/plainChromium.ts'
+import { openTab, showsTabs } from '../support/tabs.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-traces-'))
+const userDataPath = mkdtempSync(join(folder, 'profile-'))
+const ICON =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><rect width="16" height="16"/></svg>'
+const FORM =
+  '<form><input id="field" name="email"><input name="name"><input name="city"><input type="password"></form>'
+
+/** The hosts that the engine asked for. */
+const asked = new Set<string>()
+
+const proxy = createServer((request, response) => {
+  const { hostname, pathname } = new URL(request.url ?? '', 'http://hidden.localhost')
+  asked.add(hostname)
+  const isIcon = pathname.endsWith('.svg')
+  // The engine notes the sites that ask for hints among its settings.
+  response.writeHead(200, {
+    'Content-Type': isIcon ? 'image/svg+xml' : 'text/html',
+    'Accept-CH': 'sec-ch-ua-model',
+  })
+  response.end(isIcon ? ICON : `<title>form</title><link rel="icon" href="${pathname}.svg">${FORM}`)
+}).on('connect', (request, socket) => {
+  asked.add(request.url?.split(':')[0] ?? '')
+  socket.destroy()
+})
+
+before(async () => {
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  const { port } = proxy.address() as AddressInfo
+  // The setting would come too late for what the engine asks at its start.
+  const environment = engineWith(folder, `--proxy-server=127.0.0.1:${port}`)
+  chmodSync(userDataPath, 0o755)
+
+  const browser = await startBrowser({ userDataPath, environment })
+  try {
+    await browser.launchAgain('http://shop.example/public')
+    await showsTabs(browser, '[form]')
+    await openTab(browser, `http://hidden.localhost:${port}/unspeakable`, 'ctrl+shift+p')
+    const page = await browser.findPage('/unspeakable')
+    await page.click('#field')
+    browser.type('wrnog ')
+    browser.press('ctrl+plus')
+    await page.until('devicePixelRatio > 1')
+  } finally {
+    await browser.close()
+  }
+})
+
+after(() => {
+  proxy.closeAllConnections()
+  proxy.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const filesWith = (text: string) =>
+  readdirSync(userDataPath, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+    .filter(file => (['utf8', 'utf16le'] as const).some(code => readFileSync(file).includes(text, 0, code)))
+
+test("no part of a private tab's address stays in the profile", () => {
+  assert.notDeepEqual(filesWith('shop.example'), [])
+  assert.deepEqual([...filesWith('hidden.localhost'), ...filesWith('unspeakable')], [])
+})
+
+test('the engine asks for nothing but the pages', () => {
+  assert.deepEqual([...asked].sort(), ['hidden.localhost', 'shop.example'])
+})
+
+test('no other user can look into a profile, also one that was there before', () => {
+  assert.equal(statSync(userDataPath).mode & 0o777, 0o700)
+})
