@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { startWithTools } from '../test/support/agentTools.ts'
+import { startChromium } from '../test/support/plainChromium.ts'
 import { openSite } from '../test/support/site.ts'
 import { median, report } from './support/figures.ts'
-import { startChromium } from './support/plainChromium.ts'
 
 const RUNS = 5
 /** What the tools wait on purpose, for the page to settle. */

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { keepTrying, startBrowser, type TabPage } from '../test/support/browser.ts'
+import { type PlainChromium, startChromium } from '../test/support/plainChromium.ts'
 import { median, percentile, report } from './support/figures.ts'
-import { type PlainChromium, startChromium } from './support/plainChromium.ts'
 
 const RESOURCES = 300
 const ANSWER_DELAY = 20

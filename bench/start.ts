@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { keepTrying, startBrowser } from '../test/support/browser.ts'
+import { startChromium } from '../test/support/plainChromium.ts'
 import { median, report } from './support/figures.ts'
-import { startChromium } from './support/plainChromium.ts'
 
 const RUNS = 9
 const AIM = 1.4

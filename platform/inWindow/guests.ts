@@ -220,6 +220,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
         element.src = startAddress(id)
       })
       await new Promise(resolve => listen(guest, 'loadstop', resolve))
+      guest.element.setZoomMode('per-view')
       // Sites would be told that the browser is a "ControlledFrame". The page loads anew with it.
       guest.element.setClientHintsUABrandEnabled(false)
     },
@@ -232,7 +233,8 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       const guest = guests.get(id)
       if (!guest) return
       stopListening(guest)
-      guest.element.style.visibility = 'hidden'
+      guest.isShown = false
+      draw(guest)
       guest.element.setAudioMuted(true)
     },
     remove(id) {

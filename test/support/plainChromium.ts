@@ -1,44 +1,47 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { connectTo, findTarget, freePort } from './browser.ts'
 import { keepTrying, within } from './wait.ts'
 
 export interface PlainChromium {
+  /** Its developer port. */
+  port: number
+  /** In its first tab. */
+  evaluate<Value>(expression: string): Promise<Value>
   /** In a new tab. */
   open(address: string): Promise<unknown>
   close(): Promise<void>
 }
 
-/** Chromium with nothing of ours in it: the judge of how a page should behave. */
-export async function startPlainChromium(): Promise<PlainChromium> {
-  const folder = mkdtempSync(join(tmpdir(), 'corvella-plain-'))
+/** The engine as it comes, with one ordinary window: the judge of how a page behaves, and of how fast. */
+export async function startChromium(profile: string, url: string): Promise<PlainChromium> {
   const port = await freePort()
   const switches = [
-    `--user-data-dir=${folder}`,
+    `--user-data-dir=${profile}`,
     `--remote-debugging-port=${port}`,
     '--no-first-run',
-    '--start-maximized',
+    '--no-default-browser-check',
     '--disable-background-networking',
-    '--password-store=basic',
+    '--disable-component-update',
+    '--disable-sync',
+    '--start-maximized',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ]
-  const child = spawn(findChromium() ?? 'chromium', [...switches, 'about:blank'], { stdio: 'ignore' })
-  const exit = once(child, 'exit')
-  const first = await keepTrying('a window of Chromium', () =>
-    findTarget(port, ({ type }) => type === 'page'),
+  const ended = once(spawn(findChromium()!, [...switches, url], { stdio: 'ignore' }), 'exit')
+  const page = await connectTo(
+    await keepTrying('a page', () => findTarget(port, ({ type }) => type === 'page')),
   )
   return {
+    port,
+    evaluate: page.evaluate,
     open: address => fetch(`http://127.0.0.1:${port}/json/new?${address}`, { method: 'PUT' }),
     async close() {
-      const page = await connectTo(first)
-      // After a signal its helpers would go on writing into the folder.
+      // After a signal its helpers would go on writing into the profile. The answer may be cut off.
       await page.command('Browser.close', {}).catch(() => {})
-      await within('the end of Chromium', exit)
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      await within('the end of Chromium', ended)
     },
   }
 }

@@ -1,17 +1,21 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
-import { startPlainChromium } from '../support/plainChromium.ts'
+import { startChromium } from '../support/plainChromium.ts'
 import { everydayPages } from './everydayPages.ts'
 import { openStage, type Stage } from './stage.ts'
 
+const profile = mkdtempSync(join(tmpdir(), 'corvella-plain-'))
 const inChromium = new Map<string, unknown>()
 let stage: Stage
 let browser: Browser
 
 before(async () => {
   stage = await openStage()
-  const chromium = await startPlainChromium()
+  const chromium = await startChromium(profile, 'about:blank')
   try {
     for (const [name, act] of Object.entries(everydayPages)) {
       const report = stage.play(act, chromium.open).then(played => played.report())
@@ -26,6 +30,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   stage.close()
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
 for (const [name, act] of Object.entries(everydayPages)) {
