@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { giveUp, root, run } from './process.mjs'
 
@@ -91,10 +91,19 @@ async function installPrograms(programs) {
   )
 }
 
+/** Without the lists the browser still starts; the updater says what went wrong. */
+async function fetchFilterLists(isForTests) {
+  if (readdirSync(join(root, 'ext/filterLists')).some(name => /^easylist.*\.txt$/.test(name))) return
+  console.log('Fetching the lists of ads and trackers.')
+  const updater = ['--import', 'tsx', 'ext/filterLists/update.ts', ...(isForTests ? ['--debian'] : [])]
+  await run(process.execPath, updater, { minutes: MINUTES })
+}
+
 /** Makes the program ready to run, with these other programs beside it. */
-export async function prepare(programs) {
+export async function prepare(programs, { isForTests = true } = {}) {
   await installPackages()
   const { build } = await import('./build.mjs')
   await build()
   await installPrograms(programs)
+  await fetchFilterLists(isForTests)
 }

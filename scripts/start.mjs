@@ -4,7 +4,7 @@ import { prepare } from './prepare.mjs'
 
 const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY)
 
-await prepare(['chromium', ...(hasDisplay ? [] : displayPrograms)])
+await prepare(['chromium', ...(hasDisplay ? [] : displayPrograms)], { isForTests: false })
 if (!hasDisplay) {
   await useVirtualDisplay()
   const { DISPLAY, XAUTHORITY } = process.env
