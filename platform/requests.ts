@@ -17,6 +17,7 @@ export type Verdict =
   | { action: 'missing' }
   /** For a page's own document: nothing loads, and the tab stays on the page that it shows. */
   | { action: 'stay' }
+  /** A document goes to this address in the open. For all else the page never learns of it. */
   | { action: 'redirect'; url: string }
   | { action: 'answer'; status: number; headers: Record<string, string>; body: Buffer }
   /** Goes on with these headers in place of the ones of the same name; the steps that follow see them. */
@@ -31,8 +32,8 @@ const ORDER = [
   'leaving',
   'internalPages',
   'newWindows',
+  'initiators',
   'filter',
-  'trackingParameters',
   'userAgent',
 ] as const
 export type StepName = (typeof ORDER)[number]
@@ -52,9 +53,10 @@ type MayFollow = (url: string, frameId: string) => boolean
 export interface RequestPipeline {
   /**
    * The step sees the documents of all frames and, beyond them, the requests for these addresses (`*` stands for any
-   * text). All others pass without the detour through this process, which costs each half a millisecond.
+   * text). All others pass without the detour through this process, which costs each half a millisecond. Gives what
+   * takes the step out again.
    */
-  use(name: StepName, step: RequestStep, addresses?: readonly string[]): void
+  use(name: StepName, step: RequestStep, addresses?: readonly string[]): () => void
   /** Asked when a site or proxy wants a name and password; without an answer the site's own refusal is shown. */
   onSignIn(signIn: SignIn): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
@@ -76,7 +78,7 @@ function withHeaders(request: PageRequest, changed: Record<string, string>): Pag
  */
 export async function createRequestPipeline(engine: Engine): Promise<RequestPipeline> {
   const steps = new Map<StepName, RequestStep>()
-  const addresses = new Set<string>()
+  const addresses = new Map<StepName | 'signIn', readonly string[]>()
   let ordered: RequestStep[] = []
   let signIn: SignIn | undefined
   let mayFollow: MayFollow = () => true
@@ -130,10 +132,15 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
         browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         break
       case 'redirect':
+        // A real redirect would fail a fetch from another site that sends cookies or needs a preflight.
+        if (asked.type !== 'Document') {
+          browser.tell('Fetch.continueRequest', { requestId, url: verdict.url })
+          break
+        }
         browser.tell('Fetch.fulfillRequest', {
           requestId,
           responseCode: 307,
-          responseHeaders: entries({ Location: verdict.url, 'Access-Control-Allow-Origin': '*' }),
+          responseHeaders: entries({ Location: verdict.url }),
         })
         break
       case 'answer':
@@ -177,7 +184,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     const patterns = [
       { urlPattern: '*', resourceType: 'Document' as const },
       { urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Response' as const },
-      ...Array.from(addresses, urlPattern => ({ urlPattern })),
+      ...Array.from(new Set([...addresses.values()].flat()), urlPattern => ({ urlPattern })),
     ]
     await engine.browser.send('Fetch.enable', { patterns, handleAuthRequests: true })
   }
@@ -187,15 +194,23 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
 
   return {
     use(name, step, wanted = []) {
+      function renew(): void {
+        ordered = ORDER.flatMap(each => steps.get(each) ?? [])
+        if (wanted.length > 0) watch().catch(error => console.error('Requests are not judged:', error))
+      }
       steps.set(name, step)
-      for (const address of wanted) addresses.add(address)
-      if (wanted.length > 0) watch().catch(error => console.error('Requests are not judged:', error))
-      ordered = ORDER.flatMap(each => steps.get(each) ?? [])
+      addresses.set(name, wanted)
+      renew()
+      return () => {
+        steps.delete(name)
+        addresses.delete(name)
+        renew()
+      }
     },
     onSignIn(answer) {
       signIn = answer
       // The engine asks only for requests that have passed here.
-      addresses.add('*')
+      addresses.set('signIn', ['*'])
       watch().catch(error => console.error('Sign-ins are not asked for:', error))
     },
     onRedirect(answer) {

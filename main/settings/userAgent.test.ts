@@ -18,6 +18,7 @@ test("only requests to Google's sign-in itself say Firefox", () => {
   const requests: Pick<RequestPipeline, 'use'> = {
     use(_, used) {
       step = used
+      return () => {}
     },
   }
   enableGoogleUASwitcher(requests)

@@ -10,6 +10,7 @@ import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
 import { keepInside } from './fence.ts'
+import { type Initiators, trackInitiators } from './initiators.ts'
 import { keepLivePages } from './livePage.ts'
 import { type PageOptions, PageView } from './pageView.ts'
 import { type PageQuestions, Questions } from './questions.ts'
@@ -31,6 +32,8 @@ export interface PageHost {
   shownIn(window: NativeWindow): PageView[]
   /** The page of the frame that a request names. */
   withFrame(frameId: string): PageView | undefined
+  /** Whose request it is; for steps of the request pipeline. */
+  initiatorOf: Initiators['of']
   /** Answers a question of pages. */
   answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void
   /** The pages see these presses, but do nothing with them that they would do by themselves. */
@@ -55,16 +58,17 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   const { engine, windows, requests, internalPages, scriptFolder, contentScript } = options
   const { onSession = () => {} } = options
   const readScript = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
+  const pages = new Set<PageView>()
+  const withFrame = (frameId: string) => [...pages].find(page => page.hasFrame(frameId))
+  const initiators = trackInitiators(engine, pages, withFrame)
   const targets = await listGuests(engine)
   const frameScript = `${readScript('inPage.js')}\n${contentScript}`
   const livePages = keepLivePages(engine, targets, internalPages, frameScript, onSession)
   const questions = new Questions()
-  const pages = new Set<PageView>()
   const creationListeners: ((page: PageView) => void)[] = []
   const watched = new WeakSet<NativeWindow>()
 
   const shownIn = (window: NativeWindow) => [...pages].filter(page => page.window === window)
-  const withFrame = (frameId: string) => [...pages].find(page => page.hasFrame(frameId))
 
   const context: PageContext = {
     engine,
@@ -118,6 +122,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   requests.use('newWindows', ({ frameId }) =>
     targets.mayOpenedLoad(frameId)?.then(mayLoad => (mayLoad ? undefined : { action: 'stay' })),
   )
+  requests.use('initiators', initiators.note)
   requests.use('leaving', request =>
     request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,
   )
@@ -135,6 +140,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     onCreate: listener => void creationListeners.push(listener),
     shownIn,
     withFrame,
+    initiatorOf: initiators.of,
     answer: (name, handler) => questions.answer(name, handler),
     setBoundKeys: livePages.setBoundKeys,
   }

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
 import { closeStrayWindows } from '../windows/strayWindows.ts'
+import { WORKER_TYPES } from './initiators.ts'
 
 export type OpenedTarget = Pick<Protocol.Target.TargetInfo, 'targetId' | 'openerId' | 'canAccessOpener'>
 
@@ -52,7 +53,7 @@ export async function listGuests(engine: Engine): Promise<GuestTargets> {
     browser.on('Target.targetCrashed', ({ targetId, ...crash }) => crashListeners.get(targetId)?.(crash))
     closeStrayWindows(browser)
     // A guest is an "other" until its element has taken it.
-    const filter = [{ type: 'webview' }, { type: 'other' }, { type: 'page' }]
+    const filter = ['webview', 'other', 'page', ...WORKER_TYPES].map(type => ({ type }))
     await browser.send('Target.setDiscoverTargets', { discover: true, filter })
   }
 

@@ -1,0 +1,112 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Engine } from '../engine/engine.ts'
+import type { PageRequest } from '../requests.ts'
+import type { PageView } from './pageView.ts'
+
+/** On whose behalf a request is made. The engine itself names only a frame or a worker. */
+export interface Initiator {
+  /** Absent for a worker that serves several pages, and for a frame that is too new to be known. */
+  page?: PageView
+  /** Absent where it can't be told: the engine does not say to which one a worker belongs. */
+  partition?: string
+  /** The page in the tab, also for its frames; for a navigation the page that is left; for a worker its script. */
+  pageUrl?: string
+  /** What the request is for. The engine calls all that a service worker passes on "XHR". */
+  type: PageRequest['type']
+  /** The request is for the page of a tab itself. */
+  isTopDocument: boolean
+}
+
+export interface Initiators {
+  /** Must see every document's request. */
+  note(request: PageRequest): undefined
+  of(request: PageRequest): Initiator
+}
+
+/** The kinds of target that pages have beside their frames. */
+export const WORKER_TYPES = ['service_worker', 'shared_worker']
+
+const ACCEPTED: [start: string, type: PageRequest['type']][] = [
+  ['image/', 'Image'],
+  ['text/css', 'Stylesheet'],
+  ['text/html,application/xhtml+xml', 'Document'],
+]
+
+const originOf = (url: string | undefined) => (url && URL.canParse(url) ? new URL(url).origin : undefined)
+
+/** Make it before targets are discovered. */
+export function trackInitiators(
+  engine: Engine,
+  pages: ReadonlySet<PageView>,
+  withFrame: (frameId: string) => PageView | undefined,
+): Initiators {
+  const workers = new Map<string, string>()
+  /** Every top frame, with the document that it asked for last. */
+  const topFrames = new Map<string, string | undefined>()
+  /** Pages whose next document is on its way, with the address that they showed then. */
+  const leaving = new WeakMap<PageView, string>()
+
+  function onTarget({ targetInfo: { targetId, type, url } }: Protocol.Target.TargetCreatedEvent): void {
+    if (WORKER_TYPES.includes(type)) workers.set(targetId, url)
+    else if (!topFrames.has(targetId)) topFrames.set(targetId, undefined)
+  }
+
+  function start(): void {
+    workers.clear()
+    topFrames.clear()
+    engine.browser.on('Target.targetCreated', onTarget)
+    engine.browser.on('Target.targetInfoChanged', onTarget)
+    engine.browser.on('Target.targetDestroyed', ({ targetId }) => {
+      workers.delete(targetId)
+      topFrames.delete(targetId)
+    })
+  }
+
+  function ofWorker({ url, type: named, headers }: PageRequest, script: string): Initiator {
+    const origin = originOf(script)
+    const type = ACCEPTED.find(([start]) => headers.Accept?.startsWith(start))?.[1] ?? named
+    return {
+      pageUrl: script,
+      type,
+      isTopDocument: type === 'Document' && originOf(url) === origin,
+      get partition() {
+        const [first, ...others] = [...pages].filter(page => originOf(page.url) === origin)
+        return others.every(page => page.partition === first?.partition) ? first?.partition : undefined
+      },
+    }
+  }
+
+  /** A document asks for its first files before the engine tells that it is there. */
+  function askingPage({ frameId, headers }: PageRequest, page: PageView | undefined): string | undefined {
+    const asked = topFrames.get(frameId)
+    if (!page) return asked ?? headers.Referer
+    const { url } = page
+    const mayBeNext = asked !== undefined && leaving.get(page) === url
+    return mayBeNext && originOf(headers.Referer) !== originOf(url) ? asked : url
+  }
+
+  start()
+  engine.on('restarted', start)
+
+  return {
+    note({ type, frameId, url }) {
+      if (type !== 'Document' || !topFrames.has(frameId)) return
+      topFrames.set(frameId, url)
+      const page = withFrame(frameId)
+      if (!page) return
+      // A download or an empty answer leaves the page where it is.
+      if (!leaving.has(page)) page.once('did-stop-loading', () => leaving.delete(page))
+      leaving.set(page, page.url)
+    },
+
+    of(request) {
+      const { frameId, type } = request
+      const script = workers.get(frameId)
+      if (script !== undefined) return ofWorker(request, script)
+      const page = withFrame(frameId)
+      const isTopDocument = type === 'Document' && topFrames.has(frameId)
+      const pageUrl = isTopDocument ? page?.url : askingPage(request, page)
+      return { page, partition: page?.partition, pageUrl, type, isTopDocument }
+    },
+  }
+}
