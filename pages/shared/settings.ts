@@ -8,6 +8,7 @@ type AnyListener = (key?: string) => void
 let list: Record<string, Json> = {}
 let isLoaded = false
 const onLoadCallbacks: (() => void)[] = []
+const onSavedCallbacks: (() => void)[] = []
 const listeners: ({ key: string; callback: KeyListener } | { key?: undefined; callback: AnyListener })[] = []
 /** Own changes, by key, that the main copy does not have yet. */
 const unsaved = new Map<string, number>()
@@ -57,6 +58,12 @@ export const settings = {
     else onLoadCallbacks.push(callback)
   },
 
+  /** Called as soon as the program has all changes of this page. */
+  onSaved(callback: () => void): void {
+    if (unsaved.size === 0) callback()
+    else onSavedCallbacks.push(callback)
+  },
+
   get(key: string, callback: KeyListener): void {
     settings.onLoad(() => callback(read(list, key)))
   },
@@ -84,5 +91,6 @@ onNotice(notice => {
   const left = (unsaved.get(notice.key) ?? 1) - 1
   if (left > 0) unsaved.set(notice.key, left)
   else unsaved.delete(notice.key)
+  if (unsaved.size === 0) for (const callback of onSavedCallbacks.splice(0)) callback()
 })
 askProgram({ message: 'getSettingsData' })
