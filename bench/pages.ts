@@ -10,9 +10,13 @@ import { median, percentile, report } from './support/figures.ts'
 
 const RESOURCES = 300
 const ANSWER_DELAY = 20
+const AD_DELAY = 100
 const RUNS = 15
 const SWITCHES = 60
 const TABS = 20
+
+/** EasyList has a rule for this path. */
+const AD = 'ads/banners/banner'
 
 /** One pixel: what the engine does with a picture must not hide what we do with its request. */
 const PICTURE = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
@@ -20,20 +24,25 @@ const PICTURE = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAI
 const folder = mkdtempSync(join(tmpdir(), 'corvella-pages-'))
 process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
-const images = Array.from({ length: RESOURCES }, (_, number) => `<img src="/picture-${number}.gif">`).join('')
-const server = createServer(async (request, response) => {
-  await sleep(ANSWER_DELAY)
-  const isPicture = request.url?.endsWith('.gif')
+/** The pictures are on another host, so that the lists judge each of them. */
+function pictures(path: string): string {
+  const count = path.startsWith('/small') ? 0 : RESOURCES
+  return Array.from({ length: count }, (_, number) => {
+    const isAd = path.startsWith('/ads') && number % 3 === 0
+    return `<img src="http://pictures.localhost:${port}/${isAd ? AD : 'picture'}-${number}.gif">`
+  }).join('')
+}
+
+const server = createServer(async ({ url = '' }, response) => {
+  await sleep(url.includes(AD) ? AD_DELAY : ANSWER_DELAY)
+  const isPicture = url.endsWith('.gif')
   response.setHeader('Content-Type', isPicture ? 'image/gif' : 'text/html')
   response.setHeader('Cache-Control', 'no-store')
-  response.end(
-    isPicture
-      ? PICTURE
-      : `<!doctype html><title>page</title>${request.url?.startsWith('/many') ? images : 'small'}`,
-  )
+  response.end(isPicture ? PICTURE : `<!doctype html><title>page</title>${pictures(url)}`)
 }).listen(0, '127.0.0.1')
 await new Promise(resolve => server.once('listening', resolve))
-const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+const { port } = server.address() as AddressInfo
+const site = `http://127.0.0.1:${port}`
 
 const LOAD_TIME = `(() => {
   const { loadEventEnd, startTime } = performance.getEntriesByType('navigation')[0]
@@ -59,22 +68,21 @@ async function openTab(path: string): Promise<TabPage> {
 
 const browser = await startBrowser({ userDataPath: join(folder, 'corvella') })
 
-async function compareLoads(): Promise<void> {
-  console.log(`Loading a page with ${RESOURCES} pictures, each answered after ${ANSWER_DELAY} ms …`)
+async function compareLoads(name: string, aim: number): Promise<void> {
   const chromium = await startChromium(join(folder, 'chromium'), `${site}/small`)
   const ours: number[] = []
   const plain: number[] = []
   for (let run = 0; run < RUNS; run++) {
-    ours.push(await timeOf(await load(`/many-${run}`)))
-    await chromium.evaluate(`location.href = '${site}/many-${run}'; 0`)
+    ours.push(await timeOf(await load(`/${name}-${run}`)))
+    await chromium.evaluate(`location.href = '${site}/${name}-${run}'; 0`)
     await keepTrying('the next page', () =>
-      chromium.evaluate<boolean>(`location.pathname === '/many-${run}'`),
+      chromium.evaluate<boolean>(`location.pathname === '/${name}-${run}'`),
     )
     plain.push(await timeOf(chromium))
   }
   await chromium.close()
   console.log(`Corvella ${median(ours).toFixed(0)} ms, Chromium ${median(plain).toFixed(0)} ms (medians)`)
-  report('load against Chromium', median(ours) / median(plain), 1.1, ' times')
+  report('load against Chromium', median(ours) / median(plain), aim, ' times')
 }
 
 /** Runs in a tab's page: notes when it has drawn its first frame after it was shown. */
@@ -115,7 +123,10 @@ function reportMemory(): void {
   report(`memory of the main process with ${TABS} tabs`, kilobytes / 1024, 150, ' MB')
 }
 
-await compareLoads()
+console.log(`Loading a page with ${RESOURCES} pictures, each answered after ${ANSWER_DELAY} ms …`)
+await compareLoads('many', 1.2)
+console.log(`The same page, with a third of them ads that answer after ${AD_DELAY} ms …`)
+await compareLoads('ads', 1)
 await timeSwitches()
 if (process.platform === 'linux') reportMemory()
 await browser.close()

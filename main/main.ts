@@ -10,6 +10,8 @@ import * as keysInPages from './commands/keysInPages.ts'
 import * as menu from './commands/menu.ts'
 import * as downloads from './downloads/downloads.ts'
 import * as fileView from './downloads/fileView.ts'
+import * as filtering from './filtering/index.ts'
+import * as filterLists from './filtering/lists.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
 import * as bookmarksBackup from './places/bookmarksBackup.ts'
 import * as favicons from './places/favicons.ts'
@@ -63,8 +65,10 @@ import { windows } from './windows/windows.ts'
  */
 const features: Features = {
   history,
+  filterLists,
   engine,
   settingsInForce,
+  filtering,
   windowStart,
   windowActions,
   alwaysOnTop,

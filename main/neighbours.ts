@@ -41,7 +41,7 @@ export interface Neighbours {
     currentDocument(id: string): { method: string } | undefined
   }
   /** The filter lists' word on an address that a page opens in a new window; false refuses it. */
-  filterPopups: (url: string) => boolean
+  filterPopups: (url: string, opener: PageView) => boolean
   /** The user's own Claude Code, as an engine of the agent. */
   claudeCode: { isFound(): boolean; run: Engine }
   passwords: {

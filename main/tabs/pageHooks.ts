@@ -23,7 +23,7 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)
   if (!window || tabId === undefined) return
-  if (url && neighbours.filterPopups?.(url) === false) return
+  if (url && neighbours.filterPopups?.(url, page) === false) return
   const isLink = url !== '' && url !== 'about:blank' && !hasFeatures
   if (!isLink && neighbours.sitePermissions?.popupBlocked(page)) return
   const popupId = randomUUID()

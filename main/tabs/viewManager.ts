@@ -1,3 +1,4 @@
+import { readFiltering } from '../../ext/settings/filtering.ts'
 import { RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
 import {
   type CreateView,
@@ -59,10 +60,8 @@ export function getWindowFromViewContents(page: PageView): NativeWindow | undefi
 export const listenerOf = (page: PageView): NativeWindow | undefined =>
   getWindowFromViewContents(page) ?? windows.getCurrent()
 
-const runsPageScripts = (): boolean => {
-  const filtering = settings.get('filtering') as { contentTypes?: unknown } | undefined
-  return !(Array.isArray(filtering?.contentTypes) && filtering.contentTypes.includes('script'))
-}
+const runsPageScripts = (): boolean =>
+  !readFiltering(settings.get('filtering')).contentTypes.includes('script')
 
 /** Keeps a page that another one opened until a tab takes it over under the given id. */
 export function keepPopup(popupId: string, page: PageView): void {
@@ -79,6 +78,7 @@ function adoptPopup(popupId: string): PageView | undefined {
   popups.delete(popupId)
   clearTimeout(popup.timer)
   popup.page.setBackground('#fff')
+  popup.page.setRunsScripts(runsPageScripts())
   return popup.page
 }
 
@@ -240,6 +240,10 @@ export function initialize(): void {
   handle('getCapture', ({ id, width, height }) => getView(id)?.capture({ width, height }))
   handle('loadAddress', (url, { page }) => page.load(url))
   handle('saveViewCapture', ({ id }) => saveCapture(id))
+
+  settings.listen('filtering', () => {
+    for (const { page } of viewMap.values()) page.setRunsScripts(runsPageScripts())
+  })
 
   relayPageMessages((name, data, { page, frameId, frameURL }) => {
     const id = getTabIDFromWebContents(page)

@@ -2,6 +2,7 @@ import type { Section } from './section.ts'
 import { additionalFeatures } from './sections/additionalFeatures.ts'
 import { appearance } from './sections/appearance.ts'
 import { browserImport } from './sections/browserImport.ts'
+import { contentBlocking } from './sections/contentBlocking.ts'
 import { customCommands } from './sections/customCommands.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
 import { proxy } from './sections/proxy.ts'
@@ -11,6 +12,7 @@ import { testTools } from './sections/testTools.ts'
 
 /** In the order of the page. A feature adds its section here, or its row to the section it belongs to. */
 export const sections: (() => Section)[] = [
+  contentBlocking,
   appearance,
   additionalFeatures,
   searchEngine,
