@@ -30,7 +30,7 @@ test('a program killed at any moment leaves a complete session', async () => {
   // Compiled once, it starts ten times as fast.
   const writer = join(base, 'writer.cjs')
   const entryPoints = ['test/support/sessionWriter.ts']
-  await build({ entryPoints, outfile: writer, bundle: true, platform: 'node' })
+  await build({ entryPoints, outfile: writer, bundle: true, platform: 'node', logLevel: 'error' })
   for (let killed = 0; killed < KILLS; killed += AT_A_TIME) {
     for (const read of await Promise.all(Array.from({ length: AT_A_TIME }, () => killWhileSaving(writer)))) {
       const tabs = 'session' in read ? read.session?.tasks[0]?.tabs : undefined
