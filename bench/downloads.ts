@@ -7,10 +7,10 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startBrowser } from '../test/support/browser.ts'
 import { answerSaveDialog } from '../test/support/fileChooser.ts'
+import { startChromium } from '../test/support/plainChromium.ts'
 import { visit } from '../test/support/tabs.ts'
 import { keepTrying } from '../test/support/wait.ts'
 import { median, report } from './support/figures.ts'
-import { startChromium } from './support/plainChromium.ts'
 
 const MEGABYTES = 500
 const MEGABYTE = Buffer.alloc(1024 * 1024, 'download')
