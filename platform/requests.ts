@@ -17,8 +17,11 @@ export type Verdict =
   | { action: 'missing' }
   /** For a page's own document: nothing loads, and the tab stays on the page that it shows. */
   | { action: 'stay' }
-  /** A document goes to this address in the open. For all else the page never learns of it. */
-  | { action: 'redirect'; url: string }
+  /**
+   * A document goes to this address in the open, also one that a service worker asks for, if the step says that it is
+   * one. For all else the page never learns of it.
+   */
+  | { action: 'redirect'; url: string; isDocument?: boolean }
   | { action: 'answer'; status: number; headers: Record<string, string>; body: Buffer }
   /** Goes on with these headers in place of the ones of the same name; the steps that follow see them. */
   | { action: 'headers'; headers: Record<string, string> }
@@ -133,7 +136,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
         break
       case 'redirect':
         // A real redirect would fail a fetch from another site that sends cookies or needs a preflight.
-        if (asked.type !== 'Document') {
+        if (asked.type !== 'Document' && !verdict.isDocument) {
           browser.tell('Fetch.continueRequest', { requestId, url: verdict.url })
           break
         }

@@ -11,7 +11,7 @@ const as = (elementType: RequestContext['elementType']): Asked => ['ads.com/a', 
 const CASES: [list: string, blocked: Asked[], passing: Asked[]][] = [
   [
     '||ads.com^',
-    ['ads.com', 'x.y.ADS.com:81/a'],
+    ['ads.com', 'x.y.ADS.com:81/a', 'ads.com./a'],
     ['bads.com/', 'ads.com.org/', 'a.org/ads.com/', as('popup'), as(undefined)],
   ],
   ['||ads.com', ['ads.com/a'], ['ads.company.org/']],

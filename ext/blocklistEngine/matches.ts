@@ -41,8 +41,14 @@ function labelsOf(host: string): number[] {
   return labels
 }
 
+/** "ads.com." is the same server as "ads.com". */
+function withoutFinalDot(url: string): string {
+  const [, hostEnd] = findHost(url)
+  return url[hostEnd - 1] === '.' ? url.slice(0, hostEnd - 1) + url.slice(hostEnd) : url
+}
+
 function describe(address: string, context: RequestContext): Request {
-  const url = address.slice(0, LONGEST_ADDRESS).toLowerCase()
+  const url = withoutFinalDot(address.slice(0, LONGEST_ADDRESS).toLowerCase())
   const [hostStart, hostEnd] = findHost(url)
   const host = url.slice(hostStart, hostEnd).slice(0, LONGEST_HOST)
   const { domain = '' } = context

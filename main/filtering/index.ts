@@ -39,7 +39,7 @@ function handleRequest(request: PageRequest): Verdict | undefined {
   })
   if (judgement === 'listed') unsavedBlockedRequests++
   if (typeof judgement === 'string') return { action: 'block' }
-  return judgement && { action: 'redirect', url: judgement.strippedUrl }
+  return judgement && { action: 'redirect', url: judgement.strippedUrl, isDocument: isTopDocument }
 }
 
 function filterPopups(url: string, opener: PageView): boolean {
@@ -58,6 +58,7 @@ function setFilteringSettings(stored: unknown): void {
     stopFiltering?.()
     stopFiltering = undefined
   }
+  platform.pages.forgetHeldFiles()
   if (hasOlderForm(stored)) settings.set('filtering', enabledFilteringOptions)
 }
 

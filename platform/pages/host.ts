@@ -34,6 +34,8 @@ export interface PageHost {
   withFrame(frameId: string): PageView | undefined
   /** Whose request it is; for steps of the request pipeline. */
   initiatorOf: Initiators['of']
+  /** A page's process uses pictures and scripts again without a request. After this, the pipeline is asked anew. */
+  forgetHeldFiles(): void
   /** Answers a question of pages. */
   answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void
   /** The pages see these presses, but do nothing with them that they would do by themselves. */
@@ -63,7 +65,12 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   const initiators = trackInitiators(engine, pages, withFrame)
   const targets = await listGuests(engine)
   const frameScript = `${readScript('inPage.js')}\n${contentScript}`
-  const livePages = keepLivePages(engine, targets, internalPages, frameScript, onSession)
+  const sessions = new Set<Session>()
+  const livePages = keepLivePages(engine, targets, internalPages, frameScript, (session, window) => {
+    sessions.add(session)
+    session.onEnd(() => sessions.delete(session))
+    onSession(session, window)
+  })
   const questions = new Questions()
   const creationListeners: ((page: PageView) => void)[] = []
   const watched = new WeakSet<NativeWindow>()
@@ -141,6 +148,13 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     shownIn,
     withFrame,
     initiatorOf: initiators.of,
+    forgetHeldFiles() {
+      for (const session of sessions) {
+        // Switching the cache off empties the one in memory; the one on disk lies behind the pipeline.
+        session.tell('Network.setCacheDisabled', { cacheDisabled: true })
+        session.tell('Network.setCacheDisabled', { cacheDisabled: false })
+      }
+    },
     answer: (name, handler) => questions.answer(name, handler),
     setBoundKeys: livePages.setBoundKeys,
   }

@@ -109,6 +109,22 @@ test('a page is judged by its own site from its first file on, not by the one be
   assert.deepEqual(heardAds(), KINDS)
 })
 
+test('an ad that the page still holds in memory is gone when blocking is back on', async () => {
+  const page = await load(at('blog', '/cached'))
+  const width = () => page.evaluate('document.images[0].naturalWidth')
+  assert.equal(await width(), 8)
+  await reloadBy(page, () => typeAddress(browser, '!enableblocking'))
+  assert.equal(await width(), 0)
+})
+
+test('a link loses its tracking parameters in the bar of a site with a service worker too', async () => {
+  const page = await load(at('shop', '/links'))
+  await page.evaluate(`navigator.serviceWorker.register('/worker.js').then(() => {})`)
+  await page.until('navigator.serviceWorker.controller !== null')
+  await reloadBy(page, () => page.click('#tracked'))
+  assert.equal(await page.evaluate('location.href'), at('shop', '/landing?q=caf%E9#top'))
+})
+
 test('tracking parameters reach no server, and all else does', async () => {
   const page = await load(at('news', '/links'))
   const options = `{ credentials: 'include', headers: { 'x-own': '1' } }`

@@ -24,6 +24,7 @@ const PAGES: Record<string, (port: number) => string> = {
   '/framed': port => page(`<iframe src="http://widget.localhost:${port}/widget"></iframe>`),
   '/widget': () =>
     page(ask(ADS).replace(/<script>.*/, '') + ask('http://fine.example').replace(/<script>.*/, '')),
+  '/cached': () => page(`<img src="${ADS}/picture?cached">`),
   '/own': () => page('<img src="/custom/ad"><img src="/custom/freed"><img src="/picture">'),
   '/links': () =>
     page(`<p><a id="tracked" href="/landing?gclid=1&q=caf%E9&fbclid=2#top">Link</a>
@@ -49,7 +50,7 @@ export async function openWeb() {
           : ['text/html', (PAGES[pathname] ?? (() => page('')))(port)]
     response.writeHead(200, {
       'Content-Type': type,
-      'Cache-Control': 'no-store',
+      'Cache-Control': search === '?cached' ? 'max-age=3600' : 'no-store',
       'Access-Control-Allow-Origin': request.headers.origin ?? '*',
       'Access-Control-Allow-Credentials': 'true',
       'Access-Control-Allow-Headers': 'x-own',
