@@ -175,6 +175,9 @@ test('the warning page remembers the host that is visited anyway', async () => {
     `zuli://app/pages/phishing/index.html?url=${encodeURIComponent(encodeURIComponent(heldBack))}`,
   )
   const warning = await browser.findPage('%252Fempty')
+  await browser.until(
+    `[...document.querySelectorAll('.tab-favicon')].some(({ src }) => src.includes('d42020'))`,
+  )
   await warning.click('#ignore-button')
   await browser.findPage(heldBack)
   await becomes(() => saved().phishingWhitelist, ['bank.localhost'])
