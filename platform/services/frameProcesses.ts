@@ -11,12 +11,14 @@ interface TraceEvent {
 
 /** A page that is slower than this would hold up a trace for ten seconds. */
 const ANSWER_LIMIT = 400
+/** For more pages than this, one trace that may be held up is quicker than one for each. */
+const MAX_SINGLY = 4
 /** Asked for, and not in the trace. */
 const NOWHERE = 0
 
 /** A document stays in its process, so what was found holds until the frame loads another one. */
 const pids = new WeakMap<FrameDocument | Session, number>()
-let tracing: Promise<void> | undefined
+let isSearching = false
 
 /** For each process that a page is spread over, the document at its top. */
 export function topDocuments({ frames }: LivePage): FrameDocument[] {
@@ -70,8 +72,9 @@ async function answers(page: LivePage): Promise<boolean> {
 }
 
 async function traceWindow(window: NativeWindow, pages: readonly LivePage[], wanted: () => LivePage[]) {
-  const answering = await Promise.all(pages.map(answers))
-  if (answering.every(Boolean)) {
+  const isMany = wanted().filter(page => pages.includes(page) && isUnknown(page)).length > MAX_SINGLY
+  const answering = isMany ? [] : await Promise.all(pages.map(answers))
+  if (isMany || answering.every(Boolean)) {
     const found = await trace(window.session, pages)
     pids.set(window.session, found.get(window.targetId) ?? NOWHERE)
     return
@@ -85,7 +88,7 @@ async function traceWindow(window: NativeWindow, pages: readonly LivePage[], wan
 
 /**
  * Finds the processes of the `wanted` ones among all pages. The engine runs one trace at a time: a call
- * during a search joins that one.
+ * during a search does nothing.
  */
 export function findProcesses(pages: readonly LivePage[], wanted: () => LivePage[]): Promise<void> {
   async function search(): Promise<void> {
@@ -96,8 +99,9 @@ export function findProcesses(pages: readonly LivePage[], wanted: () => LivePage
     }
   }
 
-  tracing ??= search().finally(() => {
-    tracing = undefined
+  if (isSearching) return Promise.resolve()
+  isSearching = true
+  return search().finally(() => {
+    isSearching = false
   })
-  return tracing
 }
