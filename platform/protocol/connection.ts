@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts'
-import { Session } from './session.ts'
+import { CLOSED, Session } from './session.ts'
 
 interface Incoming {
   id?: number
@@ -52,7 +52,7 @@ export function connect(toEngine: Writable, fromEngine: Readable): Connection {
       sessions.set(sessionId, new Session(transport, sessionId))
     } else if (method === 'Target.detachedFromTarget') {
       const { sessionId } = params as ProtocolMapping.Events['Target.detachedFromTarget'][0]
-      sessions.get(sessionId)?.end('the page was closed')
+      sessions.get(sessionId)?.end(CLOSED)
       sessions.delete(sessionId)
     }
   }

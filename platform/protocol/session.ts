@@ -28,6 +28,14 @@ export class ProtocolError extends Error {
 /** Long enough for a busy computer; a page that is not drawn would never answer some calls at all. */
 const DEFAULT_LIMIT = 30_000
 const CRASHED = 'the page crashed'
+export const CLOSED = 'the page was closed'
+
+/** Whether a call failed because its page is gone. Such a failure can come before the page's own event. */
+export function lossOfPage(error: unknown): 'crashed' | 'closed' | undefined {
+  if (!(error instanceof ProtocolError)) return undefined
+  if (error.message.endsWith(CRASHED)) return 'crashed'
+  return error.message.endsWith(CLOSED) ? 'closed' : undefined
+}
 
 /**
  * One attached page (or frame, worker, the browser itself). No call waits for ever: it ends with its answer, its

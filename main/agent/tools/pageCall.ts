@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AGENT_PAGE_SCRIPT, type AgentPageScript } from '../../../messages/agent.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
+import { lossOfPage } from '../../../platform/protocol/session.ts'
 import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
 import { builtFile } from '../../util/program.ts'
 import { messageOf } from '../failures.ts'
@@ -11,6 +12,8 @@ import { wrapUntrusted } from '../untrusted.ts'
 export const ISOLATED_WORLD = 1847
 
 const SCRIPT_LIMIT = 15_000
+
+const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
 
 let pageScript: string | undefined
 
@@ -37,12 +40,15 @@ export class PageCall {
     if (dialog) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
     const call = new PageCall(page)
     const end = (error: Error) => call.#ended.abort(error)
-    const onClosed = () => end(new Error('The tab was closed.'))
-    const onCrashed = () => end(new Error('The page crashed. Use navigate to load it again.'))
+    const onClosed = () => end(new Error(LOST.closed))
+    const onCrashed = () => end(new Error(LOST.crashed))
     page.on('destroyed', onClosed).on('render-process-gone', onCrashed)
     const stop = onDialog(page, shown => end(aboutDialog('The page opened a dialog', shown)))
     try {
       return await work(call)
+    } catch (error) {
+      const loss = lossOfPage(error)
+      throw loss ? new Error(LOST[loss]) : error
     } finally {
       page.off('destroyed', onClosed).off('render-process-gone', onCrashed)
       stop()
