@@ -116,7 +116,7 @@ function findGuestFolder(): string | undefined {
   })
   return readdirSync(tmpdir())
     .map(name => join(tmpdir(), name))
-    .filter(isGuestFolder)
+    .filter(each => isGuestFolder(each) && existsSync(join(each, 'corvella-guest.pid')))
     .find(each => started.split(/\s+/).includes(readFileSync(join(each, 'corvella-guest.pid'), 'utf8')))
 }
 
