@@ -153,6 +153,7 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
         this.emit('lost', `Chromium keeps ending. ${output}`.trim())
         return
       }
+      console.warn(`Chromium ended and is started again. ${output}`.trim())
       try {
         await this.start()
         this.emit('restarted')
