@@ -11,7 +11,8 @@ import { keyEvents } from './keyEvents.ts'
 
 /** The page's first picture comes late when it was hidden, and a move is answered only with a picture. */
 const MOVE_LIMIT = 1000
-const PICTURE_LIMIT = 15_000
+const PICTURE_LIMITS = [3000, 5000, 10_000]
+const TWO_FRAMES = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
 const PROBE_LIMIT = 5000
 /** A document's script world follows it within moments. */
 const WORLD_DELAY = 200
@@ -65,14 +66,17 @@ export class PageRemote {
   }
 
   /** The visible part as a PNG. Nothing while the window is minimised. */
-  picture(): Promise<Buffer | undefined> {
-    return this.#whileDrawn(async ({ guest }) => {
-      const address =
-        guest.window.state === 'minimized' ? undefined : await capture(guest, undefined, PICTURE_LIMIT)
-      return address === undefined
-        ? undefined
-        : Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
-    })
+  async picture(): Promise<Buffer | undefined> {
+    // A request that meets a hidden page on its way to being drawn is sometimes never answered.
+    for (const limit of PICTURE_LIMITS) {
+      const address = await this.#whileDrawn(async ({ guest, frames }) => {
+        if (guest.window.state === 'minimized' || !frames.main) return undefined
+        await frames.evaluate(frames.main, TWO_FRAMES, MOVE_LIMIT).catch(swallow)
+        return capture(guest, undefined, limit)
+      })
+      if (address) return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
+    }
+    return undefined
   }
 
   /**
