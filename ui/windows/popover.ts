@@ -3,6 +3,7 @@ import { redrawKeepingFocus, tabStops, trapTab } from '../elements/focusTrap.ts'
 import { make } from '../elements/make.ts'
 import { placePopover } from '../elements/placement.ts'
 import { ipc } from '../util/ipc.ts'
+import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 export interface PopoverOptions {
@@ -33,6 +34,9 @@ export interface Popover {
   /** Nothing happens while it is closed. */
   redraw(): void
 }
+
+/** The page that had the keyboard can get it once more, for a moment, after the press that opened the popover. */
+const FOCUS_SETTLES = 150
 
 let opened: { popover: Popover; options: PopoverOptions } | undefined
 
@@ -119,15 +123,21 @@ function closeUnlessInside(target: EventTarget | null): void {
   if (!isInside(opened?.popover.element) && !isInside(opened?.options.anchor)) closePopover()
 }
 
+const isPage = (target: unknown) => target instanceof Element && target.localName === 'controlledframe'
+
+/** A press in a page never comes here as one, and the page's word of it may be older than the popover. */
+const followFocus = debounce(() => {
+  if (isPage(document.activeElement)) closePopover()
+}, FOCUS_SETTLES)
+
 document.addEventListener('keydown', onKeyDown, true)
-for (const type of ['mousedown', 'focusin']) {
-  document.addEventListener(type, event => closeUnlessInside(event.target), true)
-}
+document.addEventListener('mousedown', ({ target }) => closeUnlessInside(target), true)
+document.addEventListener(
+  'focusin',
+  ({ target }) => (isPage(target) ? followFocus() : closeUnlessInside(target)),
+  true,
+)
 addEventListener('resize', position)
-// A press in a page never comes here as one, and the page's word of it may be older than the popover.
-const followFocus = () => {
-  if (document.activeElement?.localName === 'controlledframe') closePopover()
-}
 addEventListener('blur', followFocus)
 webviews.bindEvent('input-event', followFocus)
 webviews.bindEvent('focus', followFocus)
