@@ -2,7 +2,8 @@ import { swallow } from '../debug.ts'
 import { type PageMemory, WORLD } from '../inPage/wire.ts'
 import type { LivePage } from './livePage.ts'
 
-const LIMIT = 500
+/** A busy computer must not cost the user what they have typed. */
+const LIMIT = 2000
 
 /** What the page holds and a new load would lose; nothing when it does not answer soon. */
 export async function remember({ frames }: LivePage): Promise<PageMemory | undefined> {
