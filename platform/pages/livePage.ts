@@ -69,7 +69,13 @@ export function keepLivePages(
   }
 
   async function make(window: NativeWindow, partition: string, bounds: Rectangle): Promise<LivePage> {
-    const { page, isSet } = settle(await maker.make(window, partition, bounds), false)
+    // A window that goes while one of its guests is being made takes the whole engine with it.
+    if (window.isClosing) throw new Error('The window is closing')
+    const making = maker.make(window, partition, bounds)
+    const stopHolding = window.onClose(async () => {
+      await making
+    })
+    const { page, isSet } = settle(await making.finally(stopHolding), false)
     await isSet
     return page
   }

@@ -66,7 +66,8 @@ export class Residence {
     this.#opening = opening
     opening.catch(error => {
       if (this.#opening !== opening) return
-      if (!this.#window?.isClosed) console.warn('A page could not be made:', error)
+      if (!this.#window?.isClosed && !this.#window?.isClosing)
+        console.warn('A page could not be made:', error)
       this.#lose()
     })
   }

@@ -134,6 +134,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     return this.#isLoaded
   }
 
+  /** From the call of `close` on. */
+  get isClosing(): boolean {
+    return this.#isClosing
+  }
+
   get isClosed(): boolean {
     return this.#isClosed
   }

@@ -121,9 +121,12 @@ test('a new profile signs in by itself when asked to', async () => {
 
 test('a dead server gives its sentence', async () => {
   service.close()
-  assert.deepEqual(await ask(browser, 'profiles:signIn'), {
-    ok: false,
-    error: 'Could not reach Quillpost (ERR_CONNECTION_REFUSED)',
-  })
-  await windowsAre(1)
+  // Each of these windows closes just as its first load ends, which the engine must outlive.
+  for (let round = 0; round < 3; round++) {
+    assert.deepEqual(await ask(browser, 'profiles:signIn'), {
+      ok: false,
+      error: 'Could not reach Quillpost (ERR_CONNECTION_REFUSED)',
+    })
+    await windowsAre(1)
+  }
 })
