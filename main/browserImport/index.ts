@@ -5,9 +5,9 @@ import type { ImportItem } from '../../messages/places/places.ts'
 import { handle } from '../../platform/router.ts'
 import { places } from '../places/history.ts'
 import { builtFile } from '../util/program.ts'
+import { RETENTION_DAYS } from './limits.ts'
 import { lockhavenUrl } from './lockhavenUrl.ts'
 import { handlePasswordsFiles } from './passwordsFile.ts'
-import { RETENTION_DAYS } from './readProfile.ts'
 import type { FromImportWorker, ImportTask } from './worker.ts'
 
 interface Reader {

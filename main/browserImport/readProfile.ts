@@ -5,11 +5,10 @@ import { chromiumBookmarks, chromiumHistory } from './chromium.ts'
 import type { SourceBookmark, SourceVisit } from './cleaning.ts'
 import { withDatabase } from './databaseCopy.ts'
 import { firefoxBookmarks, firefoxHistory } from './firefox.ts'
+import { RETENTION_DAYS } from './limits.ts'
 import { type DetectedBrowser, detect } from './profiles.ts'
 
 const DAY = 24 * 60 * 60 * 1000
-/** The history forgets what was not visited for so long. */
-export const RETENTION_DAYS = 42
 const RANGE_MS = { '90d': 90 * DAY, all: Number.POSITIVE_INFINITY }
 
 /** What was read; the counts of what is new come with the writing. */
