@@ -9,7 +9,7 @@ import { type Browser, startBrowser } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { editAddress, visit } from '../support/tabs.ts'
-import { keepTrying } from '../support/wait.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
 
@@ -161,7 +161,7 @@ test('exported bookmarks come back with their names and tags', async () => {
   browser.press('Return')
   await chooseFile(file)
   await shows(chips, 'A tea', 'green')
-  assert.deepEqual(await readBookmarks(), before)
+  await becomes(readBookmarks, before)
 })
 
 test("other browsers' files come in whole, and a visited page keeps its last visit", async () => {
@@ -193,10 +193,9 @@ test("other browsers' files come in whole, and a visited page keeps its last vis
   await browser.until(`document.querySelector('.import-headline')?.textContent === 'Imported 2 bookmarks'`)
   browser.press('Return')
 
-  const bookmarks = await readBookmarks()
-  const tagsOf = (url: string) => bookmarks.find(bookmark => bookmark.url === url)?.tags
-  assert.deepEqual(tagsOf(`${address}/green`), ['Bookmarks-bar'])
-  assert.deepEqual(tagsOf('https://read.example/'), ['To-read', 'a', 'b'])
+  const tagsOf = async (url: string) => (await readBookmarks()).find(bookmark => bookmark.url === url)?.tags
+  await becomes(() => tagsOf(`${address}/green`), ['Bookmarks-bar'])
+  await becomes(() => tagsOf('https://read.example/'), ['To-read', 'a', 'b'])
   await open('!bookmarks strong')
   await shows(titles, 'Green & strong')
   await browser.until(`document.querySelector('.searchbar-heading').textContent === 'Just now'`)
