@@ -37,11 +37,14 @@ export interface Popover {
 
 /** The page that had the keyboard can get it once more, for a moment, after the press that opened the popover. */
 const FOCUS_SETTLES = 150
+const JUST_OPENED = 2000
 
-let opened: { popover: Popover; options: PopoverOptions } | undefined
+let opened: { popover: Popover; options: PopoverOptions; since: number } | undefined
 
 /** There is never more than one. */
 export const closePopover = (): void => opened?.popover.close()
+
+const focusFirst = (element: HTMLElement) => (tabStops(element)[0] ?? element).focus()
 
 function position(): void {
   if (!opened) return
@@ -70,12 +73,12 @@ export function makePopover(options: PopoverOptions): Popover {
     open() {
       if (popover.isOpen()) return
       closePopover()
-      opened = { popover, options }
+      opened = { popover, options, since: performance.now() }
       element.replaceChildren(...options.draw())
       element.showPopover()
       position()
       anchor.ariaExpanded = 'true'
-      ;(tabStops(element)[0] ?? element).focus()
+      focusFirst(element)
     },
 
     close(restoreFocus = false) {
@@ -127,7 +130,12 @@ const isPage = (target: unknown) => target instanceof Element && target.localNam
 
 /** A press in a page never comes here as one, and the page's word of it may be older than the popover. */
 const followFocus = debounce(() => {
-  if (isPage(document.activeElement)) closePopover()
+  if (!opened || !isPage(document.activeElement)) return
+  const { popover, options, since } = opened
+  // With the pointer still here, nobody has pressed in the page.
+  const isPointedAt = [options.anchor, popover.element].some(element => element.matches(':hover'))
+  if (isPointedAt && performance.now() - since < JUST_OPENED) focusFirst(popover.element)
+  else closePopover()
 }, FOCUS_SETTLES)
 
 document.addEventListener('keydown', onKeyDown, true)
@@ -142,5 +150,6 @@ addEventListener('blur', followFocus)
 webviews.bindEvent('input-event', followFocus)
 webviews.bindEvent('focus', followFocus)
 ipc.on('blur', () => {
-  if (!opened?.options.staysOpen?.()) closePopover()
+  // On a busy computer the keyboard's way from a page to the interface looks like the window's loss of it.
+  if (!document.hasFocus() && !opened?.options.staysOpen?.()) closePopover()
 })
