@@ -1,5 +1,6 @@
 import { swallow } from '../debug.ts'
 import { type PageMemory, WORLD } from '../inPage/wire.ts'
+import type { FrameEvents } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 
 /** A busy computer must not cost the user what they have typed. */
@@ -19,10 +20,17 @@ export function recallAtLoad({ guest: { session }, frames }: LivePage, memory: P
   const source = `if (window === top && location.origin === ${JSON.stringify(origin)})
     for (const [name, value] of Object.entries(${JSON.stringify(storage)})) sessionStorage.setItem(name, value)`
   const added = session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source })
-  const stop = session.on('Page.loadEventFired', () => {
-    stop()
-    added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)
-    if (frames.main) frames.send(frames.main, { type: 'recall', memory })
-  })
   added.catch(swallow)
+
+  // The page before may tell of its load only now, and a small page can have loaded before our line to it is laid.
+  function onCommitted(...[document, , isConnected]: FrameEvents['committed']): void {
+    if (!document.isMainFrame) return
+    frames.off('committed', onCommitted)
+    const stop = session.on('Page.loadEventFired', () => {
+      stop()
+      added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)
+      isConnected.then(() => frames.send(document, { type: 'recall', memory }), swallow)
+    })
+  }
+  frames.on('committed', onCommitted)
 }
