@@ -5,6 +5,9 @@ import type { AddressInfo } from 'node:net'
 /** EasyList and EasyPrivacy name this host. */
 export const ADS = 'http://ib.adnxs.com'
 
+/** The browser asks for these by itself, also long after their page has gone. */
+const ASKED_ANY_TIME = ['/favicon.ico', '/worker.js']
+
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>'
 
 const WORKER = `
@@ -40,7 +43,7 @@ export async function openWeb() {
   const server = createServer(async (request, response) => {
     const { hostname, pathname, search } = new URL(request.url ?? '', `http://${request.headers.host}`)
     const body = (await request.toArray()).join('')
-    if (pathname !== '/favicon.ico') heard.push(`${hostname}${pathname}${search} ${body}`.trim())
+    if (!ASKED_ANY_TIME.includes(pathname)) heard.push(`${hostname}${pathname}${search} ${body}`.trim())
     const [type, text] = pathname.endsWith('.js')
       ? ['text/javascript', WORKER]
       : /^\/(picture|custom)/.test(pathname)
