@@ -1,5 +1,6 @@
 import { platform } from '../../platform/index.ts'
 import { destroyAllViews } from '../tabs/viewManager.ts'
+import { stopAllProcesses } from '../util/processRunner.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
 import { windows } from '../windows/windows.ts'
@@ -18,7 +19,7 @@ export async function quit(): Promise<void> {
   isQuitting = true
   await Promise.allSettled(windows.getAll().map(win => win.close()))
   await Promise.allSettled([...beforeQuit].map(async listener => listener()))
-  await flushStores()
+  await Promise.all([flushStores(), stopAllProcesses()])
   // Asked to end while it starts, the program has no engine yet.
   await platform?.engine.quit()
   if (corvProfile?.isGuest) removeGuestFolder(userDataPath)

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { realpathSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { test } from 'node:test'
-import { compareVersions, ProcessSpawner } from './processRunner.ts'
+import {
+  compareVersions,
+  ProcessSpawner,
+  runProcess,
+  startProcess,
+  stopAllProcesses,
+} from './processRunner.ts'
 
 const script = (source: string, timeout?: number) =>
   new ProcessSpawner(process.execPath, ['-e', source], { GREETING: 'hello' }, timeout)
@@ -30,6 +39,33 @@ test('tools in line follow each other, and one that hangs is ended', async () =>
     run('quick', 'console.log(3)'),
   ])
   assert.deepEqual(finished, ['slow: 1', 'hanging: ETIMEDOUT', 'quick: 3'])
+})
+
+test('a run tells both streams and how it ended', async () => {
+  const run = (source: string, options = {}) => runProcess(process.execPath, ['-e', source], options)
+  const cwd = realpathSync(tmpdir())
+  assert.deepEqual(await run('console.log(process.cwd()); console.error("é")', { cwd }), {
+    out: `${cwd}\n`,
+    errOut: 'é\n',
+  })
+  assert.deepEqual(await run('console.log("abcdef"); setInterval(() => {}, 1000)', { maxOutput: 4 }), {
+    failure: 'ENOBUFS',
+    out: 'abcd',
+    errOut: '',
+  })
+  const stopper = new AbortController()
+  const stopped = run('setInterval(() => {}, 1000)', { signal: stopper.signal })
+  stopper.abort()
+  assert.equal((await stopped).failure, 'ABORT_ERR')
+  assert.equal((await runProcess('tool', ['secret\0'])).failure, 'ERR_INVALID_ARG_VALUE')
+})
+
+test('a tool that will not end is ended at the quit', async () => {
+  const stubborn = 'process.on("SIGTERM", () => {}); console.log(); setInterval(() => {}, 1000)'
+  const child = startProcess(process.execPath, ['-e', stubborn])
+  await once(child.stdout, 'data')
+  await stopAllProcesses()
+  assert.equal(child.signalCode, 'SIGKILL')
 })
 
 test('a tool is found by its name', async () => {
