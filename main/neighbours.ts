@@ -1,4 +1,3 @@
-import type { Json } from '../messages/define.ts'
 import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { ProcessItem } from '../messages/taskManager.ts'
@@ -6,18 +5,9 @@ import type { PageView } from '../platform/pages/pageView.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
+import type { BridgeTools } from './agent/tools/registry.ts'
 
-/** A tool that a feature offers to connected apps. The bridge has held the input against the schema. */
-export interface BridgeTool {
-  tool: { name: string; description: string; input_schema: Record<string, Json> }
-  needsTab: boolean
-  /** What the agent's panel says meanwhile. */
-  describe(input: Record<string, unknown>): string
-  run(
-    input: Record<string, unknown>,
-    context: { win: NativeWindow | undefined; wrapUntrusted(note: string, text: string): string },
-  ): Promise<string>
-}
+export type { BridgeTool, ToolContext } from './agent/tools/registry.ts'
 
 /**
  * Features that others work with when they are there. Each sets its own entry as it starts; everybody
@@ -62,7 +52,8 @@ export interface Neighbours {
   }
   /** Tells sync that something of this kind has changed. */
   corvSyncNotify: (kind: 'profile') => void
-  corvBridgeTools: { register(definition: BridgeTool): void }
+  /** More tools for Claude Code and connected apps. They are listed in the order in which the features start. */
+  corvBridgeTools: BridgeTools
   /** Whose page it is, for one that an extension runs. */
   extensionOfPage: (page: PageView) => Omit<Extract<ProcessItem, { kind: 'extension' }>, 'kind'> | undefined
   extensions: {

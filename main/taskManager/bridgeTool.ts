@@ -112,7 +112,7 @@ export const taskManagerTool = (sampler: Pick<Sampler, 'age' | 'snapshot'>): Bri
       await sleep(CPU_INTERVAL)
     }
     const snapshot = await sampler.snapshot(true)
-    const asked = win?.isClosed ? undefined : win?.ask('taskman:tabsRequest', undefined).catch(swallow)
+    const asked = win.isClosed ? undefined : win.ask('taskman:tabsRequest', undefined).catch(swallow)
     const { head, list } = describe(snapshot, await withinLimit(asked, TABS_LIMIT), sort)
     return `${head}\n${COLUMNS}\n${wrapUntrusted(NOTE, list)}`
   },

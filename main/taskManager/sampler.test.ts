@@ -4,6 +4,7 @@ import type { ProcessItem, WindowTab } from '../../messages/taskManager.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { Placed, ProcessFigures } from '../../platform/services/processes.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import type { ToolContext } from '../neighbours.ts'
 import { taskManagerTool } from './bridgeTool.ts'
 import { createSampler } from './sampler.ts'
 
@@ -77,10 +78,12 @@ test("the bridge's list has every text of a page inside the fence, on one line",
     { id: 's', title: '', url: 'https://s/', asleep: true },
   ] as WindowTab[]
   const run = (sort: string | undefined, ask: () => Promise<WindowTab[]>) =>
-    taskManagerTool(sampler).run(
-      { sort },
-      { win: { ask } as unknown as NativeWindow, wrapUntrusted: (_, text) => `<fence>\n${text}\n</fence>` },
-    )
+    taskManagerTool(sampler)
+      .run({ sort }, {
+        win: { ask } as unknown as NativeWindow,
+        wrapUntrusted: (_, text) => `<fence>\n${text}\n</fence>`,
+      } as ToolContext)
+      .then(String)
 
   const [head, , ...list] = (await run(undefined, async () => tabs)).split('\n')
   assert.match(

@@ -185,7 +185,13 @@ export const DEV_TOOLS: Tool[] = [
   ),
 ]
 
+/** With those that other features have registered at the end. */
 export const ALL_TOOLS: Tool[] = [...TOOLS, ...DEV_TOOLS]
+
+export function addToCatalogue(added: Tool, label?: (input: Input) => string): void {
+  ALL_TOOLS.push(added)
+  if (label) labels.set(added.name, label)
+}
 
 const TYPES: Record<FieldSchema['type'], [fits: (value: unknown) => boolean, wanted: string]> = {
   integer: [Number.isInteger, 'an integer'],

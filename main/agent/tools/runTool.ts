@@ -17,7 +17,9 @@ import {
   wait,
 } from './pageTools.ts'
 import { fillSavedLogin, runJavaScript } from './passwordTools.ts'
+import { PLUGIN_TOOLS } from './registry.ts'
 import { selectedContents } from './selectedTab.ts'
+import { toolContext } from './toolContext.ts'
 
 /** Each names the input that its schema promises. */
 type Runner<Subject> = (subject: Subject, input: never) => Promise<ToolOutput>
@@ -59,6 +61,8 @@ const runners = new Map<string, Runner<NativeWindow>>([
 
 /** Carries out a call that has passed `checkInput`. Fails with the sentence for the model. */
 export async function runTool(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
+  const registered = PLUGIN_TOOLS.get(name)
+  if (registered) return registered.run(input as never, toolContext(window, registered))
   const run = runners.get(name)
   if (!run) throw new Error(`Unknown tool ${name}`)
   return run(window, input as never)

@@ -1,0 +1,34 @@
+import { swallow } from '../../../platform/debug.ts'
+import type { PageView } from '../../../platform/pages/pageView.ts'
+import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { canBeShown, getView } from '../../tabs/viewManager.ts'
+import { consoleLogs } from '../consoleLogs.ts'
+import { uiRequest } from '../uiRequest.ts'
+import { wrapUntrusted } from '../untrusted.ts'
+import { PageCall } from './pageCall.ts'
+import type { BridgeTool, ToolContext } from './registry.ts'
+import { selectedContents, workingTabId } from './selectedTab.ts'
+
+function pageOfTab(tabId: string): PageView {
+  const page = canBeShown(tabId) ? getView(tabId) : undefined
+  if (page) return page
+  throw new Error(
+    `Tab ${tabId} has no loaded page (it may be asleep, new, or closed). Use list_tabs, then switch_tab to it first.`,
+  )
+}
+
+const passwordsIn = (page: PageView) => page.remote.passwords().catch(swallow)
+
+export const toolContext = (win: NativeWindow, { needsTab }: BridgeTool): ToolContext => ({
+  win,
+  contents: needsTab ? selectedContents(win) : null,
+  tabContents: tabId => (tabId ? pageOfTab(tabId) : selectedContents(win)),
+  selectedTabId: () => workingTabId(win) ?? null,
+  uiRequest: (action, data) => uiRequest(win, action, data),
+  wrapUntrusted,
+  consoleLogs,
+  settle: (page, limit) => PageCall.run(page, call => call.settle(limit)),
+  runInPage: (page, code) => PageCall.run(page, call => call.runInPage(code)),
+  secretRevealed: async page => (await passwordsIn(page))?.isRevealed ?? false,
+  secretFilled: async page => (await passwordsIn(page))?.isFilled ?? false,
+})
