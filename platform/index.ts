@@ -28,6 +28,8 @@ export interface PlatformOptions extends EngineOptions {
   scriptFolder: string
   /** The program's script for every frame of every page. */
   contentScript?: string
+  /** Likewise, but in the world of the page's own scripts. */
+  pageWorldScript?: string
   /** No page sees these presses: they raise "reservedKey" on their window, whatever has the keyboard there. */
   reservedKeys?: readonly BoundKey[]
   /** Lets the user choose files for a page, in the window that shows it. */
@@ -48,7 +50,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
   hearReservedKeys(engine, windows, join(options.userDataPath, 'engine', 'keys'), reservedKeys)
   const internalPages = createInternalPages(options.appFolder)
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
-  const { scriptFolder, contentScript = '', chooseFiles, userDataPath } = options
+  const { scriptFolder, contentScript = '', pageWorldScript = '', chooseFiles, userDataPath } = options
   const theme = createNativeTheme(engine, windows)
   const pages = await hostPages({
     engine,
@@ -57,6 +59,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     internalPages,
     scriptFolder,
     contentScript,
+    pageWorldScript,
     onSession(session, window) {
       theme.applyTo(session)
       if (!chooseFiles) return

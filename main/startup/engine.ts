@@ -20,6 +20,7 @@ export async function initialize(): Promise<void> {
     chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
     scriptFolder: fileURLToPath(builtFile('.')),
     contentScript: readFileSync(builtFile('content.js'), 'utf8'),
+    pageWorldScript: readFileSync(builtFile('contentPageWorld.js'), 'utf8'),
     reservedKeys: reservedKeys(),
     language,
     autoplay: Boolean(settings.get('enableAutoplay')),

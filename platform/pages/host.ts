@@ -51,22 +51,27 @@ export interface PageHostOptions {
   scriptFolder: string
   /** The program's script for every frame of every page. */
   contentScript: string
+  /** Likewise, but in the world of the page's own scripts. */
+  pageWorldScript: string
   /** Told of every protocol session of a page, for services that reach into pages. */
   onSession?(session: Session, window: NativeWindow): void
 }
 
 /** Makes the pages of tabs. Make the host after the request pipeline, which holds only in documents that follow. */
 export async function hostPages(options: PageHostOptions): Promise<PageHost> {
-  const { engine, windows, requests, internalPages, scriptFolder, contentScript } = options
+  const { engine, windows, requests, internalPages, scriptFolder, contentScript, pageWorldScript } = options
   const { onSession = () => {} } = options
   const readScript = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
   const pages = new Set<PageView>()
   const withFrame = (frameId: string) => [...pages].find(page => page.hasFrame(frameId))
   const initiators = trackInitiators(engine, pages, withFrame)
   const targets = await listGuests(engine)
-  const frameScript = `${readScript('inPage.js')}\n${contentScript}`
+  const scripts = {
+    isolated: `${readScript('inPage.js')}\n${contentScript}`,
+    pageWorld: `${readScript('pageWorld.js')}\n${pageWorldScript}`,
+  }
   const sessions = new Set<Session>()
-  const livePages = keepLivePages(engine, targets, internalPages, frameScript, (session, window) => {
+  const livePages = keepLivePages(engine, targets, internalPages, scripts, (session, window) => {
     sessions.add(session)
     session.onEnd(() => sessions.delete(session))
     onSession(session, window)

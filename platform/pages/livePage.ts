@@ -8,7 +8,6 @@ import { withinLimit } from '../timeLimit.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { Frames } from './frames.ts'
 import { type Guest, makeGuests } from './guest.ts'
-import { hideMissingFeatures } from './missingFeatures.ts'
 import { clearPartition } from './partitionData.ts'
 import type { GuestTargets } from './targets.ts'
 import { unload } from './unload.ts'
@@ -19,6 +18,12 @@ export interface LivePage {
   frames: Frames
   /** It came with a page, the one that another page opened. */
   isAdopted: boolean
+}
+
+/** What runs in every frame before the page's own scripts: hidden from them, and in their world. */
+export interface FrameScripts {
+  isolated: string
+  pageWorld: string
 }
 
 export interface LivePages {
@@ -39,7 +44,7 @@ export function keepLivePages(
   engine: Engine,
   targets: GuestTargets,
   internalPages: InternalPages,
-  frameScript: string,
+  scripts: FrameScripts,
   onSession: (session: Session, window: NativeWindow) => void,
 ): LivePages {
   const maker = makeGuests(engine, targets)
@@ -49,14 +54,14 @@ export function keepLivePages(
 
   const source = () => {
     const start: FrameStart = { boundKeys }
-    return `globalThis.${START}=${JSON.stringify(start)};${frameScript}`
+    return `globalThis.${START}=${JSON.stringify(start)};${scripts.isolated}`
   }
 
   /** Sends all calls at once; `isSet` settles with their answers. */
   function settle(guest: Guest, isAdopted: boolean): { page: LivePage; isSet: Promise<void> } {
     const { session, targetId, window } = guest
     const frames = new Frames(engine, targetId, internalPages, source, each => {
-      hideMissingFeatures(each)
+      each.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld, runImmediately: true })
       onSession(each, window)
     })
     live.set(guest, frames)

@@ -23,6 +23,7 @@ before(async () => {
     },
     files: { 'pages/own/index.html': '<!doctype html><title>Own page</title>own' },
     contentScript: `if (/hostile|own/.test(location.pathname)) corvellaPage.send('getSettingsData')`,
+    pageWorldScript: `window.early = document.documentElement ? 'late' : 'early'`,
   })
 })
 
@@ -31,6 +32,13 @@ after(() => layer.close())
 const type = (page: PageView, text: string) =>
   page.executeJavaScript(`document.getElementById('field').value = ${JSON.stringify(text)}`)
 const typed = (page: PageView) => page.executeJavaScript(`document.getElementById('field').value`)
+
+test("the script for the page's own world is there before the page, also in a frame made this moment", async () => {
+  const page = await layer.open(`${layer.site}/world`)
+  const inNewFrame = `'early' in document.body.appendChild(document.createElement('iframe')).contentWindow`
+  assert.deepEqual(await page.executeJavaScript(`[early, ${inNewFrame}]`), ['early', true])
+  page.close()
+})
 
 test('a load raises its events in order, and the empty first page is nothing to go back to', async () => {
   const { pages, window, site } = layer

@@ -38,6 +38,7 @@ interface LayerOptions {
   /** Files of the browser's own, by path. */
   files?: Record<string, string>
   contentScript?: string
+  pageWorldScript?: string
 }
 
 const ICON =
@@ -51,7 +52,7 @@ export async function next<Name extends keyof PageEvents>(
   return (await nextEvent(page, name)) as PageEvents[Name]
 }
 
-export async function startLayer({ page, files = {}, contentScript }: LayerOptions): Promise<Layer> {
+export async function startLayer({ page, files = {}, ...scripts }: LayerOptions): Promise<Layer> {
   const folder = mkdtempSync(join(tmpdir(), 'corvella-layer-'))
   const appFolder = join(folder, 'app')
   const all = { 'index.html': '<!doctype html><body></body>', 'icon.svg': ICON, ...files }
@@ -74,7 +75,7 @@ export async function startLayer({ page, files = {}, contentScript }: LayerOptio
     userDataPath: join(folder, 'profile'),
     appFolder,
     scriptFolder: 'dist',
-    contentScript,
+    ...scripts,
   })
 
   async function openWindow(): Promise<NativeWindow> {

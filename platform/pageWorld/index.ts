@@ -1,0 +1,8 @@
+import { hideMissingFeatures } from './missingFeatures.ts'
+
+/**
+ * Runs in every frame of every tab's page before the page's own scripts, in their world: the place for changing what
+ * a page finds. The page can undo or imitate all of it, so nothing is enforced here. The program's script follows.
+ */
+
+hideMissingFeatures()

@@ -1,0 +1,10 @@
+/**
+ * The engine offers handles to the user's files in a guest, and then refuses every call for one. A site that does not
+ * find these functions takes file inputs and downloads, as it must in other browsers, and those work.
+ */
+export function hideMissingFeatures(): void {
+  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
+    Reflect.deleteProperty(window, name)
+  }
+  Reflect.deleteProperty(DataTransferItem.prototype, 'getAsFileSystemHandle')
+}
