@@ -14,12 +14,14 @@ import { offerFileForDrag } from '../../platform/services/fileDrag.ts'
 import { answerFileInputs } from '../../platform/services/fileInput.ts'
 import { createHiddenPage } from '../../platform/services/hiddenPage.ts'
 import { createNativeTheme, type NativeTheme } from '../../platform/services/nativeTheme.ts'
+import { showNotification } from '../../platform/services/notifications.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { xdotool } from '../support/browser.ts'
+import { clickNotification, shownNotifications } from '../support/notifications.ts'
 import { startRecord } from '../support/startRecord.ts'
-import { keepTrying, nextEvent } from '../support/wait.ts'
+import { becomes, keepTrying, nextEvent, within } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-services-'))
 const proxy = createServer((request, response) => {
@@ -149,6 +151,19 @@ test('a drag out of a window carries the offered file', async () => {
   xdotool('mouseup', 1)
   await keepTrying('the drag has ended', () => first.evaluate(`'dragged' in globalThis`))
   assert.equal(await first.evaluate('dragged'), 'Files')
+})
+
+test('a notification tells whether it was clicked or closed, and leaves the screen', async () => {
+  const closed = showNotification(first, { title: 'Tea', body: `It's "ready"` })
+  await becomes(() => shownNotifications().length, 1)
+  closed.close()
+  assert.equal(await within('its end', closed.ended), 'closed')
+  await becomes(shownNotifications, [])
+
+  const clicked = showNotification(first, { title: 'Tea', body: 'It is cold' })
+  await clickNotification()
+  assert.equal(await within('its end', clicked.ended), 'clicked')
+  await becomes(shownNotifications, [])
 })
 
 test('a hidden page goes through the proxy, also after a crash of the engine', async () => {
