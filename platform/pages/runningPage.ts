@@ -1,7 +1,7 @@
 import { swallow } from '../debug.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
 import { isForOtherProgram } from './addresses.ts'
-import { thinOutConsole } from './consoleFlood.ts'
+import { holdBackConsole } from './consoleFlood.ts'
 import type { PageContext } from './context.ts'
 import { Departure } from './departure.ts'
 import { DevTools } from './devTools.ts'
@@ -58,7 +58,7 @@ export function runPage(
         navigation.tell('console-messages', event.lines)
         break
       case 'consoleFlood':
-        if (!devTools.isOpen) thinOutConsole(live)
+        if (!devTools.isOpen) holdBackConsole(live)
         break
       case 'closed':
         navigation.tell('close-requested')
