@@ -57,10 +57,10 @@ export interface LoanCommands {
   beginLoan(id: string, ownKey?: string): boolean
   giveBack(): void
   /**
-   * Types what was held back, but for a guest, whose keys only the main process can press. `hasMissed`: the program's
-   * own key came to the interface, and was dropped.
+   * Types the text that was held back, and gives the keys that only the main process can press. `hasMissed`: the
+   * program's own key came to the interface, and was dropped.
    */
-  endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; forGuest: string[] }
+  endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] }
 }
 
 export interface GuestCommands extends ElementCommands, LoanCommands {

@@ -1,4 +1,4 @@
-import { type HeldKey, holdKey, isCharacter } from '../shared/heldKeys.ts'
+import { type HeldKey, holdKey, isTyping } from '../shared/heldKeys.ts'
 import type { LoanCommands } from './guestWire.ts'
 
 interface Loan {
@@ -51,16 +51,23 @@ export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined)
     holder.focus({ preventScroll: true })
   }
 
-  function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; forGuest: string[] } {
+  function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] } {
     clearTimeout(timer)
-    const { held = [], hasMissed = false } = loan ?? {}
+    const { held = [], hasMissed = false, lender } = loan ?? {}
     loan = undefined
-    const keys = [...held, ...heldInPage].sort((a, b) => a.time - b.time).map(({ key }) => key)
-    // Only text is handed on: a page's process must not be able to press the window's buttons.
-    const typed = keys.filter(key => isCharacter(key) || key === 'Backspace')
-    if (isGuest(document.activeElement)) return { hasMissed, forGuest: typed }
-    for (const key of typed) document.execCommand(key === 'Backspace' ? 'delete' : 'insertText', false, key)
-    return { hasMissed, forGuest: [] }
+    const holder = document.activeElement
+    // Neither a page's process, nor a key that was meant for another place, may answer one of the window's questions.
+    const takesAnyKey = holder === lender && !holder?.closest('dialog, button')
+    const keys = [...held, ...heldInPage]
+      .filter(key => takesAnyKey || isTyping(key))
+      .sort((a, b) => a.time - b.time)
+    if (isGuest(holder)) return { hasMissed, toPress: keys }
+    // Text that is put in at once comes before the user's next key.
+    const firstOther = keys.findIndex(key => !isTyping(key))
+    const toPress = firstOther < 0 ? [] : keys.splice(firstOther)
+    for (const { key } of keys)
+      document.execCommand(key === 'Backspace' ? 'delete' : 'insertText', false, key)
+    return { hasMissed, toPress }
   }
 
   return {

@@ -2,17 +2,34 @@
 export interface HeldKey {
   /** A character, or a name such as "Backspace". */
   key: string
+  code: string
+  keyCode: number
+  /** The sum of the `MODIFIERS` that were down. */
+  modifiers: number
   /** In ms since 1970: keys are held in two processes, and only this puts them back in order. */
   time: number
 }
+
+/** As the engine's protocol counts them. */
+const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 
 /** Keeps a key event from everybody else. Gives the key if it is one to hand on. */
 export function holdKey(event: KeyboardEvent): HeldKey | undefined {
   event.preventDefault()
   event.stopImmediatePropagation()
-  const isCommand = event.ctrlKey || event.metaKey
-  if (event.type !== 'keydown' || isCommand) return undefined
-  return { key: event.key, time: performance.timeOrigin + event.timeStamp }
+  const { type, key, code, keyCode, timeStamp } = event
+  if (type !== 'keydown' || Object.hasOwn(MODIFIERS, key)) return undefined
+  const modifiers = Object.entries(MODIFIERS).reduce(
+    (sum, [name, value]) => sum + (event.getModifierState(name) ? value : 0),
+    0,
+  )
+  return { key, code, keyCode, modifiers, time: performance.timeOrigin + timeStamp }
 }
 
 export const isCharacter = (key: string): boolean => [...key].length === 1
+
+export const isCommand = ({ modifiers }: HeldKey): boolean => (modifiers & ~MODIFIERS.Shift) !== 0
+
+/** It only writes or deletes a character. */
+export const isTyping = (held: HeldKey): boolean =>
+  !isCommand(held) && (isCharacter(held.key) || held.key === 'Backspace')

@@ -15,6 +15,7 @@ let page: TabPage
 
 const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   <button onclick="log.push(confirm('Sure?'))">Ask</button>
+  <button onpointerdown="document.title = 'pressed'" onclick="for (const end = Date.now() + 2000; Date.now() < end; );">Slow</button>
   <script>log = []; addEventListener('keydown', ({ key }) => log.push(key), true)</script>`
 
 /**
@@ -93,6 +94,18 @@ test('in the composer, when a click of the agent makes the page ask something', 
   await browser.until(`document.querySelector('.agent-input').value.endsWith('Q x)')`)
   await browser.click('.page-dialog .button:not(.primary)')
   await becomes(() => page.evaluate('log'), [false])
+})
+
+test('keys that are no text, and shortcuts, are handed on too', async () => {
+  await browser.click('.agent-input')
+  await browser.until(IN_COMPOSER)
+  await page.evaluate('log.length = 0')
+  const clicking = browser.tool('click', { id: 4 })
+  await browser.until(`document.querySelector('.tab-item[title^="pressed"]')`)
+  browser.press('x', 'ctrl+a', 'a', 'c', 'Left', 'B', 'shift+Return', 'Delete', 'd')
+  await clicking
+  await becomes(() => browser.evaluate(`document.querySelector('.agent-input').value`), 'aB\nd')
+  assert.deepEqual(await page.evaluate('log'), [])
 })
 
 test('in the address bar', async () => {

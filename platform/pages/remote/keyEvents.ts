@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { isCharacter } from '../../shared/heldKeys.ts'
+import { type HeldKey, isCharacter, isCommand } from '../../shared/heldKeys.ts'
 
 type KeyEvent = Protocol.Input.DispatchKeyEventRequest
 
@@ -32,6 +32,16 @@ const OTHER_NAMES = new Map(
   }),
 )
 
+function textOf(key: string): string | undefined {
+  if (key === 'Enter') return '\r'
+  return isCharacter(key) ? key : undefined
+}
+
+const downAndUp = (key: Omit<KeyEvent, 'type'>): [down: KeyEvent, up: KeyEvent] => [
+  { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' },
+  { ...key, type: 'keyUp', text: undefined },
+]
+
 function describeKey(name: string): Omit<KeyEvent, 'type'> | undefined {
   const lower = name.toLowerCase()
   const key =
@@ -41,7 +51,7 @@ function describeKey(name: string): Omit<KeyEvent, 'type'> | undefined {
       key,
       code: key,
       windowsVirtualKeyCode: KEY_NUMBERS[key],
-      text: key === 'Enter' ? '\r' : undefined,
+      text: textOf(key),
     }
   }
   if (!isCharacter(key)) return undefined
@@ -58,8 +68,12 @@ export function keyEvents(name: string): [down: KeyEvent, up: KeyEvent] {
     throw new Error(
       `Unknown key "${name}". Use one character, Space, ${Object.keys(KEY_NUMBERS).join(', ')}.`,
     )
-  return [
-    { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' },
-    { ...key, type: 'keyUp', text: undefined },
-  ]
+  return downAndUp(key)
+}
+
+/** A key of the user once more, as it was pressed. */
+export function heldKeyEvents(held: HeldKey): [down: KeyEvent, up: KeyEvent] {
+  const { key, code, keyCode, modifiers } = held
+  const text = isCommand(held) ? undefined : textOf(key)
+  return downAndUp({ key, code, windowsVirtualKeyCode: keyCode, modifiers, text })
 }

@@ -6,7 +6,7 @@ import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
 import { callWindow } from '../guest.ts'
 import type { RunningPage } from '../runningPage.ts'
-import { keyEvents } from './keyEvents.ts'
+import { heldKeyEvents } from './keyEvents.ts'
 import { sinceTypingInPages } from './typing.ts'
 
 /** A gap of this length is one between words or thoughts. Who never makes one has keys held back and handed on. */
@@ -63,8 +63,15 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
 
   const held: HeldKey[] = []
   const hold = (message: FromFrame) => {
-    if (message.type === 'heldKey')
-      held.push({ key: String(message.held?.key), time: Number(message.held?.time) })
+    if (message.type !== 'heldKey') return
+    const { key, code, keyCode, modifiers, time } = { ...message.held }
+    held.push({
+      key: String(key),
+      code: String(code),
+      keyCode: Number(keyCode),
+      modifiers: Number(modifiers),
+      time: Number(time),
+    })
   }
   frames.on('message', hold)
   messages.isRemoteControlled = true
@@ -88,7 +95,7 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
     const end = await callWindow(window, 'endLoan', held).catch(swallow)
     hasMissed = end?.hasMissed ?? false
-    for (const event of (end?.forGuest ?? []).flatMap(keyEvents)) {
+    for (const event of (end?.toPress ?? []).flatMap(heldKeyEvents)) {
       window.session.tell('Input.dispatchKeyEvent', event)
     }
   }
