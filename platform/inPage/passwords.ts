@@ -1,6 +1,12 @@
 import { isSecretField, type PasswordState, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { receive } from './line.ts'
 
+/** A shorter password would be found in other words of the page's text, and be guessed by the gaps. */
+const UNLIKE_A_WORD = 8
+
+/** What each password field held last. To show it, a page may change the field, make another, or write it out. */
+const entered = new Map<HTMLInputElement, string>()
+
 /** All fields that a script of this document can reach. */
 function* fieldsIn(root: Document | ShadowRoot): Generator<HTMLInputElement> {
   for (const element of root.querySelectorAll('*')) {
@@ -11,13 +17,51 @@ function* fieldsIn(root: Document | ShadowRoot): Generator<HTMLInputElement> {
   }
 }
 
+function remember(field: HTMLInputElement): void {
+  if (isSecretField(field) || entered.has(field)) entered.set(field, field.value)
+}
+
+const inRunningText = () => [...entered.values()].filter(({ length }) => length >= UNLIKE_A_WORD)
+
+/** Beside a password field that is still shown, the same short word is rather the user's name. */
+const inOtherFields = () =>
+  [...entered].flatMap(([field, value]) =>
+    value.length >= UNLIKE_A_WORD || !field.checkVisibility() ? value : [],
+  )
+
 function readPasswords(marksThem: boolean): PasswordState {
-  const filled = [...fieldsIn(document)].filter(({ value }) => value !== '')
-  const secret = filled.filter(isSecretField)
-  if (marksThem) for (const field of secret) field.setAttribute(SECRET_MARK, '')
-  return { isFilled: secret.length > 0, isRevealed: secret.some(({ type }) => type !== 'password') }
+  const known = inOtherFields()
+  const secret = [...fieldsIn(document)].filter(
+    field => field.value !== '' && (isSecretField(field) || known.includes(field.value)),
+  )
+  if (marksThem) {
+    for (const field of secret) {
+      field.setAttribute(SECRET_MARK, '')
+      remember(field)
+    }
+  }
+  // biome-ignore lint/performance/useDomNodeTextContent: only what is drawn can be in a picture
+  const isInText = inRunningText().some(password => document.body?.innerText.includes(password))
+  return {
+    isFilled: isInText || secret.length > 0,
+    isRevealed: isInText || secret.some(({ type }) => type !== 'password'),
+  }
 }
 
 export function answerForPasswords(): void {
+  addEventListener(
+    'input',
+    event => {
+      const [field] = event.composedPath()
+      if (field instanceof HTMLInputElement) remember(field)
+    },
+    true,
+  )
   receive('passwords', ({ marksThem }) => readPasswords(marksThem))
+  receive('markPasswords', () => {
+    if (entered.size > 0) readPasswords(true)
+  })
+  receive('hidePasswords', ({ text }) =>
+    inRunningText().reduce((rest, password) => rest.replaceAll(password, '(filled)'), text),
+  )
 }

@@ -49,6 +49,10 @@ export type ToFrame =
   | { type: 'loanEnds' }
   /** Answers a `PasswordState`. */
   | { type: 'passwords'; marksThem: boolean }
+  /** Marks the fields that hold a password which was entered in this document. */
+  | { type: 'markPasswords' }
+  /** Answers the text without those passwords. */
+  | { type: 'hidePasswords'; text: string }
 
 /** The state of a page in its top frame. */
 export interface PageMemory {

@@ -26,6 +26,10 @@ const PAGES = {
   logs: `<script>for (let i = 0; i < 2000; i++) console.log('line ' + i)
     console.debug('__CORV_REC_secret'); console.warn('careful'); missing()</script>`,
   login: `<input aria-label="User"><input id="secret" type="password"><button onclick="secret.type = 'text'">Show</button>`,
+  showing: `<input id="secret" type="password"><p id="plain"></p>
+    <button onclick="secret.type = 'text'">Change</button>
+    <button onclick="secret.replaceWith(Object.assign(document.createElement('input'), { value: secret.value }))">Swap</button>
+    <button onclick="plain.append(secret.value); secret.remove()">Write</button>`,
   framed: '<iframe sandbox src="next"></iframe><iframe src="OTHER/shadowed"></iframe>',
   shadowed: `<div id="host"></div><script>
     host.attachShadow({ mode: 'open' }).innerHTML = '<input type="password" value="hunter22">'
@@ -224,16 +228,32 @@ test('scripts run in the page, but never beside a password', async () => {
   ])
 })
 
+test('a password stays unread however the page shows it, also one that came before the agent', async () => {
+  for (const way of ['Change', 'Swap', 'Write']) {
+    const page = await open('showing')
+    await page.evaluate(`secret.value = 'hunter22'
+      secret.dispatchEvent(new Event('input', { bubbles: true }))
+      document.querySelector('[data-corv-id="${page.id(way)}"]').click()`)
+    await answers([
+      ['screenshot', {}, /^screenshot is disabled while a filled password/],
+      ['run_javascript', { code: '1' }, /^run_javascript is disabled while a password field/],
+    ])
+    const snapshot = await browser.tool('read_page')
+    assert.match(snapshot, /\(filled\)/, way)
+    assert.doesNotMatch(snapshot, /hunter22/, way)
+  }
+})
+
 test('tabs are opened, listed and switched, and the history knows them', async () => {
   const url = `${site.address}/second`
   assert.equal(await browser.tool('new_tab', { url }), `Opened ${url} (second)`)
   const [first, second] = (await browser.tool('list_tabs')).split('\n')
   assert.match(second!, /^\* \S+ {2}second {2}http/)
   await answers([
-    ['switch_tab', { tab_id: first!.trim().split(' ')[0] }, `Selected tab: ${site.address}/login`],
+    ['switch_tab', { tab_id: first!.trim().split(' ')[0] }, `Selected tab: ${site.address}/showing`],
     ['switch_tab', { tab_id: 'x' }, 'Failed: No tab with id x. Use list_tabs.'],
     ['search_history', { query: 'logs' }, /^\d{4}-\d\d-\d\d \d\d:\d\d {2}x1 {2}logs {2}http\S+\/logs$/],
-    ['search_history', { limit: 2 }, /^.* second .*\n.* login .*$/],
+    ['search_history', { limit: 2 }, /^.* second .*\n.* showing .*$/],
     ['search_history', { bookmarks_only: true }, 'No matching history.'],
     ['new_tab', {}, 'Opened an empty new tab.'],
   ])

@@ -32,8 +32,7 @@ async function locate(call: PageCall, id: number): Promise<{ x: number; y: numbe
   return place
 }
 
-export async function readPage(call: PageCall): Promise<string> {
-  await call.settle(5000)
+async function describePage(call: PageCall): Promise<string> {
   const { text, truncated, items, scrollInfo } = await call.ask('snapshot')
   return [
     `URL: ${call.page.url}`,
@@ -46,6 +45,11 @@ export async function readPage(call: PageCall): Promise<string> {
     `Page text${truncated ? ' (truncated)' : ''}:`,
     wrapUntrusted(undefined, text),
   ].join('\n')
+}
+
+export async function readPage(call: PageCall): Promise<string> {
+  await call.settle(5000)
+  return call.step(() => call.page.remote.withoutPasswords(() => describePage(call)))
 }
 
 export async function screenshot(call: PageCall): Promise<ToolOutput> {

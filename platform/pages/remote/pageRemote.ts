@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { PasswordState } from '../../../messages/tabs/passwordFields.ts'
 import { swallow } from '../../debug.ts'
+import type { ToFrame } from '../../inPage/wire.ts'
 import { RESERVED_HOSTS } from '../../internalPages.ts'
 import { evaluate } from '../../protocol/evaluate.ts'
 import { capture } from '../capture.ts'
@@ -124,6 +125,20 @@ export class PageRemote {
       isFilled: states.some(state => state?.isFilled),
       isRevealed: states.some(state => state?.isRevealed),
     }
+  }
+
+  /**
+   * Gives what `read` makes of the top document, without the passwords that were entered there: fields that hold one
+   * are marked beforehand, and it is struck from the text. The passwords themselves stay in the page's process.
+   */
+  async withoutPasswords(read: () => Promise<string>): Promise<string> {
+    const { frames } = await this.#running()
+    // A document without the layer's script has had no password filled in.
+    const ask = (message: ToFrame) =>
+      frames.main && frames.ask(frames.main, message, PROBE_LIMIT).catch(swallow)
+    await ask({ type: 'markPasswords' })
+    const text = await read()
+    return String((await ask({ type: 'hidePasswords', text })) ?? text)
   }
 
   async #whileDrawn<Value>(work: (page: RunningPage) => Promise<Value>): Promise<Value> {
