@@ -8,10 +8,18 @@ import { builtFile, isDevelopmentMode } from '../util/program.ts'
 /** A program that is still starting by then has not failed. */
 const START_LIMIT = 60_000
 
-/** Starts this program once more, as a process that outlives this one. */
-export function startCopy(args: readonly string[], stdio: StdioOptions = 'ignore'): ChildProcess {
-  // These ports are this process's.
+/** These ports are this process's, as long as it runs. */
+function withoutPorts(): NodeJS.ProcessEnv {
   const { CORVELLA_PLAYWRIGHT_PORT: _port, CORVELLA_PLAYWRIGHT_TABS_PORT: _tabsPort, ...env } = process.env
+  return env
+}
+
+/** Starts this program once more, as a process that outlives this one. */
+export function startCopy(
+  args: readonly string[],
+  stdio: StdioOptions = 'ignore',
+  env = withoutPorts(),
+): ChildProcess {
   const program = fileURLToPath(builtFile('main.js'))
   const child = spawn(process.execPath, [program, ...args], { env, stdio, detached: true, windowsHide: true })
   child.on('error', swallow).unref()

@@ -1,10 +1,11 @@
 import { platform } from '../../platform/index.ts'
 import { destroyAllViews } from '../tabs/viewManager.ts'
 import { stopAllProcesses } from '../util/processRunner.ts'
-import { corvProfile, userDataPath } from '../util/program.ts'
+import { args, corvProfile, RELAUNCHED, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
 import { windows } from '../windows/windows.ts'
 import { removeGuestFolder } from './guestCleaner.ts'
+import { startCopy } from './launch.ts'
 
 const beforeQuit = new Set<() => void | Promise<void>>()
 let isQuitting = false
@@ -24,6 +25,16 @@ export async function quit(): Promise<void> {
   await platform?.engine.quit()
   if (corvProfile?.isGuest) removeGuestFolder(userDataPath)
   process.exit()
+}
+
+/** Quits, and starts the program anew as it was started this time. */
+export function relaunch(): void {
+  if (isQuitting) return
+  // After the listener that frees the profile's lock: else the new program would hand over to this one.
+  process.once('exit', () =>
+    startCopy([...args.filter(arg => arg !== RELAUNCHED), RELAUNCHED], 'ignore', process.env),
+  )
+  quit()
 }
 
 /** On macOS a program outlives its windows: the next launch opens one, with the tabs of the last. */

@@ -15,6 +15,10 @@ export const args = process.argv.slice(2)
 export const isDevelopmentMode = args.includes('--development-mode')
 export const isDebuggingEnabled = args.includes('--debug-browser')
 
+/** The program has restarted itself: the user goes on where they were, whatever they chose for a start. */
+export const RELAUNCHED = '--relaunched'
+export const isRelaunched = args.includes(RELAUNCHED)
+
 /** The running profile, and its folder, under which every file of the program lives. */
 export let corvProfile: Profile
 export let userDataPath: string

@@ -7,7 +7,14 @@ import { handle } from '../../platform/router.ts'
 import { settings } from '../settings/settings.ts'
 import { createTabStateRelay } from '../tabState/tabStateRelay.ts'
 import { readKnownHosts } from '../util/hostsFile.ts'
-import { appName, appVersion, isDebuggingEnabled, isDevelopmentMode, language } from '../util/program.ts'
+import {
+  appName,
+  appVersion,
+  isDebuggingEnabled,
+  isDevelopmentMode,
+  isRelaunched,
+  language,
+} from '../util/program.ts'
 import { focusMode } from './focusMode.ts'
 import { session } from './session.ts'
 import { type WindowEntry, windows } from './windows.ts'
@@ -39,7 +46,8 @@ async function startSession(entry: WindowEntry): Promise<StartSession> {
   if (hasReadSession) return { kind: 'saved', session: session.latest }
   hasReadSession = true
   const { session: saved, isDamaged, backup } = await session.read()
-  return isDamaged ? { kind: 'damaged', backup } : { kind: 'saved', session: saved }
+  if (isDamaged) return { kind: 'damaged', backup }
+  return { kind: isRelaunched ? 'recovered' : 'saved', session: saved }
 }
 
 interface StartOptions {
