@@ -5,6 +5,7 @@ import type {
   PromptOptions,
   SaveDialogOptions,
 } from '../../messages/windows/windows.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { createWindow } from './createWindow.ts'
 import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
@@ -20,9 +21,11 @@ const windowFor = ({ parent }: InWindow) => parent ?? windows.getCurrent() ?? cr
 /** Gives the number of the chosen button. A window that closes meanwhile answers with the cancelling one. */
 export async function showMessageBox({ parent, ...options }: MessageBoxOptions & InWindow): Promise<number> {
   const cancelled = options.cancelId ?? options.buttons.length - 1
-  return windowFor({ parent })
+  const answer = windowFor({ parent })
     .ask('showMessageBox', options)
     .catch(() => cancelled)
+  // The timers of a window that nobody sees can be a minute late.
+  return options.limit ? withinLimit(answer, options.limit, cancelled) : answer
 }
 
 /** Asks for texts, or for a confirmation when it has no fields. Everything but OK answers the empty text. */

@@ -52,6 +52,8 @@ export interface MessageBoxOptions {
   defaultId?: number
   /** The button that Escape presses; the last one when absent. */
   cancelId?: number
+  /** After so many ms without an answer the box goes away, as if by Escape. */
+  limit?: number
 }
 
 export const windowMessages = {

@@ -14,13 +14,15 @@ const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
 export function showMessageBox(options: MessageBoxOptions): Promise<number> {
   const { type, title, message, detail, defaultId = 0 } = options
   const captions = options.buttons.length > 0 ? options.buttons : [l('closeDialog')]
+  const dismissed = options.cancelId ?? captions.length - 1
   return openDialog({
     title: message,
     description: detail,
     width: 420,
     className: type ? `message-box ${type}` : 'message-box',
-    dismissed: options.cancelId ?? captions.length - 1,
+    dismissed,
     draw(panel, answer) {
+      if (options.limit) setTimeout(answer, options.limit, dismissed)
       if (title)
         panel.prepend(
           Object.assign(document.createElement('p'), { className: 'dialog-source', textContent: title }),
