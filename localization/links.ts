@@ -6,6 +6,7 @@ const site = 'https://corvella.example'
 export const links = {
   issues: `${site}/issues`,
   usageStatistics: `${site}/usage-statistics`,
+  claudeCodeGuide: `${site}/docs/claude-code`,
   filterRules: 'https://adblockplus.org/filter-cheatsheet',
   userscripts: 'https://en.wikipedia.org/wiki/Userscript',
   bitwardenKeys: 'https://vault.bitwarden.com/#/settings/security/security-keys',

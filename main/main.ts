@@ -5,7 +5,9 @@ import { findChromium } from '../platform/engine/executable.ts'
 import { StartError } from '../platform/index.ts'
 import * as agent from './agent/index.ts'
 import * as launchMusic from './appearance/launchMusic.ts'
+import * as bridge from './bridge/index.ts'
 import * as browserImport from './browserImport/index.ts'
+import * as claudeCode from './claudeCode/index.ts'
 import * as keysInPages from './commands/keysInPages.ts'
 import * as menu from './commands/menu.ts'
 import * as downloads from './downloads/downloads.ts'
@@ -44,6 +46,7 @@ import {
   args,
   builtFile,
   isDevelopmentMode,
+  isRelaunched,
   runProfile,
   speak,
   userDataPath,
@@ -85,6 +88,8 @@ const features: Features = {
   splitView,
   sleepingTabs,
   agent,
+  bridge,
+  claudeCode,
   spelling,
   bookmarksBackup,
   favicons,
@@ -168,7 +173,8 @@ async function start(): Promise<void> {
   reportStart()
 
   const first = createWindow()
-  for (const url of addressesFrom(args, launch.folder)) sendIPCToWindow(first, 'addTab', { url })
+  const addresses = isRelaunched ? [] : addressesFrom(args, launch.folder)
+  for (const url of addresses) sendIPCToWindow(first, 'addTab', { url })
   first.once('loaded', launches.open)
 }
 

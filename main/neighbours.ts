@@ -6,6 +6,7 @@ import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
 import type { BridgeTools } from './agent/tools/registry.ts'
+import type { CorvClaudeCode } from './bridge/corvClaudeCode.ts'
 
 export type { BridgeTool, ToolContext } from './agent/tools/registry.ts'
 
@@ -34,6 +35,14 @@ export interface Neighbours {
   filterPopups: (url: string, opener: PageView) => boolean
   /** The user's own Claude Code, as an engine of the agent. */
   claudeCode: { isFound(): boolean; run: Engine }
+  corvClaudeCode: CorvClaudeCode
+  /** The number of the tabs-only DevTools port, once it listens. */
+  corvTabsPort: number
+  /** What the user has sent to Claude Code. */
+  corvInbox: {
+    /** Gives the item's id; throws when it is refused. `png` is plain base64. */
+    add(item: { kind: 'screenshot'; url: string; title: string; png: string }): string
+  }
   passwords: {
     /** Fills the page's login form, as the key button does. */
     fill(page: PageView): void
@@ -51,7 +60,7 @@ export interface Neighbours {
     current(): { id: string; isGuest: boolean; isDefault: boolean }
   }
   /** Tells sync that something of this kind has changed. */
-  corvSyncNotify: (kind: 'profile') => void
+  corvSyncNotify: (kind: 'profile' | 'tabs') => void
   /** More tools for Claude Code and connected apps. They are listed in the order in which the features start. */
   corvBridgeTools: BridgeTools
   /** Whose page it is, for one that an extension runs. */

@@ -1,3 +1,4 @@
+import type { ConnectionInfo } from './bridge.ts'
 import { fromWindow } from './define.ts'
 
 export const ENGINES = ['claude-code', 'api', 'other'] as const
@@ -78,7 +79,7 @@ export interface ModelEntry {
 }
 
 /** Keys never travel to a window: it learns only whether one is saved. */
-export interface AgentConfig {
+export interface AgentConfig extends ConnectionInfo {
   engine: AgentEngine
   hasKey: boolean
   claudeFound: boolean

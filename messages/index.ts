@@ -3,7 +3,9 @@
  * of the lists it has something for.
  */
 import { type AgentNotices, type AgentQuestions, agentMessages } from './agent.ts'
+import { bridgeMessages } from './bridge.ts'
 import { browserImportMessages } from './browserImport.ts'
+import { claudeCodeMessages } from './claudeCode.ts'
 import { commandMessages } from './commands.ts'
 import { type DownloadNotices, downloadMessages } from './downloads.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
@@ -38,6 +40,8 @@ export const toMain = {
   ...internalPageMessages,
   ...placesMessages,
   ...agentMessages,
+  ...bridgeMessages,
+  ...claudeCodeMessages,
   ...browserImportMessages,
   ...searchbarMessages,
   ...downloadMessages,

@@ -5,6 +5,7 @@ import { agentPanel } from './agent/agentPanel.ts'
 import { corvTheme } from './appearance/corvTheme.ts'
 import { launchMusic } from './appearance/launchMusic.ts'
 import { browserImport } from './browserImport/browserImport.ts'
+import { ccSetup } from './claudeCode/ccSetup.ts'
 import { contextMenu } from './commands/contextMenu.ts'
 import { defaultKeybindings } from './commands/defaultKeybindings.ts'
 import { menuRenderer } from './commands/menuRenderer.ts'
@@ -118,6 +119,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['shortcutTiles', shortcutTiles],
   ['taskManager', taskManager],
   ['browserImport', browserImport],
+  ['ccSetup', ccSetup],
   ['bookmarksBar', bookmarksBar],
   ['searchbar', searchbar],
   ['placesPlugin', placesPlugin],

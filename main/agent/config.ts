@@ -1,4 +1,5 @@
 import type { AgentConfig, Outcome } from '../../messages/agent.ts'
+import { connectionInfo } from '../bridge/connections.ts'
 import { settings } from '../settings/settings.ts'
 import { CLAUDE_MODELS, claudeModel } from './claude/models.ts'
 import { getEngine, isClaudeCodeFound, privateMode } from './engineChoice.ts'
@@ -24,6 +25,7 @@ export function setClaudeModel(id: unknown): boolean {
 export async function getConfig(): Promise<AgentConfig> {
   const other = getOtherConfig()
   return {
+    ...connectionInfo(),
     engine: getEngine(),
     hasKey: await hasKey(),
     claudeFound: isClaudeCodeFound(),

@@ -6,6 +6,8 @@ export const STEP_LIMIT_MESSAGE = `Stopped after ${MAX_STEPS} steps. Send a mess
 /** The result of a tool call that did not run for this reason. */
 export const STOPPED_BY_USER = 'Stopped by the user.'
 
+export const STOPPED_NOTE = 'Stopped. Send a message to carry on.'
+
 export const SYSTEM_PROMPT = `You are the browsing agent built into Corvella, a web browser. You operate the user's currently selected tab to complete the task they give you, using the tools provided.
 
 How to work

@@ -2,6 +2,7 @@ import type { BetaMessageParam } from '@anthropic-ai/sdk/resources/beta/messages
 import type { AgentError, AgentEvent } from '../../messages/agent.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import type { OtherMessage } from './other/wire.ts'
+import { STOPPED_NOTE } from './prompt.ts'
 
 /** The agent's state in one window. It lives in memory, as long as the window. */
 export interface AgentSession {
@@ -94,8 +95,7 @@ export async function runAlone(window: NativeWindow, work: (run: Run) => Promise
     emitError(window, { message: 'Something went wrong in the agent, so it stopped.', detail })
     hasBegun = true
   }
-  if (hasBegun && signal.aborted)
-    emit(window, { kind: 'note', message: 'Stopped. Send a message to carry on.' })
+  if (hasBegun && signal.aborted) emit(window, { kind: 'note', message: STOPPED_NOTE })
   session.abort = null
   session.tabId = undefined
   if (hasBegun) emit(window, { kind: 'status', running: false })

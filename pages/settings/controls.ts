@@ -41,6 +41,16 @@ export function note(text: string): HTMLElement {
   return element
 }
 
+export function actionButton(caption: string, onClick: () => void, id = ''): HTMLButtonElement {
+  const button = document.createElement('button')
+  button.type = 'button'
+  button.className = 'button'
+  button.textContent = caption
+  if (id) button.id = id
+  button.addEventListener('click', onClick)
+  return button
+}
+
 export function checkBox(): HTMLInputElement {
   const box = document.createElement('input')
   box.type = 'checkbox'

@@ -2,6 +2,7 @@ import type { Section } from './section.ts'
 import { additionalFeatures } from './sections/additionalFeatures.ts'
 import { appearance } from './sections/appearance.ts'
 import { browserImport } from './sections/browserImport.ts'
+import { claudeCode } from './sections/claudeCode.ts'
 import { contentBlocking } from './sections/contentBlocking.ts'
 import { customCommands } from './sections/customCommands.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
@@ -19,6 +20,7 @@ export const sections: (() => Section)[] = [
   sleepingTabs,
   testTools,
   browserImport,
+  claudeCode,
   proxy,
   keyboardShortcuts,
   customCommands,

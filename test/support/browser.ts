@@ -250,6 +250,8 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     const child = spawn(process.execPath, [options.program ?? 'dist/main.js', ...args], {
       env: {
         ...process.env,
+        CORVELLA_CLAUDE_PATH: undefined,
+        CORVELLA_TEST_CLAUDE_ROOT: userDataPath,
         ...options.environment,
         CORVELLA_USER_DATA: userDataPath,
         CORVELLA_PLAYWRIGHT_PORT: String(port),

@@ -3,6 +3,7 @@ import { make } from '../elements/make.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { composer } from './composer.ts'
+import { connectionsSection, renderConnections } from './connections.ts'
 import {
   field,
   hint,
@@ -72,6 +73,7 @@ const element = make(
   ...Object.values(sections),
   keyStatus,
   doneRow,
+  connectionsSection,
 )
 for (const each of [element, doneRow, ...Object.values(sections)]) each.hidden = true
 element.noValidate = true
@@ -99,6 +101,7 @@ async function show({ isRequired = false } = {}): Promise<void> {
   keyInput.placeholder = config.hasKey ? KEY_SAVED : 'sk-ant-...'
   cancel.hidden = isRequired
   doneRow.hidden = !isReady(config)
+  renderConnections(config)
   if (config.engine === 'other') other.fill(config)
   if (config.engine === 'api' && !config.hasKey) keyInput.focus()
   log.scroll()

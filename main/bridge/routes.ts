@@ -1,0 +1,31 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isLocalRequest, isPrivateAddress } from './addresses.ts'
+import { browserServer } from './browserServer.ts'
+import { answerEmpty, isBearerOf } from './http.ts'
+import { serveMcp } from './mcp.ts'
+import { handlePhoneHttp, handlePhoneMcp } from './phone/routes.ts'
+import { bridge, panelRuns } from './state.ts'
+
+/** Three credentials, each of which opens only its own routes. `servesLan` opens /mcp to other computers. */
+export async function route(
+  request: IncomingMessage,
+  response: ServerResponse,
+  servesLan: boolean,
+): Promise<void> {
+  const { origin, host, authorization } = request.headers
+  const { remoteAddress = '' } = request.socket
+  const [path = ''] = (request.url ?? '').split('?')
+  const isLocal = isLocalRequest(remoteAddress, host)
+
+  // Only web pages send an origin.
+  if (origin || !isPrivateAddress(remoteAddress)) return answerEmpty(response, 403)
+  if (path.startsWith('/phone/')) return handlePhoneHttp(request, response, path)
+  if (path.startsWith('/phone-mcp/'))
+    return isLocal ? handlePhoneMcp(request, response, path) : answerEmpty(response, 403)
+  if (!isLocal && !servesLan) return answerEmpty(response, 403)
+
+  const [, panel] = [...panelRuns].find(([credential]) => isBearerOf(authorization, credential)) ?? []
+  if (!panel && !isBearerOf(authorization, bridge.token)) return answerEmpty(response, 401)
+  if (path !== '/mcp') return answerEmpty(response, 404)
+  return serveMcp(browserServer(panel), request, response)
+}

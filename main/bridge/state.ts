@@ -1,0 +1,72 @@
+import { join } from 'node:path'
+import { isRecord } from '../../messages/define.ts'
+import { swallow } from '../../platform/debug.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { settings } from '../settings/settings.ts'
+import { corvProfile, userDataPath } from '../util/program.ts'
+import { openStore, type Store } from '../util/store.ts'
+import { makeToken } from './http.ts'
+
+export const FIRST_PORT = 47821
+export const LAST_PORT = 47840
+
+interface BridgeRecord {
+  port: number
+  /** Opens /mcp. */
+  token: string
+  /** Opens /phone/. */
+  phoneToken: string
+}
+
+let store: Store<BridgeRecord>
+
+/** As it is kept in `claudeCodeBridge.json`. */
+export let bridge: Readonly<BridgeRecord>
+
+export const bridgeState = {
+  isListening: false,
+  /** Tool calls in progress. */
+  busy: 0,
+  /** What the newest client calls itself. */
+  clientName: '',
+}
+
+/** The window of each of the panel's Claude Code runs, by the credential that lasts as long as the run. */
+export const panelRuns = new Map<string, NativeWindow>()
+
+const isPort = (value: unknown): value is number =>
+  Number.isInteger(value) && (value as number) > 0 && (value as number) < 65536
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+function readRecord(stored: unknown): BridgeRecord {
+  const fields = isRecord(stored) ? stored : {}
+  const port = isPort(fields.port) ? fields.port : FIRST_PORT
+  return { ...fields, port, token: textOf(fields.token), phoneToken: textOf(fields.phoneToken) }
+}
+
+export function openBridgeRecord(): void {
+  store = openStore({
+    file: join(userDataPath, 'claudeCodeBridge.json'),
+    read: readRecord,
+    empty: () => readRecord({}),
+    mode: 0o600,
+    onError: swallow,
+  })
+  bridge = store.value
+  const { token, phoneToken } = bridge
+  if (!token || !phoneToken)
+    changeBridge({ token: token || makeToken(), phoneToken: phoneToken || makeToken() })
+}
+
+/** Holds at once, and for this run also when the file can't be written. */
+export function changeBridge(change: Partial<BridgeRecord>): Promise<void> {
+  Object.assign(store.value, change)
+  return store.commit().catch(swallow)
+}
+
+export const bridgeUrl = (host = '127.0.0.1'): string => `http://${host}:${bridge.port}/mcp`
+
+export const lanAllowed = (): boolean => settings.get('agentBridgeLan') === true
+
+export const phoneAllowed = (): boolean => settings.get('phoneClaude') === true && corvProfile.isDefault

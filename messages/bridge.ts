@@ -1,0 +1,34 @@
+import type { Outcome } from './agent.ts'
+import { fromWindow } from './define.ts'
+
+/** How outside apps reach the browser. The only way by which the bridge's and the phone's token get to a window. */
+export interface ConnectionInfo {
+  bridgeUrl: string
+  bridgePort: number
+  bridgeListening: boolean
+  bridgeLan: boolean
+  lanUrls: { name: string; url: string }[]
+  /** Texts to copy; those for other computers are empty without an address in the network. */
+  vscodeLocal: string
+  vscodeLan: string
+  genericLocal: string
+  genericLan: string
+  addCommand: string
+  addCommandLan: string
+  phoneClaude: boolean
+  phoneLanAddresses: string[]
+  phoneCode: string
+  claudeFoundHere: boolean
+  debugPortOn: boolean
+  vscodeDebug: string
+}
+
+export const bridgeMessages = {
+  'agent:setBridgeLan': fromWindow<boolean, ConnectionInfo>(),
+  'agent:regenerateBridgeToken': fromWindow<void, ConnectionInfo>(),
+  'agent:setPhoneClaude': fromWindow<boolean, ConnectionInfo>(),
+  'agent:regeneratePhoneToken': fromWindow<void, ConnectionInfo>(),
+  'agent:forgetBridgeApprovals': fromWindow<void, boolean>(),
+  'agent:addToVSCode': fromWindow<void, Outcome<{ file: string }>>(),
+  'agent:addToClaudeCode': fromWindow<void, Outcome>(),
+}
