@@ -5,6 +5,7 @@ import { BUILT_IN_LISTS } from '../../ext/filterLists/names.ts'
 import { readFiltering } from '../../ext/settings/filtering.ts'
 import { settings } from '../settings/settings.ts'
 import { builtFile, userDataPath } from '../util/program.ts'
+import { keptOrPacked } from './keptLists.ts'
 import { readLists } from './readLists.ts'
 
 /** Absent until the lists are read for the first time. */
@@ -14,10 +15,11 @@ let latest: Promise<FilterStore> | undefined
 
 async function initFilterList(): Promise<void> {
   const builtIn = BUILT_IN_LISTS.map(name => fileURLToPath(builtFile(`../ext/filterLists/${name}`)))
-  const reading = readLists(builtFile('filteringWorker.js'), [
-    ...builtIn,
-    join(userDataPath, 'customFilters.txt'),
-  ])
+  const lists = [...builtIn, join(userDataPath, 'customFilters.txt')]
+  const packer = builtFile('filteringWorker.js')
+  const reading = keptOrPacked(join(userDataPath, 'filterLists.packed'), [...lists, packer], () =>
+    readLists(packer, lists),
+  )
   latest = reading
   const store = await reading
   if (latest === reading) parsedFilterData = store
