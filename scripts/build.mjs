@@ -60,7 +60,7 @@ const BUNDLES = [
     ],
   },
   {
-    options: { ...FOR_PAGES, ...splitting('ui/index.ts'), chunkNames: 'app/[name]-[hash]' },
+    options: { ...FOR_PAGES, ...splitting('ui/index.ts'), minify: true, chunkNames: 'app/[name]-[hash]' },
     entries: [[/^ui\/index\.(ts|css)$/, 'app/index']],
   },
   {
@@ -89,6 +89,14 @@ const matching = (paths, entries) =>
     paths.filter(path => pattern.test(path)).map(path => ({ in: path, out: path.replace(pattern, place) })),
   )
 
+/** The interface's script is one line that imports all the rest, which the page would ask for only then. */
+function preloadInterface(files) {
+  const [, code] = /"\.\/(.+?)"/.exec(Buffer.from(files.get(join(dist, 'app/index.js'))).toString())
+  const page = join(dist, 'app/index.html')
+  const hint = `<link rel="modulepreload" href="${code}">`
+  files.set(page, Buffer.from(files.get(page).toString().replace('</head>', `${hint}</head>`)))
+}
+
 async function makeFiles(paths) {
   const bundles = BUNDLES.map(({ options, entries }) =>
     bundle({
@@ -108,6 +116,7 @@ async function makeFiles(paths) {
   for (const copy of matching(paths, COPIES)) {
     files.set(join(dist, copy.out), readFileSync(join(root, copy.in)))
   }
+  preloadInterface(files)
   return files
 }
 
