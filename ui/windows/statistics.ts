@@ -1,3 +1,4 @@
+import { readFiltering } from '../../ext/settings/filtering.ts'
 import type { Json } from '../../messages/define.ts'
 import { settings } from '../util/settings/settings.ts'
 
@@ -54,7 +55,7 @@ export const statistics = {
     if (!settings.get('installTime')) settings.set('installTime', Math.floor(startedAt / HOUR) * HOUR)
     statistics.registerGetter(
       'contentTypeFilters',
-      () => (settings.get('filtering') as { contentTypes?: Json } | undefined)?.contentTypes,
+      () => readFiltering(settings.get('filtering')).contentTypes,
     )
   },
 }
