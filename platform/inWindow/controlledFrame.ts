@@ -1,3 +1,8 @@
+export const GUEST_TAG = 'controlledframe'
+
+export const isGuest = (target: unknown): target is ControlledFrame =>
+  target instanceof Element && target.localName === GUEST_TAG
+
 /** The parts of Chromium's guest element that this layer uses; TypeScript's own list does not have it. */
 export interface ControlledFrame extends HTMLElement {
   partition: string

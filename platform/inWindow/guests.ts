@@ -1,9 +1,15 @@
 import { batchConsoleLines } from './consoleLines.ts'
-import type { ControlledFrame, GuestElementEvents, NewWindowEvent } from './controlledFrame.ts'
+import {
+  type ControlledFrame,
+  GUEST_TAG,
+  type GuestElementEvents,
+  isGuest,
+  type NewWindowEvent,
+} from './controlledFrame.ts'
 import { type GuestCommands, type GuestEvent, type GuestQuestion, startAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { toPng } from './pictures.ts'
-import { isGuest, keepFocusWithPress } from './pressFocus.ts'
+import { keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { FromPage, Rectangle } from './wire.ts'
@@ -188,7 +194,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       // Drag areas apply in document order: the interface's own must come after this element, which spans them.
       document.body.prepend(layer)
     }
-    const element = document.createElement('controlledframe') as ControlledFrame
+    const element = document.createElement(GUEST_TAG) as ControlledFrame
     const guest: Guest = { element, zoom: 1, isShown: false, watchers: 0, undo: [] }
     guests.set(id, guest)
     element.partition = partition

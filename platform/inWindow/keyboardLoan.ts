@@ -1,4 +1,5 @@
 import { type HeldKey, holdKey, isTyping } from '../shared/heldKeys.ts'
+import { isGuest } from './controlledFrame.ts'
 import type { LoanCommands } from './guestWire.ts'
 
 interface Loan {
@@ -11,8 +12,6 @@ interface Loan {
 
 /** Ends a loan that the main process has forgotten: the window must never stay deaf. */
 const LOAN_LIMIT = 8000
-
-const isGuest = (element: Element | null) => element?.localName === 'controlledframe'
 
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
 export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined): LoanCommands {

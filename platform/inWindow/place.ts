@@ -1,3 +1,4 @@
+import { isGuest } from './controlledFrame.ts'
 import type { FromPage, WindowState } from './wire.ts'
 
 const STATES: WindowState[] = ['minimized', 'maximized', 'fullscreen', 'normal']
@@ -37,7 +38,7 @@ export function reportPlace(send: (message: FromPage) => void): void {
   report()
 
   const reportFocus = (hasFocus: boolean) => {
-    const isInTab = !hasFocus && document.activeElement?.localName === 'controlledframe'
+    const isInTab = !hasFocus && isGuest(document.activeElement)
     send({ type: 'focus', hasFocus, isInTab })
   }
   addEventListener('focus', () => reportFocus(true))

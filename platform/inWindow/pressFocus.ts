@@ -1,12 +1,11 @@
+import { isGuest } from './controlledFrame.ts'
+
 /** Between the window's focus and the press that brought it. */
 const PRESS_FOLLOWS = 100
 /** For how long the engine may still act on the element's request. */
 const REQUEST_LINGERS = 500
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
 const FOCUS_SETTLES = 30
-
-export const isGuest = (target: unknown): boolean =>
-  target instanceof Element && target.localName === 'controlledframe'
 
 /**
  * A press in the interface takes the keyboard from a tab's page. When the engine tells of the focus before the press,

@@ -194,8 +194,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   /** Gives the keyboard to the interface page, away from the tab's page that has it. */
   async focusInterface(): Promise<void> {
     await this.evaluate(`{
-      const { activeElement } = document
-      if (activeElement?.localName === 'controlledframe') activeElement.blur()
+      if (globalThis.corvellaWindow?.isPage(document.activeElement)) document.activeElement.blur()
       window.focus()
     }`)
   }

@@ -4,6 +4,7 @@ import { startRecord } from './startRecord.ts'
 /** Lets a module of the window interface load in Node.js; nobody answers it. Call it before importing the module. */
 export function fakeWindow(wanted: Partial<StartRecord> = {}): void {
   globalThis.corvellaWindow = {
+    isPage: () => false,
     endpoint: {
       send() {},
       invoke: async () => undefined as never,

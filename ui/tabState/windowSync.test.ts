@@ -13,6 +13,7 @@ let readState: () => Promise<TabState>
 const stop = mock.fn()
 
 globalThis.corvellaWindow = {
+  isPage: () => false,
   endpoint: {
     send,
     invoke: async () => undefined,

@@ -3,7 +3,11 @@ import type { StartRecord } from '../../messages/windows/start.ts'
 
 declare global {
   /** Put here by the engine layer before the page's first script. */
-  var corvellaWindow: { readonly endpoint: WindowEndpoint; readonly start: StartRecord }
+  var corvellaWindow: {
+    readonly endpoint: WindowEndpoint
+    readonly start: StartRecord
+    isPage(target: unknown): boolean
+  }
 }
 
 export const ipc: WindowEndpoint = globalThis.corvellaWindow.endpoint

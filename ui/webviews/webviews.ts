@@ -67,6 +67,9 @@ export const webviews = {
   /** Tabs whose pages stand still until the user has answered them: the keyboard stays with their question. */
   waitingTabs: new Set<string>(),
 
+  /** Whether an element of the window, such as the focused one, stands for a tab's page. */
+  isPage: (target: unknown): boolean => corvellaWindow.isPage(target),
+
   hasViewForTab: (id: string): boolean => tabRecord(id)?.hasWebContents === true,
 
   bindEvent<Name extends keyof ViewEvents>(

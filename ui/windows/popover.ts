@@ -126,11 +126,9 @@ function closeUnlessInside(target: EventTarget | null): void {
   if (!isInside(opened?.popover.element) && !isInside(opened?.options.anchor)) closePopover()
 }
 
-const isPage = (target: unknown) => target instanceof Element && target.localName === 'controlledframe'
-
 /** A press in a page never comes here as one, and the page's word of it may be older than the popover. */
 const followFocus = debounce(() => {
-  if (!opened || !isPage(document.activeElement)) return
+  if (!opened || !webviews.isPage(document.activeElement)) return
   const { popover, options, since } = opened
   // With the pointer still here, nobody has pressed in the page.
   const isPointedAt = [options.anchor, popover.element].some(element => element.matches(':hover'))
@@ -142,7 +140,7 @@ document.addEventListener('keydown', onKeyDown, true)
 document.addEventListener('mousedown', ({ target }) => closeUnlessInside(target), true)
 document.addEventListener(
   'focusin',
-  ({ target }) => (isPage(target) ? followFocus() : closeUnlessInside(target)),
+  ({ target }) => (webviews.isPage(target) ? followFocus() : closeUnlessInside(target)),
   true,
 )
 addEventListener('resize', position)
