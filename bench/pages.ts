@@ -14,6 +14,7 @@ const AD_DELAY = 100
 const RUNS = 15
 const SWITCHES = 60
 const TABS = 20
+const CLOSED_TABS = 30
 
 /** EasyList has a rule for this path. */
 const AD = 'ads/banners/banner'
@@ -123,6 +124,27 @@ function reportMemory(): void {
   report(`memory of the main process with ${TABS} tabs`, kilobytes / 1024, 150, ' MB')
 }
 
+const windowMemory = () =>
+  browser.evaluate<number>(`corvellaWindow.endpoint.invoke('taskman:snapshot')
+    .then(({ rows }) => rows.find(row => row.kind === 'ui').memory / 2 ** 20)`)
+
+async function reportGrowth(): Promise<void> {
+  const before = await windowMemory()
+  for (let tab = 0; tab < CLOSED_TABS; tab++) {
+    await timeOf(await openTab(`/small-closed-${tab}`))
+    // The window takes its picture of the page.
+    await sleep(500)
+    await browser.click('.tab-item.active', 2)
+  }
+  report(
+    `growth of the window's process over ${CLOSED_TABS} closed tabs`,
+    (await windowMemory()) - before,
+    30,
+    ' MB',
+  )
+}
+
+await reportGrowth()
 console.log(`Loading a page with ${RESOURCES} pictures, each answered after ${ANSWER_DELAY} ms …`)
 await compareLoads('many', 1.2)
 console.log(`The same page, with a third of them ads that answer after ${AD_DELAY} ms …`)

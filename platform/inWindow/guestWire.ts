@@ -73,7 +73,8 @@ export interface GuestCommands extends ElementCommands, LoanCommands {
   refuseWindow(question: number): void
 
   /** Pictures travel as data addresses. */
-  toPng(picture: string, size?: Size): Promise<string>
+  toPng(picture: string): Promise<string>
+  shrink(base64: string, size: Size): Promise<string>
 }
 
 /**

@@ -8,7 +8,7 @@ import {
 } from './controlledFrame.ts'
 import { type GuestCommands, type GuestEvent, type GuestQuestion, startAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
-import { toPng } from './pictures.ts'
+import { shrink, toPng } from './pictures.ts'
 import { keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
 import { blockScripts } from './scriptBlock.ts'
@@ -322,5 +322,6 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     },
     refuseWindow: question => take<'newwindow'>(question)?.window.discard(),
     toPng,
+    shrink,
   }
 }

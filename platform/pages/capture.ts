@@ -14,8 +14,7 @@ export async function capture(
     // A picture that is made smaller afterwards may lose a little on the way there.
     const format = size ? 'jpeg' : 'png'
     const { data } = await session.send('Page.captureScreenshot', { format, optimizeForSpeed: true }, limit)
-    const picture = `data:image/${format};base64,${data}`
-    return size ? await callWindow(window, 'toPng', picture, size) : picture
+    return size ? await callWindow(window, 'shrink', data, size) : `data:image/png;base64,${data}`
   } catch {
     return undefined
   }
