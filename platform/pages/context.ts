@@ -2,6 +2,7 @@ import type { Engine } from '../engine/engine.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { Departure } from './departure.ts'
+import type { Frames } from './frames.ts'
 import type { LivePage, LivePages } from './livePage.ts'
 import type { PageOptions, PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
@@ -18,6 +19,8 @@ export interface PageContext {
   sandboxedScript: string
   create(options: PageOptions, make?: () => Promise<LivePage>): PageView
   withHiddenPage<Result>(partition: string, work: (page: PageView) => Promise<Result>): Promise<Result>
+  /** By frame, as every request names one. A page that has moved or closed is listed until its old guest ends. */
+  owners: Map<string, { page: PageView; frames: Frames }>
   /** By the id of each page's top frame. */
   departures: Map<string, Departure>
   /** The frames of pages that may not go everywhere, each with its page's rule. */

@@ -1,10 +1,18 @@
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
+import type { Session } from '../protocol/session.ts'
 import type { Guest } from './guest.ts'
 
 /** The developer tools need a moment to learn of the page's elements. */
 const TRIES = 40
 const PAUSE = 250
+
+const RELOAD = 'corvellaReload'
+
+/** The engine refuses the tools' own reload for a guest, without a word. */
+const PASS_RELOADS_ON = `import('devtools://devtools/bundled/core/sdk/sdk.js').then(SDK => {
+  SDK.ResourceTreeModel.ResourceTreeModel.prototype.reloadPage = isHard => ${RELOAD}(isHard ? 'hard' : '')
+})`
 
 /** Asks the tools' own modules, as they have no call for it. */
 const reveal = (node: number) => `(async () => {
@@ -20,14 +28,30 @@ const reveal = (node: number) => `(async () => {
 })()`
 
 type Inspected = Pick<Guest, 'session' | 'targetId'>
+type Reload = (ignoresCache: boolean) => void
+
+function hearReloads(tools: Session, reload: Reload): void {
+  tools.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === RELOAD) reload(payload === 'hard')
+  })
+  const passOn = () => tools.tell('Runtime.evaluate', { expression: PASS_RELOADS_ON })
+  tools.on('Page.domContentEventFired', passOn)
+  tools.tell('Runtime.enable')
+  tools.tell('Runtime.addBinding', { name: RELOAD })
+  tools.tell('Page.enable')
+  passOn()
+}
 
 /** The engine's developer tools for one page, in a window of their own. */
 export class DevTools {
   readonly #engine: Engine
   readonly #guest: Inspected
+  readonly #reload: Reload | undefined
   #targetId: string | undefined
 
-  constructor(engine: Engine, guest: Inspected) {
+  /** `reload` takes the place of the tools' own. */
+  constructor(engine: Engine, guest: Inspected, reload?: Reload) {
+    this.#reload = reload
     this.#engine = engine
     this.#guest = guest
   }
@@ -63,9 +87,11 @@ export class DevTools {
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.#guest.targetId })
     this.#targetId = targetId
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    this.#engine.session(sessionId).onEnd(() => {
+    const session = this.#engine.session(sessionId)
+    session.onEnd(() => {
       this.#targetId = undefined
     })
+    if (this.#reload) hearReloads(session, this.#reload)
     return targetId
   }
 }

@@ -34,6 +34,8 @@ export interface FrameEvents {
   message: [message: FromFrame, document: FrameDocument]
   /** A document came in that may run no scripts: the layer's answer questions there, but hear no events. */
   sandboxed: []
+  /** Told before the frame's first request, and again with each of its documents. */
+  added: [frameId: string]
   ended: [frameId: string]
 }
 
@@ -74,7 +76,7 @@ export class Frames extends EventEmitter<FrameEvents> {
   readonly #onSession: (session: Session) => void
   readonly #current = new Map<string, FrameDocument>()
   /** Also the frames that have no document yet. */
-  readonly #attached = new Set<string>()
+  readonly #known = new Set<string>()
   readonly #installed = new Map<Session, Promise<string>>()
 
   constructor(
@@ -105,8 +107,8 @@ export class Frames extends EventEmitter<FrameEvents> {
     return [...this.#installed.keys()]
   }
 
-  has(frameId: string): boolean {
-    return frameId === this.#mainFrameId || this.#attached.has(frameId) || this.#current.has(frameId)
+  ids(): string[] {
+    return [this.#mainFrameId, ...this.#known]
   }
 
   numberOf(frameId: string): number {
@@ -127,7 +129,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       if (reason === 'remove') this.#remove(frameId)
     })
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      this.#attached.add(frameId)
+      this.#know(frameId)
       this.#internalPages.frameAdded(frameId, parentFrameId)
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -236,6 +238,11 @@ export class Frames extends EventEmitter<FrameEvents> {
     this.emit('committed', document, isErrorPage(frame), this.#connect(document))
   }
 
+  #know(frameId: string): void {
+    this.#known.add(frameId)
+    this.emit('added', frameId)
+  }
+
   #add(session: Session, frame: Protocol.Page.Frame): FrameDocument {
     const isError = isErrorPage(frame)
     const document: FrameDocument = {
@@ -248,6 +255,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       contentType: frame.mimeType.toLowerCase(),
       url: fromEngineAddress(addressOf(frame)),
     }
+    this.#know(frame.id)
     this.#current.set(frame.id, document)
     this.#internalPages.committed(frame.id, isError ? '' : frame.url)
     return document
@@ -297,8 +305,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   }
 
   #remove(frameId: string): void {
-    this.#attached.delete(frameId)
     this.#internalPages.frameEnded(frameId)
-    if (this.#current.delete(frameId)) this.emit('ended', frameId)
+    this.#current.delete(frameId)
+    if (this.#known.delete(frameId)) this.emit('ended', frameId)
   }
 }

@@ -63,7 +63,11 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
   const { onSession = () => {} } = options
   const readScript = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
   const pages = new Set<PageView>()
-  const withFrame = (frameId: string) => [...pages].find(page => page.hasFrame(frameId))
+  const owners: PageContext['owners'] = new Map()
+  const withFrame = (frameId: string) => {
+    const owner = owners.get(frameId)
+    return owner && owner.page.live?.frames === owner.frames ? owner.page : undefined
+  }
   const initiators = trackInitiators(engine, pages, withFrame)
   const targets = await listGuests(engine)
   const scripts = {
@@ -90,6 +94,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     questions,
     sandboxedScript: readScript('inPageSandboxed.js'),
     findScript: readScript('inPageFind.js'),
+    owners,
     departures: new Map(),
     fences: new Map(),
 

@@ -134,10 +134,6 @@ export class PageView extends EventEmitter<PageEvents> {
     await this.#scriptsSet
   }
 
-  hasFrame(frameId: string): boolean {
-    return this.#residence.running?.frames.has(frameId) ?? false
-  }
-
   /** Shows the page above the window's other pages. Nothing changes when it is there already. */
   attach(window: NativeWindow): void {
     if (this.#isDestroyed || this.#shownIn === window) return

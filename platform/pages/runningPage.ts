@@ -32,11 +32,14 @@ export function runPage(
   raise: Raise,
   onHistory: (history: NavigationHistory) => void,
 ): RunningPage {
-  const { engine, questions, targets, findScript, departures } = context
+  const { engine, questions, targets, findScript, owners, departures } = context
   const { guest, frames } = live
   const navigation = new Navigation(live, raise, onHistory)
   const messages = new FrameMessages(page, live, navigation, questions)
-  const devTools = new DevTools(engine, guest)
+  const devTools = new DevTools(engine, guest, ignoresCache => {
+    const reloading = ignoresCache ? page.reloadIgnoringCache() : page.reload()
+    reloading.catch(swallow)
+  })
   const departure = new Departure(page, live, questions)
 
   function onElementEvent(event: GuestEvent): void {
@@ -71,6 +74,10 @@ export function runPage(
 
   guest.onEvent = onElementEvent
   frames.on('sandboxed', () => guest.command('watchSandboxed', context.sandboxedScript))
+  const own = (frameId: string) => owners.set(frameId, { page, frames })
+  frames.ids().forEach(own)
+  frames.on('added', own)
+  frames.on('ended', frameId => owners.delete(frameId))
   departures.set(guest.targetId, departure)
   // A page's top frame stops such a load by itself; a frame that is born with the address can't.
   guest.session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
@@ -86,6 +93,7 @@ export function runPage(
   })
   guest.session.onEnd(() => {
     forget()
+    for (const frameId of frames.ids()) owners.delete(frameId)
     departures.delete(guest.targetId)
     messages.loseFocus()
   })
