@@ -79,9 +79,12 @@ async function read(file: string, range: string | undefined): Promise<Verdict> {
   return { action: 'answer', status: 200, headers: headersFor('text/html'), body: page }
 }
 
-export async function serveLocalFile({ url, headers }: PageRequest): Promise<Verdict> {
+export async function serveLocalFile({ url, type, headers }: PageRequest): Promise<Verdict> {
   try {
-    return await read(fileURLToPath(fromLocalAddress(url).replace(/[?#].*$/, '')), headers.Range)
+    const verdict = await read(fileURLToPath(fromLocalAddress(url).replace(/[?#].*$/, '')), headers.Range)
+    const isPage =
+      type === 'Document' && verdict.action === 'answer' && 'Content-Security-Policy' in verdict.headers
+    return isPage ? { ...verdict, isLocal: true } : verdict
   } catch {
     return { action: 'missing' }
   }

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
+import { offerOnLoopback } from './loopback.ts'
 
 export interface PageRequest {
   readonly url: string
@@ -9,6 +10,12 @@ export interface PageRequest {
   readonly type: Protocol.Network.ResourceType
   /** The frame that asks; for the top frame of a tab it is the id of the tab's page. */
   readonly frameId: string
+}
+
+export interface Answer {
+  status: number
+  headers: Record<string, string>
+  body: Buffer
 }
 
 export type Verdict =
@@ -22,7 +29,8 @@ export type Verdict =
    * one. For all else the page never learns of it.
    */
   | { action: 'redirect'; url: string; isDocument?: boolean }
-  | { action: 'answer'; status: number; headers: Record<string, string>; body: Buffer }
+  /** A page that `isLocal` may call the servers of this computer. */
+  | ({ action: 'answer'; isLocal?: boolean } & Answer)
   /** Goes on with these headers in place of the ones of the same name; the steps that follow see them. */
   | { action: 'headers'; headers: Record<string, string> }
 
@@ -147,6 +155,10 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
         })
         break
       case 'answer':
+        if (verdict.isLocal) {
+          browser.tell('Fetch.continueRequest', { requestId, url: await offerOnLoopback(verdict) })
+          break
+        }
         browser.tell('Fetch.fulfillRequest', {
           requestId,
           responseCode: verdict.status,

@@ -126,6 +126,22 @@ for (const [name, attack] of Object.entries(attacks)) {
   })
 }
 
+test("a local page calls this computer's servers, but reads no file beside it", async () => {
+  // The stage passes for a site of the web here.
+  const own = await openStage()
+  const { address, report } = own.set({
+    files: { data: { headers: { 'Access-Control-Allow-Origin': '*' } } },
+  })
+  const page = `<iframe src="secret.html"></iframe><script>onload = async () => {
+    const tries = [() => fetch('${address}data'), () => fetch('secret.js'), () => frames[0].document]
+    const results = await Promise.allSettled(tries.map(async each => each()))
+    navigator.sendBeacon('${address}report', JSON.stringify([results.map(({ status }) => status)]))
+  }</script>`
+  writeFileSync(join(folder, 'client.html'), page)
+  await browser.launchAgain(join(folder, 'client.html'))
+  assert.deepEqual(await report().finally(own.close), ['fulfilled', 'rejected', 'rejected'])
+})
+
 test('a reserved host does not load when it is typed, and its error page has no lock', async () => {
   await typeAddress(browser, `https://APP.zuli.invalid:443${SETTINGS}`)
   await keepTrying('the error page', async () => (await tabTitles(browser)).includes('[An error occurred]'))
