@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
-import { showsTabs, typeAddress } from '../support/tabs.ts'
+import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { keepTrying } from '../support/wait.ts'
 import { openStage, type Stage } from './stage.ts'
 
@@ -28,6 +28,15 @@ after(async () => {
 test('a missing file says so', async () => {
   await typeAddress(browser, 'file:///no/such/page.html')
   await showsTabs(browser, '[File not found]')
+})
+
+test('a typed address that is sent on to no page leaves the address of the page that stays', async () => {
+  const files = { away: { status: 302, headers: { Location: 'nothing' } }, nothing: { status: 204 } }
+  const { address, seen } = stage.set({ html: '<title>stays</title>', files })
+  await visit(browser, address)
+  await typeAddress(browser, `${address.replace('127.0.0.1', 'localhost')}away`)
+  await keepTrying('the last request', () => seen('nothing').length)
+  await browser.until(`document.getElementById('omnibox-display').textContent.includes('127.0.0.1')`)
 })
 
 test('clearing the history drops the icons of sites without a bookmark', async () => {

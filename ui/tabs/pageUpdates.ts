@@ -1,5 +1,6 @@
 import { saveAddress } from '../downloads/saveAddress.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { errorPageFor } from '../webviews/errorPage.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
@@ -11,6 +12,9 @@ const CAPTURE_INTERVAL = 15_000
 const PAINT_DELAY = 250
 const SECURE = ['https://', 'about:', 'chrome:', 'file://', 'zuli://']
 
+/** Tabs whose last load brought no page. The engine may tell of that before the load has ended. */
+const abortedTabs = new Set<string>()
+
 function setAddress(tabId: string, url: string): void {
   const secure = url === '' || SECURE.some(start => url.startsWith(start))
   updateTab(tabId, { url, secure })
@@ -20,9 +24,14 @@ function setAddress(tabId: string, url: string): void {
  * A download, or a load that the user stopped, leaves the page that was there: the tab has its address again, unless
  * the next load has begun.
  */
-async function takeAddressBack(tabId: string, failed: string): Promise<void> {
+async function takeAddressBack(tabId: string, failed?: string): Promise<void> {
+  const asked = tabRecord(tabId)?.url
+  // Its opener may have written into a new window.
+  if (asked === 'about:blank') return
+  // After a redirect the load ends under another address than the tab's, as does one that the next has overtaken.
+  if (asked !== failed && (await webviews.callAsync(tabId, 'isLoading'))) return
   const history = await webviews.getNavigationHistory(tabId)
-  if (!history || tabRecord(tabId)?.url !== failed) return
+  if (!history || tabRecord(tabId)?.url !== asked) return
   setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
 }
 
@@ -44,15 +53,26 @@ export const pageUpdates = {
     webviews.bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
       if (isMainFrame && isInPlace) setAddress(tabId, url)
     })
-    webviews.bindEvent('did-navigate', setAddress)
+    webviews.bindEvent('did-navigate', (tabId, url) => {
+      abortedTabs.delete(tabId)
+      setAddress(tabId, url)
+    })
+    webviews.bindEvent('did-stop-loading', tabId => {
+      if (abortedTabs.delete(tabId)) takeAddressBack(tabId).catch(swallow)
+    })
     webviews.bindEvent('did-finish-load', tabId => {
       if (tabId === webviews.selectedId) setTimeout(webviews.captureCurrentTab, PAINT_DELAY)
     })
     webviews.bindEvent('page-title-updated', (tabId, title) => updateTab(tabId, { title }))
     webviews.bindEvent('did-fail-load', (tabId, code, _description, url, isMainFrame) => {
       if (!isMainFrame || code === 0) return
-      if (code === ABORTED) takeAddressBack(tabId, url)
-      else if (url) webviews.update(tabId, errorPageFor(code, url))
+      if (code === ABORTED) {
+        abortedTabs.add(tabId)
+        takeAddressBack(tabId, url).catch(swallow)
+      } else if (url) {
+        abortedTabs.delete(tabId)
+        webviews.update(tabId, errorPageFor(code, url))
+      }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
       if (reason !== 'clean-exit') replaceCrashedPage(tabId)
