@@ -2,8 +2,10 @@ import { l } from '../../localization/index.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
+import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
+import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 const refused: PageDialogAnswer = { isAccepted: false }
@@ -40,6 +42,11 @@ function focusFirst(area: HTMLElement): void {
   first?.focus()
   if (first instanceof HTMLInputElement) first.select()
 }
+
+/** A page that was given the keyboard just before it asked can get it after its question has. */
+const takeKeyboardBack = debounce(() => {
+  if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusFirst(inFront)
+}, FOCUS_SETTLES)
 
 function areaOf(tabId: string): HTMLElement {
   const area = document.createElement('div')
@@ -134,6 +141,8 @@ export const pageDialogs = {
       if (JSON.stringify(beside) !== before) place()
     })
     addEventListener('resize', place)
+    addEventListener('blur', takeKeyboardBack)
+    addEventListener('focusin', takeKeyboardBack)
     webviews.onPageAreaChange(place)
     ipc.on('endPageDialog', tabId => areas.get(tabId)?.querySelector('dialog')?.close())
   },
