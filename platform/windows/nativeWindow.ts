@@ -234,12 +234,10 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#isLoaded = false
     this.#record = await this.#options.startRecord()
     this.#isReloading = true
-    // A crashed page answers the first two only once the third has given it a new process.
-    await Promise.all([
-      session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript }),
-      this.#addScripts(session),
-      session.send('Page.reload'),
-    ])
+    // For a crashed page the engine does these two, and then reports that they have failed.
+    session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript })
+    this.#addScripts(session).catch(swallow)
+    await session.send('Page.reload')
   }
 
   /** What must happen before the window goes; a listener may take its time, up to a limit. */

@@ -55,15 +55,17 @@ test('clearing the history drops the icons of sites without a bookmark', async (
   await browser.until(`${STORED_ICONS} === '${stage.address}'`)
 })
 
-test('a window whose own page crashes comes back with its tabs', async () => {
-  const { seen } = await stage.play({ html: '<title>kept</title>' }, browser.launchAgain)
-  const isKept = `document.querySelector('.tab-item.active .title').textContent === 'kept'`
-  await browser.until(`window.isOld = ${isKept}`)
-  await keepTrying('the tab is saved', () =>
-    readFileSync(join(browser.userDataPath, 'sessionRestore.json')).includes('kept'),
-  )
-  await browser.kill('window')
-  await keepTrying('the page loads anew', () => seen('').length > 1)
-  await browser.findWindow(`!window.isOld && ${isKept}`)
-  assert.equal(await browser.countWindows(), 1)
+test('a window whose own page crashes comes back with its tabs, each time', async () => {
+  for (const title of ['keptOnce', 'keptTwice']) {
+    const { seen } = await stage.play({ html: `<title>${title}</title>` }, browser.launchAgain)
+    const isKept = `document.querySelector('.tab-item.active .title').textContent === '${title}'`
+    await browser.until(`window.isOld = ${isKept}`)
+    await keepTrying('the tab is saved', () =>
+      readFileSync(join(browser.userDataPath, 'sessionRestore.json')).includes(title),
+    )
+    await browser.kill('window')
+    await keepTrying('the page loads anew', () => seen('').length > 1)
+    await browser.findWindow(`!window.isOld && ${isKept}`)
+    assert.equal(await browser.countWindows(), 1)
+  }
 })
