@@ -212,12 +212,14 @@ export class PageView extends EventEmitter<PageEvents> {
     }
     this.#loadsAsked++
     try {
-      const { guest, departure } = await this.#residence.page
+      const { guest, departure, navigation } = await this.#residence.page
       await this.#scriptsSet
       if (!(await departure.isAllowed())) {
         this.emit('did-fail-load', -3, 'ERR_ABORTED', url, true, 0, 0)
         return
       }
+      // The load waits for the old page's last word, for ever if that one hangs.
+      if (!navigation.isQuiet && !navigation.isLoading) interruptIfHung(guest.session)
       const hasBegun = await navigate(guest, this.#context.internalPages, url)
       if (!hasBegun) this.#onRefused(url)
     } catch {

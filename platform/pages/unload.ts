@@ -1,6 +1,6 @@
 import { swallow } from '../debug.ts'
 import { evaluate } from '../protocol/evaluate.ts'
-import type { Session } from '../protocol/session.ts'
+import { lossOfPage, type Session } from '../protocol/session.ts'
 import type { LivePage } from './livePage.ts'
 
 const LIMIT = 1500
@@ -9,7 +9,9 @@ const LIMIT = 1500
 export async function interruptIfHung(session: Session): Promise<void> {
   try {
     await evaluate(session, { expression: '0' }, LIMIT)
-  } catch {
+  } catch (error) {
+    // It would hit the page that comes next.
+    if (lossOfPage(error)) return
     await session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
   }
 }

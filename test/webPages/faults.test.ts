@@ -39,6 +39,20 @@ test('a typed address that is sent on to no page leaves the address of the page 
   await browser.until(`document.getElementById('omnibox-display').textContent.includes('127.0.0.1')`)
 })
 
+test('a page that hangs is left by a typed address', async () => {
+  const script = `await new Promise(done => { onload = done })
+    await pause(500)
+    const request = new XMLHttpRequest()
+    request.open('GET', 'hanging', false)
+    request.send()
+    for (;;);`
+  const { address, seen } = stage.set({ script, files: { next: '<title>next</title>' } })
+  await typeAddress(browser, address)
+  await keepTrying('the page hangs', () => seen('hanging').length)
+  await typeAddress(browser, `${address}next`)
+  await showsTabs(browser, '[next]')
+})
+
 test('clearing the history drops the icons of sites without a bookmark', async () => {
   const html = '<title>site</title><link rel="icon" href="icon.svg">'
   const { address } = stage.set({ html, files: { 'icon.svg': ICON } })
