@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
-import { typeAddress } from '../support/tabs.ts'
+import { openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
 const server = createServer((request, response) => {
@@ -92,6 +92,18 @@ test('Back and Forward pass the try over HTTPS', async () => {
   await titleIs('/before')
   await browser.click('#forward-button:enabled')
   await titleIs('/after')
+})
+
+test('the try over HTTPS is nothing to go back to in a new tab', async () => {
+  await openTab(browser, `third.example.com:${port}/only`)
+  await titleIs('/only')
+  await open(`http://localhost:${port}/next`)
+  await titleIs('/next')
+  await browser.click('#back-button:enabled')
+  await titleIs('/only')
+  await browser.until(
+    `document.getElementById('back-button').disabled && !document.getElementById('forward-button').disabled`,
+  )
 })
 
 test('the bar opens with its address selected, and Escape gives the keyboard back to the page', async () => {

@@ -29,6 +29,16 @@ const cases: Record<string, [html: string, typed: string, matches: number]> = {
     1,
   ],
   'hidden text': ['<p hidden>needle<p style="visibility: hidden">needle<p>needle', 'needle', 1],
+  'a word with its reading, and a placeholder': [
+    '<p>needle<p><ruby>nee<rp>(</rp><rt>ni</rt><rp>)</rp></ruby>dle<input placeholder="needle">',
+    'needle',
+    3,
+  ],
+  'what is out of reach': [
+    '<p>needle<p inert>needle</p><select><option>needle</select><iframe hidden srcdoc="needle"></iframe>',
+    'needle',
+    1,
+  ],
 }
 
 /** The active match is what the user sees at its place. */
@@ -60,7 +70,11 @@ async function find(name: string, text: string): Promise<TabPage> {
 
 before(async () => {
   const pages = Object.values(cases).map(([html], index) => [`case${index}`, html])
-  site = await openSite({ ...Object.fromEntries(pages), growing: '<p>needle' })
+  site = await openSite({
+    ...Object.fromEntries(pages),
+    growing: '<p>needle',
+    list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
+  })
   browser = await startBrowser()
 })
 
@@ -83,4 +97,13 @@ test('the next step finds what the page has added since', async () => {
   await page.evaluate(`document.body.prepend('needle'); document.body.append('needle')`)
   browser.press('Return')
   await counts('3 of 3')
+})
+
+test('a list box is scrolled to the option that is found', async () => {
+  const page = await find('list', 'needle')
+  await counts('1 of 1')
+  await page.until(`(() => {
+    const { left, top, height } = document.querySelector('option:last-child').getBoundingClientRect()
+    return document.elementFromPoint(left + 5, top + height / 2)?.label === 'needle'
+  })()`)
 })

@@ -8,18 +8,18 @@ const forward = document.getElementById('forward-button') as HTMLButtonElement
 const tabList = document.getElementById('tabs-inner') as HTMLElement
 
 /** The answer for a tab that was left meanwhile must not reach the buttons. */
-async function ask(tabId: string, question: 'canGoBack' | 'canGoForward'): Promise<boolean | undefined> {
-  const answer = await webviews.callAsync(tabId, question).catch(swallow)
+async function stillFor(tabId: string, question: Promise<boolean | undefined>): Promise<boolean | undefined> {
+  const answer = await question.catch(swallow)
   return tabId === tabs.getSelected() ? answer : undefined
 }
 
 async function updateBack(tabId: string): Promise<void> {
-  const canGoBack = await ask(tabId, 'canGoBack')
+  const canGoBack = await stillFor(tabId, webviews.canGoBack(tabId))
   if (canGoBack !== undefined) back.disabled = !canGoBack
 }
 
 async function updateForward(tabId: string): Promise<void> {
-  const canGoForward = await ask(tabId, 'canGoForward')
+  const canGoForward = await stillFor(tabId, webviews.callAsync(tabId, 'canGoForward'))
   if (canGoForward === undefined) return
   forward.disabled = !canGoForward
   group.classList.toggle('can-go-forward', canGoForward)

@@ -273,6 +273,12 @@ export const webviews = {
 
   getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
 
+  /** A failed try over HTTPS is an entry, but nothing to go back to. */
+  async canGoBack(tabId: string): Promise<boolean | undefined> {
+    const history = await webviews.getNavigationHistory(tabId)
+    return history ? history.activeIndex > 0 && offsetBack(history) < 0 : undefined
+  },
+
   /** Goes back to the page that the user saw before. */
   async goBackIgnoringRedirects(tabId: string): Promise<void> {
     const history = await webviews.getNavigationHistory(tabId)

@@ -44,7 +44,8 @@ function select(match: Match): void {
   const [first] = match
   const last = match.at(-1)!
   if (first.node instanceof Text) getSelection()?.setBaseAndExtent(first.node, first.from, last.node, last.to)
-  else if (first.node.selectionStart !== null) first.node.setSelectionRange(first.from, first.to)
+  else if ('selectionStart' in first.node && first.node.selectionStart !== null)
+    first.node.setSelectionRange(first.from, first.to)
 }
 
 const find: FrameFind = {

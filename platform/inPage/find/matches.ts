@@ -1,6 +1,7 @@
 import { fold } from './fold.ts'
 
-export type Field = HTMLInputElement | HTMLTextAreaElement
+/** Draws a text that is in no node of the document. */
+export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLOptionElement
 
 /** A stretch of a text node, or of what a field holds. */
 export interface Piece {
@@ -21,11 +22,20 @@ interface Line {
 const MAX_MATCHES = 10_000
 /** What these hold is not shown. */
 const SKIPPED = new Set(
-  'script style noscript template select iframe canvas video audio title desc defs'.split(' '),
+  'script style noscript template iframe object canvas video audio meter progress title desc defs'.split(' '),
 )
 const WITH_TEXT = new Set('textarea text search url tel email number button submit reset'.split(' '))
 
-const textOf = (node: Text | Field) => (node instanceof Text ? node.data : node.value)
+function textOf(node: Text | Field): string {
+  if (node instanceof Text) return node.data
+  return node instanceof HTMLOptionElement ? node.label : node.value || node.placeholder
+}
+
+const isField = (element: Element): element is Field =>
+  [HTMLInputElement, HTMLTextAreaElement, HTMLOptionElement].some(kind => element instanceof kind)
+
+const isDropDown = (element: Element) =>
+  element instanceof HTMLSelectElement && !element.multiple && element.size <= 1
 
 /** As they are drawn, and not as they are written. */
 function childrenOf(element: Element): Iterable<Node> {
@@ -47,23 +57,26 @@ function linesOf(root: Element): Line[] {
   }
 
   function visit(element: Element): void {
-    if (SKIPPED.has(element.localName)) return
+    if (SKIPPED.has(element.localName) || isDropDown(element) || element.hasAttribute('inert')) return
     const { display, visibility, whiteSpaceCollapse, contentVisibility } = getComputedStyle(element)
     const isShut = contentVisibility === 'hidden' && element.getAttribute('hidden') !== 'until-found'
     if (display === 'none' || isShut) return
-    const isField = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
-    const endsLine = isField || element.localName === 'br' || !/^(inline|contents|ruby)/.test(display)
+    const endsLine =
+      isField(element) || element.matches('br, img') || !/^(inline|contents|ruby)$/.test(display)
     const isVisible = visibility === 'visible'
+    const before = line
     if (endsLine) line = undefined
-    if (isField) {
-      if (isVisible && WITH_TEXT.has(element.type)) add(element, true)
+    if (isField(element)) {
+      if (isVisible && (element instanceof HTMLOptionElement || WITH_TEXT.has(element.type)))
+        add(element, true)
     } else {
       for (const child of childrenOf(element)) {
         if (child instanceof Element) visit(child)
         else if (child instanceof Text && isVisible) add(child, whiteSpaceCollapse === 'preserve')
       }
     }
-    if (endsLine) line = undefined
+    // The words go on under the reading that is written above them.
+    if (endsLine) line = display === 'ruby-text' ? before : undefined
   }
 
   visit(root)
@@ -91,7 +104,9 @@ function cutter({ nodes }: Line): (from: number, to: number) => Piece[] {
 export function findMatches(wanted: string): Match[] {
   const [exact, squeezed] = [fold(wanted, true).text, fold(wanted, false).text]
   const matches: Match[] = []
-  if (exact === '' || !document.documentElement) return matches
+  // A frame that its page does not show knows of that only by its size.
+  const isUnseen = window !== top && (innerWidth === 0 || innerHeight === 0)
+  if (exact === '' || isUnseen || !document.documentElement) return matches
   for (const line of linesOf(document.documentElement)) {
     const needle = line.keepsSpace ? exact : squeezed
     const { text, placeOf } = fold(line.nodes.map(textOf).join(''), line.keepsSpace)

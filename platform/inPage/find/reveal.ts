@@ -11,6 +11,8 @@ export function rangeOf({ node, from, to }: Piece): Range | undefined {
     range.setEnd(node, Math.min(to, node.length))
     return range
   }
+  // What an empty field shows is its placeholder.
+  if (node.value === '') return undefined
   try {
     return (node as WithValueRange).createValueRange?.(from, to)
   } catch {
