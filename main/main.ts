@@ -27,6 +27,7 @@ import * as sleepingTabs from './sleepingTabs/sleepingTabs.ts'
 import * as spelling from './spelling/index.ts'
 import * as splitView from './splitView/splitView.ts'
 import { addressesFrom } from './startup/commandLine.ts'
+import { keepCrashReports } from './startup/crashReports.ts'
 import * as engine from './startup/engine.ts'
 import { extendSearchPath } from './startup/environment.ts'
 import { type Features, startFeatures } from './startup/features.ts'
@@ -123,18 +124,6 @@ function openProfile(): void {
   sweepGuestFolders(userDataPath)
 }
 
-/** Reports of crashes stay on this computer. A fault in one feature must not take everybody's tabs with it. */
-function keepCrashReports(): void {
-  process.report.directory = userDataPath
-  process.report.compact = true
-  process.report.reportOnFatalError = true
-  process.on('unhandledRejection', error => console.error(error))
-  process.on('uncaughtException', error => {
-    console.error(error)
-    process.report.writeReport(error)
-  })
-}
-
 /** Launches that come while the first window is still starting wait for it. */
 function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
@@ -159,7 +148,7 @@ async function start(): Promise<void> {
   if (await serveInstaller(args, [process.execPath, fileURLToPath(builtFile('main.js'))])) return
   if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
   openProfile()
-  keepCrashReports()
+  keepCrashReports(userDataPath)
   settings.initialize(userDataPath)
   await speak(settings.get('userSelectedLanguage'))
 
