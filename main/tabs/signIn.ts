@@ -47,8 +47,10 @@ async function ask(origin: string, page: PageView | undefined): Answer {
 /** Asks for the name and password that a site or proxy wants. */
 export async function signIn({ origin, scheme, realm, isProxy, frameId }: SignInQuestion): Answer {
   if (scheme.toLowerCase() !== 'basic') return undefined
+  const asker = platform.pages.withFrame(frameId)
+  if (asker?.isUnattended) return undefined
   // The proxy is the user's own, whichever page needs it.
-  const page = isProxy ? undefined : platform.pages.withFrame(frameId)
+  const page = isProxy ? undefined : asker
   const isOfShownSite = () =>
     platform.pages.all().some(({ window, url }) => window && url.startsWith(`${origin}/`))
   // A service worker asks without a page.

@@ -34,6 +34,8 @@ export interface ElementCommands {
   hide(id: string): void
   /** A hidden guest is drawn, unseen, until everybody who asked for that has taken it back. */
   keepDrawn(id: string, isWanted: boolean): void
+  /** For good: neither the Tab key nor a screen reader reaches it. */
+  makeInert(id: string): void
   setBounds(id: string, bounds: Rectangle): void
   setBackground(id: string, color: string): void
   /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */

@@ -271,6 +271,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       guest.watchers += isWanted ? 1 : -1
       draw(guest)
     },
+    makeInert: id => elementOf(id)?.setAttribute('inert', ''),
     setBounds(id, bounds) {
       const element = elementOf(id)
       if (element) place(element, bounds)

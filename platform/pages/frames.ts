@@ -37,6 +37,8 @@ export interface FrameEvents {
   /** Told before the frame's first request, and again with each of its documents. */
   added: [frameId: string]
   ended: [frameId: string]
+  /** A frame from another site has brought a process of its own. */
+  session: [session: Session]
 }
 
 const TAKE_UP_LIMIT = 300
@@ -56,6 +58,8 @@ function parse(payload: string): FromFrame | undefined {
 }
 
 const callReceiver = (message: ToFrame) => `${RECEIVER}(${JSON.stringify(message)})`
+
+const flagMessage = (name: string, isOn: boolean): ToFrame => ({ type: 'message', name, data: isOn })
 
 function addressOf({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): string {
   return unreachableUrl ?? url + (urlFragment ?? '')
@@ -77,6 +81,7 @@ export class Frames extends EventEmitter<FrameEvents> {
   readonly #current = new Map<string, FrameDocument>()
   /** Also the frames that have no document yet. */
   readonly #known = new Set<string>()
+  readonly #flags = new Set<string>()
   readonly #installed = new Map<Session, Promise<string>>()
 
   constructor(
@@ -89,7 +94,8 @@ export class Frames extends EventEmitter<FrameEvents> {
     super()
     this.#engine = engine
     this.#mainFrameId = mainFrameId
-    this.#source = source
+    this.#source = () =>
+      [source(), ...[...this.#flags].map(name => callReceiver(flagMessage(name, true)))].join('\n;')
     this.#internalPages = internalPages
     this.#onSession = onSession
   }
@@ -150,6 +156,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       for (const document of this.all()) if (document.session === session) this.#remove(document.frameId)
     })
     this.#onSession(session)
+    this.emit('session', session)
     const installed = this.#install(session, true, limit)
     this.#installed.set(session, installed)
     await Promise.all([
@@ -197,6 +204,12 @@ export class Frames extends EventEmitter<FrameEvents> {
       this.#installed.set(session, this.#install(session, false))
     }
     for (const document of this.all()) this.send(document, change)
+  }
+
+  setFlag(name: string, isOn: boolean): void {
+    if (isOn) this.#flags.add(name)
+    else this.#flags.delete(name)
+    this.renewScripts(flagMessage(name, isOn))
   }
 
   send(document: FrameDocument, message: ToFrame): void {

@@ -22,6 +22,7 @@ import { PageRemote } from './remote/pageRemote.ts'
 import { Residence, type Resident } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import { savePage } from './savePage.ts'
+import { leaveUnattended } from './unattended.ts'
 import { interruptIfHung } from './unload.ts'
 
 export type { HistoryEntry, NavigationHistory } from './history.ts'
@@ -46,6 +47,8 @@ export interface PageOptions {
   runsScripts?: boolean
   /** Keeps the page and its frames to these addresses: a link or redirect to any other does nothing. */
   mayLoad?(url: string): boolean
+  /** For the program's eyes only: the page is drawn unseen, and whatever it asks for is refused. */
+  isUnattended?: boolean
 }
 
 const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
@@ -62,9 +65,11 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Never given twice. */
   readonly id = ++lastId
   readonly partition: string
+  readonly isUnattended: boolean
   readonly remote = new PageRemote(() => this.#residence.page)
   readonly #context: PageContext
   readonly #residence: Residence
+  readonly #flags = new Set<string>()
   #shownIn: NativeWindow | undefined
   #bounds: Rectangle
   #background = ''
@@ -80,12 +85,20 @@ export class PageView extends EventEmitter<PageEvents> {
   /** `make` gives the page of the engine that it starts with; without it a new one is made. */
   constructor(
     context: PageContext,
-    { partition, window, bounds = FIRST_BOUNDS, runsScripts = true, mayLoad }: PageOptions,
+    {
+      partition,
+      window,
+      bounds = FIRST_BOUNDS,
+      runsScripts = true,
+      isUnattended = false,
+      mayLoad,
+    }: PageOptions,
     make?: () => Promise<LivePage>,
   ) {
     super()
     this.#context = context
     this.partition = partition
+    this.isUnattended = isUnattended
     this.#bounds = bounds
     this.#runsScripts = runsScripts
     this.on('page-title-updated', title => {
@@ -95,8 +108,11 @@ export class PageView extends EventEmitter<PageEvents> {
       page: this,
       bounds: () => this.#bounds,
       raise: this.emit.bind(this) as Raise,
-      dress: guest => {
+      dress: live => {
+        const { guest, frames } = live
+        if (isUnattended) leaveUnattended(live)
         if (mayLoad) fence(context, guest, mayLoad)
+        for (const name of this.#flags) frames.setFlag(name, true)
         this.#dress(guest)
       },
       onLost: () => {
@@ -331,6 +347,13 @@ export class PageView extends EventEmitter<PageEvents> {
     const { frames } = await this.#residence.page
     const document = frames.byNumber(frameId)
     if (document) frames.send(document, { type: 'message', name, data })
+  }
+
+  /** Tells the content scripts of all frames, and while it is on those of each new document, before the page's own. */
+  setFrameFlag(name: string, isOn: boolean): void {
+    if (isOn) this.#flags.add(name)
+    else this.#flags.delete(name)
+    this.#residence.running?.frames.setFlag(name, isOn)
   }
 
   /** Puts a question to the content scripts of all frames; fails when one of them can't answer. */

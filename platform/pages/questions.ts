@@ -70,7 +70,8 @@ export class Questions {
     ...args: Parameters<PageQuestions[Name]>
   ): Promise<Awaited<ReturnType<PageQuestions[Name]>>> {
     const handler = this.#handlers[name] as ((...args: unknown[]) => typeof refusal) | undefined
-    if (!handler) return refusal
+    const [page] = args
+    if (!handler || page.isUnattended) return refusal
     try {
       return await withinLimit(handler(...args), LIMIT, refusal)
     } catch (error) {

@@ -3,7 +3,6 @@ import type { PageMemory } from '../inPage/wire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
-import type { Guest } from './guest.ts'
 import { type NavigationHistory, navigate, readHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { recallAtLoad, remember } from './memory.ts'
@@ -20,7 +19,7 @@ export interface Resident {
   bounds(): Rectangle
   raise: Raise
   /** Gives a new guest what the page has set. */
-  dress(guest: Guest): void
+  dress(live: LivePage): void
   /** The guest is gone with its window or with the engine. */
   onLost(): void
 }
@@ -149,7 +148,7 @@ export class Residence {
     live.guest.session.onEnd(() => {
       if (this.running === running) this.#lose()
     })
-    dress(live.guest)
+    dress(live)
     if (this.history.entries.length > 0) await this.#bringBack(running)
     if (!live.guest.session.isOpen) throw new Error('The page went with its window')
     this.running = running
