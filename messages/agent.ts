@@ -88,6 +88,8 @@ export interface AgentConfig extends ConnectionInfo {
   other: OtherConfig
   otherHasKey: boolean
   otherReady: boolean
+  /** Its server is one that Private mode allows. */
+  otherIsPrivate: boolean
   aiPrivate: boolean
   otherPresets: OtherPreset[]
 }
@@ -153,13 +155,15 @@ export interface PageSnapshot {
   scrollInfo: string
 }
 
+export type TypingFault = 'gone' | 'no-text' | 'no-focus' | 'refused'
+
 /** The agent's script in a page. Elements go by their numbers of the latest snapshot. */
 export interface AgentPageScript {
   snapshot(): PageSnapshot
   /** Scrolls the element to the middle, and gives its centre. */
   locate(id: number): { x: number; y: number; tag: string } | null
   /** Gives what kept the text out, if anything did. */
-  typeText(id: number, text: string): 'gone' | 'no-text' | 'no-focus' | 'refused' | null
+  typeText(id: number, text: string): TypingFault | null
   selectOption(id: number, option: string): string
   scroll(direction: 'up' | 'down'): void
 }

@@ -5,6 +5,7 @@ import { CLAUDE_MODELS, claudeModel } from './claude/models.ts'
 import { getEngine, isClaudeCodeFound, privateMode } from './engineChoice.ts'
 import { outcomeOf } from './failures.ts'
 import { claudeKey, otherKey } from './keys.ts'
+import { privateRefusal } from './other/addresses.ts'
 import { getOtherConfig, OTHER_PRESETS } from './other/otherConfig.ts'
 
 export const hasKey = async (): Promise<boolean> => Boolean(await claudeKey.read())
@@ -34,6 +35,7 @@ export async function getConfig(): Promise<AgentConfig> {
     other,
     otherHasKey: Boolean(await otherKey.read()),
     otherReady: other.model !== '',
+    otherIsPrivate: privateRefusal(other.baseUrl) === undefined,
     aiPrivate: privateMode(),
     otherPresets: OTHER_PRESETS.map(({ id, label, provider, baseUrl }) => ({ id, label, provider, baseUrl })),
   }

@@ -45,7 +45,9 @@ function getSession(window: NativeWindow): AgentSession {
     sessions.delete(window)
   })
   // An interface that starts anew shows no task, and has no button to stop one.
-  window.on('loaded', () => stopTask(window))
+  const stopAtNextLoad = () => window.on('loaded', () => stopTask(window))
+  if (window.isLoaded) stopAtNextLoad()
+  else window.once('loaded', stopAtNextLoad)
   return session
 }
 

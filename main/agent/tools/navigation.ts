@@ -69,13 +69,23 @@ function pageOf(tabId: string | undefined): PageView {
   return page
 }
 
+/** Has the window load a web address in the call's page, which is that tab's. */
+export async function loadInTab(
+  window: NativeWindow,
+  tabId: string | undefined,
+  call: PageCall,
+  address: string,
+): Promise<void> {
+  emit(window, { kind: 'load-url', url: webAddress(address), tabId })
+  if (!(await followLoad(call))) throw new Error('The page did not finish loading within 20 seconds.')
+  await call.settle(5000)
+}
+
 export async function navigate(window: NativeWindow, input: { url: string }): Promise<string> {
   const url = webAddress(input.url)
   const tabId = workingTabId(window)
   return PageCall.run(pageOf(tabId), async call => {
-    emit(window, { kind: 'load-url', url, tabId })
-    if (!(await followLoad(call))) throw new Error('The page did not finish loading within 20 seconds.')
-    await call.settle(5000)
+    await loadInTab(window, tabId, call, url)
     return `Loaded ${call.page.url} (${call.page.title})`
   })
 }

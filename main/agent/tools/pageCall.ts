@@ -15,7 +15,7 @@ const SCRIPT_LIMIT = 15_000
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
 
-let pageScript: string | undefined
+const builtScripts = new Map<string, string>()
 
 function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
   const text = type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
@@ -35,7 +35,12 @@ export class PageCall {
     this.page = page
   }
 
-  static async run<Value>(page: PageView, work: (call: PageCall) => Promise<Value>): Promise<Value> {
+  /** `signal` ends the work in the same way. */
+  static async run<Value>(
+    page: PageView,
+    work: (call: PageCall) => Promise<Value>,
+    signal?: AbortSignal,
+  ): Promise<Value> {
     const dialog = dialogOf(page)
     if (dialog) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
     const call = new PageCall(page)
@@ -43,6 +48,8 @@ export class PageCall {
     const onClosed = () => end(new Error(LOST.closed))
     const onCrashed = () => end(new Error(LOST.crashed))
     page.on('destroyed', onClosed).on('render-process-gone', onCrashed)
+    const onStopped = () => end(signal?.reason)
+    signal?.addEventListener('abort', onStopped)
     const stop = onDialog(page, shown => end(aboutDialog('The page opened a dialog', shown)))
     try {
       return await work(call)
@@ -51,6 +58,7 @@ export class PageCall {
       throw loss ? new Error(LOST[loss]) : error
     } finally {
       page.off('destroyed', onClosed).off('render-process-gone', onCrashed)
+      signal?.removeEventListener('abort', onStopped)
       stop()
     }
   }
@@ -86,14 +94,18 @@ export class PageCall {
     )
   }
 
+  /** Brings a built script into the agent's world, and calls one of its functions. */
+  runBuilt(file: string, name: string, args: unknown[]): Promise<unknown> {
+    const script = builtScripts.get(file) ?? readFileSync(builtFile(file), 'utf8')
+    builtScripts.set(file, script)
+    return this.runInPage(`${script};${name}(...${JSON.stringify(args)})`)
+  }
+
   async ask<Name extends keyof AgentPageScript>(
     name: Name,
     ...args: Parameters<AgentPageScript[Name]>
   ): Promise<ReturnType<AgentPageScript[Name]>> {
-    pageScript ??= readFileSync(builtFile('agentPage.js'), 'utf8')
-    const answer = await this.runInPage(
-      `${pageScript};${AGENT_PAGE_SCRIPT}.${name}(...${JSON.stringify(args)})`,
-    )
+    const answer = await this.runBuilt('agentPage.js', `${AGENT_PAGE_SCRIPT}.${name}`, args)
     return answer as ReturnType<AgentPageScript[Name]>
   }
 

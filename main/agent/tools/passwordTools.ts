@@ -9,6 +9,8 @@ const FILL_LIMIT = 90_000
 const SCRIPT_LIMIT = 20_000
 const MAX_RESULT = 20_000
 
+export const LOGIN_FILLED =
+  'Filled the saved login. Ask the user before signing in if they have not already said to.'
 const NOTHING_FILLED =
   'Nothing was filled: there is no saved login for this site, the page has no username and password fields, or the password manager was not unlocked.'
 
@@ -50,8 +52,7 @@ export async function fillSavedLogin(call: PageCall): Promise<string> {
   for (const deadline = Date.now() + FILL_LIMIT; Date.now() < deadline; ) {
     await call.sleep(FILL_POLL)
     const state = await call.step(() => page.remote.passwords({ marksThem: true }).catch(swallow))
-    if (state?.isFilled)
-      return 'Filled the saved login. Ask the user before signing in if they have not already said to.'
+    if (state?.isFilled) return LOGIN_FILLED
   }
   return NOTHING_FILLED
 }
