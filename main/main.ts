@@ -23,6 +23,7 @@ import * as searchServices from './searchbar/searchServices.ts'
 import * as settingsInForce from './settings/index.ts'
 import { settings } from './settings/settings.ts'
 import * as siteData from './sites/siteData.ts'
+import * as skills from './skills/index.ts'
 import * as sleepingTabs from './sleepingTabs/sleepingTabs.ts'
 import * as spelling from './spelling/index.ts'
 import * as splitView from './splitView/splitView.ts'
@@ -53,6 +54,7 @@ import {
   userDataPath,
 } from './util/program.ts'
 import { removeUnfinishedFiles } from './util/store.ts'
+import * as watchers from './watchers/index.ts'
 import * as alwaysOnTop from './windows/alwaysOnTop.ts'
 import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow } from './windows/createWindow.ts'
 import * as droppedFiles from './windows/droppedFiles.ts'
@@ -91,6 +93,8 @@ const features: Features = {
   agent,
   bridge,
   claudeCode,
+  skills,
+  watchers,
   spelling,
   bookmarksBackup,
   favicons,

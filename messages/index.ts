@@ -16,6 +16,7 @@ import { type PlacesNotices, placesMessages } from './places/places.ts'
 import { type ProfileNotices, profileMessages } from './profiles.ts'
 import { searchbarMessages } from './searchbar.ts'
 import { type SettingsNotices, settingsMessages } from './settings.ts'
+import { type SkillNotices, type SkillPageNotices, skillMessages } from './skills.ts'
 import { sleepingTabsMessages } from './sleepingTabs.ts'
 import { spellingMessages } from './spelling.ts'
 import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
@@ -23,6 +24,7 @@ import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from '
 import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
 import { type TaskManagerQuestions, taskManagerMessages } from './taskManager.ts'
 import { type UpdateNotices, updateMessages } from './updates.ts'
+import { type WatcherNotices, type WatcherPageNotices, watcherMessages } from './watchers.ts'
 import { droppedFileMessages } from './windows/droppedFile.ts'
 import { type FileChooserQuestions, fileChooserMessages } from './windows/fileChooser.ts'
 import { type SessionQuestions, sessionMessages } from './windows/session.ts'
@@ -42,6 +44,8 @@ export const toMain = {
   ...agentMessages,
   ...bridgeMessages,
   ...claudeCodeMessages,
+  ...skillMessages,
+  ...watcherMessages,
   ...browserImportMessages,
   ...searchbarMessages,
   ...downloadMessages,
@@ -71,13 +75,15 @@ export interface ToWindow
     PageDialogNotices,
     PlacesNotices,
     AgentNotices,
+    SkillNotices,
+    WatcherNotices,
     ProfileNotices,
     DownloadNotices,
     UpdateNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */
-export interface ToPage extends InternalPageNotices {}
+export interface ToPage extends InternalPageNotices, SkillPageNotices, WatcherPageNotices {}
 
 /** Questions of the main process to an interface page. */
 export interface WindowQuestions

@@ -15,6 +15,7 @@ export type AwakeReason =
   | 'DevTools open'
   | 'unsaved input'
   | 'form result page'
+  | 'used by a skill'
   | 'selected meanwhile'
   | 'error'
 
@@ -41,4 +42,6 @@ export const sleepingTabsMessages = {
 /** To the content script of every frame of a page, answered at once. */
 export interface FrameQuestions {
   hasUnsavedInput: boolean
+  /** A recorder has reported the text that the user was still writing. */
+  finishWriting: void
 }

@@ -52,6 +52,7 @@ import { restoreTaskPlugin } from './searchbar/restoreTaskPlugin.ts'
 import { searchbar } from './searchbar/searchbar.ts'
 import { searchSuggestionsPlugin } from './searchbar/searchSuggestionsPlugin.ts'
 import { shortcutButtons } from './searchbar/shortcutButtons.ts'
+import { recording } from './skills/recording.ts'
 import { sleepingTabs } from './sleepingTabs/sleepingTabs.ts'
 import { splitView } from './splitView/splitView.ts'
 import { tabState } from './tabState/tabState.ts'
@@ -61,6 +62,7 @@ import { taskManager } from './taskManager/taskManager.ts'
 import { taskOverlay } from './taskOverlay/taskOverlay.ts'
 import { updateNotifications } from './updates/updateNotifications.ts'
 import { theme } from './util/theme.ts'
+import { unreadWatchers } from './watchers/unread.ts'
 import { webviews } from './webviews/webviews.ts'
 import { statistics } from './windows/statistics.ts'
 import { windowControls } from './windows/windowControls.ts'
@@ -114,6 +116,8 @@ const modules: [name: string, module: WindowModule][] = [
   ['bookmarkConverter', bookmarkConverter],
   ['newTabPage', newTabPage],
   ['agentPanel', agentPanel],
+  ['recording', recording],
+  ['unreadWatchers', unreadWatchers],
   ['omnibox', omnibox],
   ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],

@@ -6,6 +6,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
+import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
@@ -29,6 +30,7 @@ function reasonToStay(id: string): AwakeReason | undefined {
     if (selectedIn(window) === id) return 'on screen'
     if (panesOf(window).includes(id)) return 'split view pane'
   }
+  if (isUsedBySkill(id)) return 'used by a skill'
   // Loading it again would send no form: the server would answer with another page.
   const method = neighbours.networkLog?.currentDocument(id)?.method
   return method !== undefined && method !== 'GET' ? 'form result page' : undefined

@@ -16,6 +16,7 @@ const MAX_LABEL = 120
 let attachments: Attachment[] = []
 let lastRequest: AgentTask | undefined
 let isRunning = false
+let onSend = () => {}
 
 const attachBar = make('div', 'agent-attach-bar')
 Object.assign(attachBar, { role: 'group', ariaLabel: 'Attached screenshots', hidden: true })
@@ -53,6 +54,7 @@ function submit(): void {
   const { length } = images
   const text = input.value.trim() || (length > 0 ? 'Look at the attached screenshot.' : '')
   if (!text) return
+  onSend()
   input.value = ''
   log.add('user', length > 0 ? `${text} [${length} screenshot${length > 1 ? 's' : ''} attached]` : text)
   setAttachments([])
@@ -91,6 +93,10 @@ export const composer = {
     }
     setAttachments([...attachments, { dataUrl, label: (label || 'Screenshot').slice(0, MAX_LABEL) }])
     return true
+  },
+
+  onSend(listener: () => void): void {
+    onSend = listener
   },
 
   canRetry: (): boolean => lastRequest !== undefined,

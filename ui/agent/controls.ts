@@ -1,3 +1,4 @@
+import type { Outcome } from '../../messages/agent.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { swallow } from '../util/debug.ts'
@@ -15,6 +16,14 @@ export const primaryButton = (text: string, onClick?: () => void): HTMLButtonEle
 
 export const secondaryButton = (text: string, onClick: () => void): HTMLButtonElement =>
   plainButton('button agent-secondary', text, onClick)
+
+/** Without `onClick` it submits its form. */
+export const dangerButton = (text: string, onClick?: () => void): HTMLButtonElement =>
+  plainButton('button danger', text, onClick)
+
+/** It only asks. */
+export const deleteButton = (onClick: () => void): HTMLButtonElement =>
+  plainButton('button agent-delete', 'Delete', onClick)
 
 export const link = (text: string, onClick: () => void): HTMLButtonElement =>
   plainButton('agent-link', text, onClick)
@@ -63,6 +72,43 @@ export function select(choices: Choice[] = []): HTMLSelectElement {
 
 export const field = (caption: string, control: HTMLElement): HTMLLabelElement =>
   make('label', 'agent-field', make('span', '', caption), control)
+
+export function checkBox(
+  caption: string,
+  checked: boolean,
+  onChange: (isOn: boolean) => void,
+): HTMLLabelElement {
+  const box = Object.assign(make('input'), { type: 'checkbox', checked })
+  box.addEventListener('change', () => onChange(box.checked))
+  return make('label', 'agent-check', box, make('span', '', caption))
+}
+
+/** One record of a list, with a short fact opposite its name. */
+export function card(
+  { id, name, aside }: { id: string; name: string; aside: string },
+  ...content: HTMLElement[]
+): HTMLElement {
+  const top = make('div', 'agent-card-top', make('strong', '', name), make('span', 'agent-hint', aside))
+  const element = make('div', 'agent-card', top, ...content)
+  element.dataset.id = id
+  return Object.assign(element, { role: 'group', ariaLabel: name })
+}
+
+/** Sends a form once at a time, and says in its status line why it was refused. */
+export function onSubmit(form: HTMLFormElement, status: HTMLElement, send: () => Promise<Outcome>): void {
+  let isSending = false
+  form.noValidate = true
+  form.addEventListener('submit', async event => {
+    event.preventDefault()
+    if (isSending) return
+    isSending = true
+    const outcome = await send().finally(() => {
+      isSending = false
+    })
+    status.textContent = outcome.ok ? '' : outcome.error
+    if (!outcome.ok) status.scrollIntoView({ block: 'nearest' })
+  })
+}
 
 export const row = (...controls: HTMLElement[]): HTMLElement => make('div', 'agent-key-row', ...controls)
 

@@ -1,14 +1,19 @@
 import type { AgentError, AgentEvent } from '../../messages/agent.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { recordingBanner } from '../skills/banner.ts'
+import { skillsView } from '../skills/skillsView.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
+import { watchersView } from '../watchers/watchersView.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { composer } from './composer.ts'
 import { iconButton, secondaryButton } from './controls.ts'
 import { log } from './log.ts'
+import { privateMode } from './privateMode.ts'
 import { isReady, settingsView } from './settingsView.ts'
+import { subViewArea } from './subView.ts'
 
 const PANEL_WIDTH = 380
 const EXTERNAL_FLAG_TIME = 4000
@@ -21,16 +26,34 @@ let externalTimer: ReturnType<typeof setTimeout> | undefined
 const header = make(
   'header',
   'agent-header',
-  make('h2', 'agent-title', icon('carbon:magic-wand'), 'Corvella Agent'),
+  make(
+    'h2',
+    'agent-title',
+    icon('carbon:magic-wand'),
+    make('span', 'agent-name', 'Corvella Agent'),
+    privateMode.chip,
+  ),
   make(
     'div',
     'agent-header-actions',
+    privateMode.button,
+    skillsView.button,
+    watchersView.button,
     iconButton('carbon:settings', 'Agent settings', () => settingsView.show()),
     iconButton('carbon:renew', 'New conversation', reset),
     iconButton('carbon:close', 'Close', close),
   ),
 )
-const element = make('aside', 'agent-panel', header, log.element, settingsView.element, ...composer.elements)
+const element = make(
+  'aside',
+  'agent-panel',
+  header,
+  recordingBanner,
+  log.element,
+  subViewArea,
+  settingsView.element,
+  ...composer.elements,
+)
 Object.assign(element, { id: 'agent-panel', hidden: true, ariaLabel: 'Corvella Agent', lang: 'en' })
 document.body.append(element)
 document.body.style.setProperty('--agent-width', `${PANEL_WIDTH}px`)
@@ -56,6 +79,8 @@ async function open(): Promise<void> {
   if (!wasHidden) return
   log.scroll()
   const config = await ipc.invoke('agent:getConfig').catch(swallow)
+  // Skills and watchers need no engine.
+  if (!subViewArea.hidden) return
   if (!config || !isReady(config)) await settingsView.show({ isRequired: true })
   else if (log.isEmpty()) log.add('note', INTRODUCTION)
 }

@@ -78,8 +78,11 @@ const element = make(
 for (const each of [element, doneRow, ...Object.values(sections)]) each.hidden = true
 element.noValidate = true
 
+let onShow = () => {}
+
 /** `isRequired`: the engine is not ready, so there is nothing to go back to. */
 async function show({ isRequired = false } = {}): Promise<void> {
+  onShow()
   element.hidden = false
   keyStatus.textContent = ''
   const config = await ipc.invoke('agent:getConfig').catch(swallow)
@@ -129,4 +132,11 @@ element.addEventListener('submit', async event => {
 })
 
 /** The choice of the engine, with its models and keys. It holds no settings: each showing asks for them anew. */
-export const settingsView = { element, show, isShown: (): boolean => !element.hidden }
+export const settingsView = {
+  element,
+  show,
+  isShown: (): boolean => !element.hidden,
+  onShow(listener: () => void): void {
+    onShow = listener
+  },
+}

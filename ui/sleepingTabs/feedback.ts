@@ -23,6 +23,7 @@ const REASONS: Partial<Record<AwakeReason, string>> = {
   'DevTools open': 'DevTools open',
   'unsaved input': 'unsaved input',
   'form result page': 'shows a form result',
+  'used by a skill': 'a skill is using it',
   'selected meanwhile': 'selected meanwhile',
   error: 'page did not answer',
 }

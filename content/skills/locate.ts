@@ -1,0 +1,72 @@
+import type { StepTarget } from '../../messages/skills.ts'
+import { corvDescribe, oneLine, renderedText } from './describe.ts'
+
+const normalised = (text: string) => oneLine(text).toLowerCase()
+
+const isVisible = (element: Element) =>
+  element.getClientRects().length > 0 && getComputedStyle(element).visibility !== 'hidden'
+
+function all(selector: string): Element[] {
+  try {
+    return [...document.querySelectorAll(selector)]
+  } catch {
+    return []
+  }
+}
+
+const withAttribute = (name: string, value: string | undefined, tag = '') =>
+  value ? all(`${CSS.escape(tag)}[${name}="${CSS.escape(value)}"]`) : []
+
+const orElse = (found: Element[], others: () => Element[]) => (found.length > 0 ? found : others())
+
+function byLabel({ label }: StepTarget): Element[] {
+  if (!label) return []
+  return [...document.querySelectorAll('label')]
+    .filter(each => normalised(renderedText(each)) === normalised(label))
+    .flatMap(({ control }) => (control && isVisible(control) ? [control] : []))
+}
+
+function byText({ tag, role, text }: StepTarget): Element[] {
+  if (!text) return []
+  const wanted = normalised(text)
+  const textOf = (element: Element) =>
+    normalised(renderedText(element) || String((element as HTMLInputElement).value ?? ''))
+  const alike = all(CSS.escape(tag) + (role ? `, [role="${CSS.escape(role)}"]` : ''))
+  const beginning = alike.filter(each => isVisible(each) && textOf(each).startsWith(wanted))
+  return orElse(
+    beginning.filter(each => textOf(each) === wanted),
+    () => beginning,
+  )
+}
+
+/** From what a site keeps longest to what any change of its layout breaks. */
+const TRIES: ((target: StepTarget) => Element[])[] = [
+  ({ id }) => withAttribute('id', id),
+  ({ name, tag }) => withAttribute('name', name, tag),
+  ({ aria, tag }) => orElse(withAttribute('aria-label', aria, tag), () => withAttribute('aria-label', aria)),
+  ({ ph }) => withAttribute('placeholder', ph),
+  byLabel,
+  byText,
+  ({ title }) => withAttribute('title', title),
+  ({ css }) => (css ? all(css) : []),
+]
+
+/** Radio buttons share a name, and rows a button's text. Their wording outlasts a new order, so it counts first. */
+function likeliest(matches: Element[], { label, text, css }: StepTarget): Element | undefined {
+  if (matches.length < 2) return matches[0]
+  const isWordedAlike = (element: Element) => {
+    const now = corvDescribe(element)
+    return now.label === label && now.text === text
+  }
+  const candidates = orElse(matches.filter(isWordedAlike), () => matches)
+  const inPlace = css ? all(css) : []
+  return candidates.find(each => inPlace.includes(each)) ?? candidates[0]
+}
+
+export function findTarget(target: StepTarget): Element | undefined {
+  for (const matching of TRIES) {
+    const element = likeliest(matching(target), target)
+    if (element && isVisible(element)) return element
+  }
+  return undefined
+}

@@ -1,0 +1,143 @@
+import type { SkillStep } from '../../messages/skills.ts'
+import { corvDescribe, renderedText } from './describe.ts'
+import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
+
+type TextField = HTMLInputElement | HTMLTextAreaElement
+
+const CLICKABLE = [
+  'a, button, summary, label, option, [onclick]',
+  ...['button', 'link', 'menuitem', 'tab', 'option', 'checkbox', 'radio', 'switch'].map(
+    role => `[role="${role}"]`,
+  ),
+  ...['checkbox', 'radio', 'submit', 'button', 'image', 'reset'].map(type => `input[type="${type}"]`),
+].join()
+const TEXT_TYPES = /^(text|search|email|tel|url|number|date|datetime-local|month|time|password)$/
+const REGION = '[contenteditable=""], [contenteditable="true"]'
+
+const isTextField = (target: unknown): target is TextField =>
+  target instanceof HTMLTextAreaElement ||
+  (target instanceof HTMLInputElement && TEXT_TYPES.test(target.type))
+
+const isRegion = (target: unknown): target is HTMLElement =>
+  target instanceof HTMLElement && target.isContentEditable && target.hasAttribute('contenteditable')
+
+const contentOf = (field: HTMLElement) => (isTextField(field) ? field.value : renderedText(field).trim())
+
+/** What each field held when it was last reported. It never leaves this world. */
+let reported = new WeakMap<HTMLElement, string>()
+/** The field that the user is writing in, with what it held before. */
+let writing: { field: HTMLElement; before: string } | undefined
+/** Tells the click that the engine adds to the user's last action. */
+let isEcho: ((click: MouseEvent) => boolean) | undefined
+
+const report = (step: SkillStep) => corvellaPage.send('skills:step', step)
+
+function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void {
+  const value = contentOf(field)
+  // A page may have emptied the field since, and the user typed the same again.
+  const isRewritten = writing?.field === field && value !== writing.before
+  const isNew = (isRewritten || value !== reported.get(field)) && (value !== '' || isTextField(field))
+  if (writing?.field === field) writing = undefined
+  reported.set(field, value)
+  if (isPasswordField(field)) {
+    if (isNew || repeatsSecret) report({ t: 'login' })
+  } else if (isSensitiveField(field)) {
+    if (isNew || repeatsSecret) report({ t: 'type', el: corvDescribe(field), sensitive: true })
+  } else if (isNew) {
+    report({ t: 'type', el: corvDescribe(field), value })
+  }
+}
+
+/** A list of suggestions takes a click, and the Stop button its own, while the field still has the focus. */
+function finishWriting(): void {
+  if (writing && contentOf(writing.field) !== writing.before) reportTyping(writing.field)
+  writing = undefined
+}
+
+function onWriting({ target }: Event): void {
+  if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
+  finishWriting()
+  writing = { field: target, before: contentOf(target) }
+}
+
+function clickedControl(target: EventTarget | null): Element | undefined {
+  for (let at = target instanceof Element ? target : null; at; at = at.parentElement) {
+    if (isTextField(at) || at.matches(`select, select *, ${REGION}`)) return undefined
+    if (at.matches(CLICKABLE)) return at
+  }
+  return undefined
+}
+
+function onClick(event: MouseEvent): void {
+  const wasEcho = isEcho?.(event)
+  isEcho = undefined
+  const element = wasEcho ? undefined : clickedControl(event.target)
+  if (!element) return
+  const control = element instanceof HTMLLabelElement ? element.control : null
+  if (control) isEcho = ({ target }) => target === control
+  if (!event.isTrusted || isTextField(control)) return
+  finishWriting()
+  report({ t: 'click', el: corvDescribe(element) })
+}
+
+function onChange({ target }: Event): void {
+  if (isTextField(target)) reportTyping(target)
+  if (!(target instanceof HTMLSelectElement)) return
+  report({
+    t: 'select',
+    el: corvDescribe(target),
+    value: target.selectedOptions[0]?.text.trim() ?? target.value,
+  })
+}
+
+function onKey(event: KeyboardEvent): void {
+  const { target, key, isComposing, repeat } = event
+  if (repeat) return
+  isEcho = undefined
+  onWriting(event)
+  if (key !== 'Enter' || isComposing || !(target instanceof HTMLInputElement && isTextField(target))) return
+  reportTyping(target, { repeatsSecret: true })
+  report({ t: 'key', key: 'Enter' })
+  // The engine sends the form by a click on its button.
+  isEcho = ({ detail }) => detail === 0
+}
+
+const ofUser =
+  <Kind extends Event>(listener: (event: Kind) => void) =>
+  (event: Kind) => {
+    if (event.isTrusted) listener(event)
+  }
+
+const LISTENERS = {
+  // Also hears the clicks of scripts, for their echo.
+  click: onClick,
+  change: ofUser(onChange),
+  keydown: ofUser(onKey),
+  beforeinput: ofUser(onWriting),
+  paste: ofUser(onWriting),
+  focusout: ofUser(finishWriting),
+  pointerdown: ofUser(() => {
+    isEcho = undefined
+  }),
+}
+
+let isRecording = false
+
+function setRecording(isOn: boolean): void {
+  if (isOn === isRecording) return
+  isRecording = isOn
+  reported = new WeakMap()
+  writing = undefined
+  followFieldTypes(isOn)
+  for (const [type, listener] of Object.entries(LISTENERS)) {
+    if (isOn) addEventListener(type, listener as EventListener, true)
+    else removeEventListener(type, listener as EventListener, true)
+  }
+}
+
+/** Reports what the user does in this document, once it is told that its tab is recorded. */
+export function standByToRecord(): void {
+  rememberPasswordFields()
+  corvellaPage.on('skills:recording', setRecording)
+  corvellaPage.answer('finishWriting', finishWriting)
+}

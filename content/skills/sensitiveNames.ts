@@ -1,0 +1,5 @@
+const SENSITIVE_WORD = /\b(otp|cvv|cvc|card.?num(ber)?|security.?code|pin)\b/i
+
+/** Whether a field is for a one-time code, a card's number or the like, by its `autocomplete` and its names. */
+export const isSensitive = (autocomplete: string, names: string): boolean =>
+  /one-time-code|cc-/i.test(autocomplete) || SENSITIVE_WORD.test(names)

@@ -1,0 +1,20 @@
+import type { SkillStep } from '../../messages/skills.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { getView } from '../tabs/viewManager.ts'
+
+export interface Recording {
+  page: PageView
+  steps: SkillStep[]
+  /** Stops the recorders in the page and forgets the recording. */
+  end(): void
+}
+
+export const recordings = new Map<NativeWindow, Recording>()
+
+/** The tab of each window's replay. */
+export const replaying = new Map<NativeWindow, string>()
+
+export const isUsedBySkill = (tabId: string): boolean =>
+  [...replaying.values()].includes(tabId) ||
+  [...recordings.values()].some(({ page }) => page === getView(tabId))

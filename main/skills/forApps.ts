@@ -1,0 +1,56 @@
+import { isRecord } from '../../messages/define.ts'
+import type { SkillSummary, SkillValues } from '../../messages/skills.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { recordings } from './activity.ts'
+import { asValues, missingValues, noteResult, replaySkill } from './replay.ts'
+import { listSkills, skills } from './skillList.ts'
+import { numberedStep } from './texts.ts'
+
+const block = ({ name, unattended, params, steps }: SkillSummary) => [
+  `- ${name}${unattended ? '' : ' (runs only while the user watches: run_skill will refuse it)'}`,
+  ...(params.length > 0 ? [`  needs: ${params.join(', ')}`] : []),
+  `  steps: ${steps.join(' / ')}`,
+]
+
+export const listForApp = (): string =>
+  listSkills().flatMap(block).join('\n') ||
+  'No skills recorded yet. The user records them in Corvella: agent panel > Skills > Record.'
+
+function parseValues(json: string): SkillValues {
+  let values: unknown
+  try {
+    values = JSON.parse(json || '{}')
+  } catch {
+    throw new Error('params_json is not valid JSON.')
+  }
+  if (!isRecord(values)) throw new Error('params_json must be a JSON object.')
+  return asValues(values)
+}
+
+/** The app is an agent itself: it gets the steps that remain, and finishes them. */
+export async function runForApp(window: NativeWindow, wanted: string, json: string): Promise<string> {
+  const skill = skills.all().find(each => each.name.toLowerCase() === wanted.trim().toLowerCase())
+  if (!skill) throw new Error(`No skill named "${wanted}". Use list_skills.`)
+  const { name, steps } = skill
+  if (!skill.unattended) {
+    throw new Error(
+      `The skill "${name}" may only run while the user watches. Ask the user to run it from Corvella, or to turn on "Allow running without me" for it.`,
+    )
+  }
+  if (recordings.has(window))
+    throw new Error('The user is recording a skill in Corvella right now. Try again later.')
+  const params = parseValues(json)
+  const missing = missingValues(skill, params)
+  if (missing) throw new Error(`${missing}. Pass them in params_json.`)
+
+  const failure = await replaySkill(window, skill, params)
+  await noteResult(skill, failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : 'ok')
+  if (!failure) return `Skill "${name}" finished all ${steps.length} steps.`
+  if (failure.isStopped) throw new Error('Stopped by the user.')
+  return [
+    `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}: ${failure.error}.`,
+    'Remaining steps:',
+    ...steps.map(numberedStep).slice(failure.failedAt),
+    'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',
+  ].join('\n')
+}

@@ -1,0 +1,68 @@
+import { isWebAddress, type ReviewEntry, type SkillStep } from '../../messages/skills.ts'
+import { swallow } from '../../platform/debug.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { isAnyRunning } from '../agent/sessions.ts'
+import { selectedPage } from '../agent/tools/selectedTab.ts'
+import { bridgeState } from '../bridge/state.ts'
+import { recordings } from './activity.ts'
+import { addStep, cleanStep, fieldName } from './steps.ts'
+import { describeStep, reviewEntry } from './texts.ts'
+
+/** A frame that hangs must not keep the review away. */
+const LAST_WORDS_LIMIT = 1000
+
+/** A page can't tell the input of the agent or of a connected app from the user's. */
+const isBusy = () => isAnyRunning() || bridgeState.busy > 0
+
+function record(window: NativeWindow, step: SkillStep): void {
+  const steps = recordings.get(window)?.steps
+  if (!steps || !addStep(steps, step)) return
+  window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
+}
+
+const windowsRecording = (page: PageView) =>
+  [...recordings].filter(([, recording]) => recording.page === page).map(([window]) => window)
+
+export function startRecording(window: NativeWindow): void {
+  if (recordings.has(window)) return
+  const page = selectedPage(window)
+  if (!page) throw new Error('Open the page where the task starts first.')
+  const first = cleanStep({ t: 'navigate', url: page.url })
+  if (!first) throw new Error('Open the web page where the task starts first, then record.')
+
+  const end = () => {
+    recordings.delete(window)
+    page.off('destroyed', end)
+    window.off('closed', end)
+    if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
+  }
+  recordings.set(window, { page, steps: [], end })
+  page.once('destroyed', end).setFrameFlag('skills:recording', true)
+  window.once('closed', end)
+  record(window, first)
+}
+
+/** The sender is a process that runs strangers' code: it opens no address, and names no value. */
+export function takeReport(report: unknown, page: PageView): void {
+  const step = cleanStep(report)
+  if (!step || step.t === 'navigate' || isBusy()) return
+  if (step.t === 'type' && step.sensitive) step.param = fieldName(step.el) || 'Code'
+  for (const window of windowsRecording(page)) record(window, step)
+}
+
+export function takeAddress(url: unknown, window: NativeWindow): void {
+  const isRecordedTab = recordings.get(window)?.page === selectedPage(window)
+  const step = isWebAddress(url) && cleanStep({ t: 'navigate', url })
+  if (step && isRecordedTab && !isBusy()) record(window, step)
+}
+
+export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
+  const recording = recordings.get(window)
+  if (!recording) return null
+  await withinLimit(recording.page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
+  if (recordings.get(window) !== recording) return null
+  recording.end()
+  return recording.steps.map(reviewEntry)
+}

@@ -1,0 +1,138 @@
+import { isRecord } from '../../messages/define.ts'
+import type { Skill, SkillValues } from '../../messages/skills.ts'
+import { swallow } from '../../platform/debug.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { messageOf } from '../agent/failures.ts'
+import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
+import { startTask } from '../agent/tasks.ts'
+import { loadInTab } from '../agent/tools/navigation.ts'
+import { PageCall } from '../agent/tools/pageCall.ts'
+import { NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
+import { uiRequest } from '../agent/uiRequest.ts'
+import { getView } from '../tabs/viewManager.ts'
+import { recordings, replaying } from './activity.ts'
+import { runStep } from './runStep.ts'
+import { announceSkills, skills } from './skillList.ts'
+import { askedNames } from './steps.ts'
+import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
+
+export interface ReplayFailure extends StepFailure {
+  tabId: string
+  /** By the user, or with the window. */
+  isStopped: boolean
+}
+
+export const asValues = (sent: unknown): SkillValues =>
+  Object.fromEntries(Object.entries(isRecord(sent) ? sent : {}).map(([name, value]) => [name, String(value)]))
+
+/** The sentence about the values that a run lacks, if it lacks any. */
+export function missingValues({ steps }: Skill, params: SkillValues): string | undefined {
+  const missing = askedNames(steps).filter(name => !Object.hasOwn(params, name))
+  return missing.length > 0 ? `This skill needs values for: ${missing.join(', ')}` : undefined
+}
+
+async function runSteps(
+  { window, signal, emit }: Run,
+  tabId: string,
+  skill: Skill,
+  params: SkillValues,
+): Promise<ReplayFailure | undefined> {
+  emit({ kind: 'action', label: `Skill "${skill.name}": started` })
+  for (const [index, step] of skill.steps.entries()) {
+    try {
+      signal.throwIfAborted()
+      const page = getView(tabId)
+      if (!page) throw new Error('The tab was closed.')
+      emit({ kind: 'action', label: numberedStep(step, index) })
+      const work = (call: PageCall) =>
+        step.t === 'navigate' ? loadInTab(window, tabId, call, step.url) : runStep(call, step, params)
+      await PageCall.run(page, work, signal)
+    } catch (error) {
+      // It goes on in the middle of other sentences.
+      return { failedAt: index, error: messageOf(error).replace(/\.$/, ''), tabId, isStopped: signal.aborted }
+    }
+  }
+  return undefined
+}
+
+/**
+ * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Gives
+ * the first step that failed, if one did.
+ */
+export async function replaySkill(
+  window: NativeWindow,
+  skill: Skill,
+  params: SkillValues,
+): Promise<ReplayFailure | undefined> {
+  if (isRunning(window)) throw new Error('The agent is already working in this window.')
+  const tabId = workingTabId(window)
+  const page = tabId === undefined ? undefined : getView(tabId)
+  if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
+  let failure: ReplayFailure | undefined
+  await runAlone(window, async run => {
+    run.begin()
+    replaying.set(window, tabId)
+    // Behind another tab the page would stop drawing what the next step waits for.
+    const release = await page.remote.keepDrawn().catch(swallow)
+    failure = await runSteps(run, tabId, skill, params)
+    release?.()
+    replaying.delete(window)
+  })
+  return failure
+}
+
+export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
+  skills.note(id, { lastRun: Date.now(), lastResult })
+
+/** The agent works in the selected tab. */
+async function selectForAgent(window: NativeWindow, { tabId, isStopped }: ReplayFailure): Promise<boolean> {
+  if (isStopped || !getView(tabId)) return false
+  return (await uiRequest(window, 'switch-tab', { id: tabId }).catch(swallow)) === true
+}
+
+/** Replays a skill, and has the agent finish what no longer matches the page. True when every step ran. */
+export async function runSkillInWindow(
+  window: NativeWindow,
+  skill: Skill,
+  params: SkillValues,
+  { attended }: { attended: boolean },
+): Promise<boolean> {
+  if (!attended && !skill.unattended) {
+    throw new Error(
+      `The skill "${skill.name}" may only run while you watch. Turn on "Allow running without me" for it in Corvella (agent panel > Skills).`,
+    )
+  }
+  const missing = missingValues(skill, params)
+  if (missing) throw new Error(missing)
+
+  const failure = await replaySkill(window, skill, params)
+  if (!failure) {
+    await noteResult(skill, 'ok').then(announceSkills)
+    emit(window, { kind: 'action', label: `Skill "${skill.name}": done` })
+    return true
+  }
+  const number = failure.failedAt + 1
+  const isHandedOver = await selectForAgent(window, failure)
+  await noteResult(skill, `${isHandedOver ? 'handed to agent' : 'stopped'} at step ${number}`).then(
+    announceSkills,
+  )
+  if (isHandedOver) {
+    const message = `Step ${number} did not match the page (${failure.error}). The agent is taking over.`
+    emitError(window, { message, retry: false })
+    startTask(window, handoffPrompt(skill, failure, params))
+  } else if (!failure.isStopped) {
+    emitError(window, { message: `The skill stopped at step ${number} (${failure.error}).`, retry: false })
+  }
+  return false
+}
+
+export function runFromPanel(
+  window: NativeWindow,
+  request: { id: string; params: unknown } | undefined,
+): Promise<boolean> {
+  if (!request) throw new Error('Not allowed')
+  const skill = skills.find(request.id)
+  if (!skill) throw new Error('That skill no longer exists.')
+  if (recordings.has(window)) throw new Error('Stop recording first.')
+  return runSkillInWindow(window, skill, asValues(request.params), { attended: true })
+}

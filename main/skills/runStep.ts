@@ -1,0 +1,96 @@
+import type { TypingFault } from '../../messages/agent.ts'
+import {
+  isWebAddress,
+  SKILL_PAGE_SCRIPT,
+  type SkillPageScript,
+  type SkillStep,
+  type SkillValues,
+  type StepTarget,
+  type TypeStep,
+} from '../../messages/skills.ts'
+import { swallow } from '../../platform/debug.ts'
+import type { PageCall } from '../agent/tools/pageCall.ts'
+import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
+import { askedName } from './steps.ts'
+import { describeTarget } from './texts.ts'
+
+const SETTLE_LIMIT = 8000
+const FIND_LIMIT = 8000
+const FIND_PAUSE = 400
+/** For what scrolling to an element sets off. */
+const SCROLL_PAUSE = 250
+
+const TYPING_FAULTS: Record<TypingFault, string> = {
+  gone: 'left the page',
+  'no-text': 'takes no text',
+  'no-focus': 'did not keep the focus',
+  refused: 'did not accept the text',
+}
+
+async function ask<Name extends keyof SkillPageScript>(
+  call: PageCall,
+  name: Name,
+  ...args: Parameters<SkillPageScript[Name]>
+): Promise<ReturnType<SkillPageScript[Name]>> {
+  const answer = await call.runBuilt('skillsPage.js', `${SKILL_PAGE_SCRIPT}.${name}`, args)
+  return answer as ReturnType<SkillPageScript[Name]>
+}
+
+/** The browser's own pages are never a skill's, whatever they have in common with it. */
+const locate = async (call: PageCall, target: StepTarget) =>
+  isWebAddress(call.page.url) ? ask(call, 'locate', target).catch(swallow) : undefined
+
+/** Waits for an element, and gives its centre once it has come to rest. */
+async function findOnPage(call: PageCall, target: StepTarget): Promise<{ x: number; y: number }> {
+  for (const deadline = Date.now() + FIND_LIMIT; Date.now() < deadline; await call.sleep(FIND_PAUSE)) {
+    if (!(await locate(call, target))) continue
+    await call.sleep(SCROLL_PAUSE)
+    // One that has gone meanwhile has left its place to something else.
+    const centre = await locate(call, target)
+    if (centre) return centre
+  }
+  throw new Error(`could not find ${describeTarget(target)} on the page`)
+}
+
+async function click(call: PageCall, target: StepTarget): Promise<void> {
+  const { x, y } = await findOnPage(call, target)
+  await call.clickAt(x, y)
+}
+
+async function type(call: PageCall, step: TypeStep, params: SkillValues): Promise<void> {
+  const name = askedName(step)
+  if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
+  await click(call, step.el)
+  const fault = await ask(call, 'type', (name ? params[name] : step.value) ?? '', step.sensitive === true)
+  if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
+}
+
+/** Does one step in the page that is there. Fails with the reason when the page does not match it. */
+export async function runStep(
+  call: PageCall,
+  step: Exclude<SkillStep, { t: 'navigate' }>,
+  params: SkillValues,
+): Promise<void> {
+  if (step.t === 'login') {
+    // The next step would send an empty form.
+    if ((await fillSavedLogin(call)) !== LOGIN_FILLED) throw new Error('no saved login was filled')
+    return
+  }
+  await call.settle(SETTLE_LIMIT)
+  switch (step.t) {
+    case 'key':
+      await call.pressKey(step.key)
+      return call.settle()
+    case 'click':
+      await click(call, step.el)
+      return call.settle()
+    case 'type':
+      return type(call, step, params)
+    case 'select':
+      await findOnPage(call, step.el)
+      if (await ask(call, 'choose', step.value)) return
+      throw new Error(`the option "${step.value}" is not in ${describeTarget(step.el)}`)
+    default:
+      throw new Error('the step is of an unknown kind')
+  }
+}

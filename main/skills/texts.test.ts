@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Skill, SkillStep } from '../../messages/skills.ts'
+import { describeStep, handoffPrompt, skillSummary } from './texts.ts'
+
+const el = { tag: 'input', name: 'q', ph: 'Search' }
+
+test('a label leaves out the query of an address and the end of a long text', () => {
+  const cases: [SkillStep, string][] = [
+    [{ t: 'navigate', url: 'https://ada:pw@shop.test:81/cart/?token=1#top' }, 'Open shop.test:81/cart'],
+    [{ t: 'navigate', url: 'http://' }, 'Open http://'],
+    [{ t: 'type', el, value: 'a'.repeat(40) }, `Type "${'a'.repeat(40)}" in "Search"`],
+    [{ t: 'type', el, value: 'a'.repeat(41) }, `Type "${'a'.repeat(40)}..." in "Search"`],
+    [{ t: 'click' } as SkillStep, 'Click an element'],
+  ]
+  for (const [step, label] of cases) assert.equal(describeStep(step), label)
+})
+
+test('a name that a sensitive step uses is asked once, and its value never reaches the agent', () => {
+  const steps: SkillStep[] = [
+    { t: 'type', el, param: 'Code' },
+    { t: 'type', el, param: 'constructor' },
+    { t: 'type', el, param: 'Code', sensitive: true },
+  ]
+  const skill = { name: 'Pay', steps } as Skill
+  const { params, sensitive } = skillSummary(skill)
+  assert.deepEqual([params, sensitive], [['Code', 'constructor'], ['Code']])
+  const lines = handoffPrompt(skill, { failedAt: 1, error: 'gone' }, { Code: '775533' }).split('\n')
+  assert.deepEqual(lines.slice(3, 6), [
+    '[done] 1. Type your "Code" in "Search"',
+    '[failed here] 2. Type your "constructor" in "Search"',
+    '[to do] 3. Ask for "Code" and type it (ask the user for this value; it is not saved)',
+  ])
+})

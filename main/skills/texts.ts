@@ -1,0 +1,105 @@
+import type {
+  ReviewEntry,
+  Skill,
+  SkillStep,
+  SkillSummary,
+  SkillValues,
+  StepTarget,
+} from '../../messages/skills.ts'
+import { askedName, askedNames, fieldName } from './steps.ts'
+
+/** The first step that did not work, counted from 0. */
+export interface StepFailure {
+  failedAt: number
+  error: string
+}
+
+/** A cut through a pair of code units would leave a text that no model's server accepts. */
+const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
+
+export function describeTarget(target: StepTarget | undefined): string {
+  if (!target) return 'an element'
+  const { label, text, aria, ph, title, name, id, tag } = target
+  return `"${cut(label || text || aria || ph || title || name || id || tag, 60)}"`
+}
+
+function shortAddress(url: string): string {
+  if (!URL.canParse(url)) return url
+  const { host, pathname } = new URL(url)
+  return host + pathname.replace(/\/$/, '')
+}
+
+export function describeStep(step: SkillStep): string {
+  switch (step.t) {
+    case 'navigate':
+      return `Open ${shortAddress(step.url)}`
+    case 'click':
+      return `Click ${describeTarget(step.el)}`
+    case 'type': {
+      const { el, sensitive, value = '' } = step
+      const name = askedName(step)
+      if (name && sensitive) return `Ask for "${cut(name, 60)}" and type it`
+      if (name) return `Type your "${name}" in ${describeTarget(el)}`
+      return `Type "${cut(value, 40)}${value.length > 40 ? '...' : ''}" in ${describeTarget(el)}`
+    }
+    case 'select':
+      return `Choose "${step.value}" in ${describeTarget(step.el)}`
+    case 'key':
+      return `Press ${step.key}`
+    case 'login':
+      return 'Fill your saved login'
+    default:
+      return (step as { t: string }).t
+  }
+}
+
+export const numberedStep = (step: SkillStep, index: number): string => `${index + 1}. ${describeStep(step)}`
+
+const isSensitive = (step: SkillStep) => step.t === 'type' && step.sensitive === true
+
+export function skillSummary({ id, name, steps, unattended, lastRun, lastResult }: Skill): SkillSummary {
+  const [first] = steps
+  return {
+    id,
+    name,
+    steps: steps.map(describeStep),
+    params: askedNames(steps),
+    sensitive: steps.filter(isSensitive).flatMap(step => askedName(step) ?? []),
+    unattended: unattended === true,
+    lastRun: lastRun ?? null,
+    lastResult: lastResult ?? null,
+    ...(first?.t === 'navigate' && { startUrl: first.url }),
+  }
+}
+
+export const reviewEntry = (step: SkillStep, index: number): ReviewEntry => ({
+  index,
+  step,
+  label: describeStep(step),
+  canAsk: step.t === 'type' && !step.sensitive,
+  sensitive: isSensitive(step),
+  suggest: 'el' in step ? fieldName(step.el) : '',
+})
+
+function valueNote(step: SkillStep, params: SkillValues): string {
+  if (isSensitive(step)) return ' (ask the user for this value; it is not saved)'
+  const name = askedName(step)
+  return name && Object.hasOwn(params, name) ? ` (value: "${params[name]}")` : ''
+}
+
+/** The task with which the agent takes over a replay, in the user's voice. */
+export function handoffPrompt({ name, steps }: Skill, failure: StepFailure, params: SkillValues): string {
+  const { failedAt, error } = failure
+  // A name that two steps share stands for one value.
+  const secret = askedNames(steps.filter(isSensitive))
+  const shown = Object.fromEntries(Object.entries(params).filter(([each]) => !secret.includes(each)))
+  const state = (index: number) => (index < failedAt ? 'done' : index === failedAt ? 'failed here' : 'to do')
+  return [
+    `I was replaying my recorded skill "${name}" in this tab, and step ${failedAt + 1} failed: ${error}. The page has likely changed since I recorded it.`,
+    '',
+    'Recorded steps:',
+    ...steps.map((step, index) => `[${state(index)}] ${numberedStep(step, index)}${valueNote(step, shown)}`),
+    '',
+    'Please finish the task on the current page, beginning at the failed step. Follow what the remaining steps were for rather than their exact words, and ask me before submitting, paying or sending anything.',
+  ].join('\n')
+}

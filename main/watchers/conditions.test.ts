@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Watcher } from '../../messages/watchers.ts'
+import { judge, parsePrice } from './conditions.ts'
+
+test('a price is the first number of a text', () => {
+  const cases: [string, number | undefined][] = [
+    ['$1,299.99', 1299.99],
+    ['1 299', 1299],
+    ['1\u00a0299\u202f000 kr', 1_299_000],
+    ['12.50', 12.5],
+    ['1.299', 1.299],
+    ['1.299,00 €', 1299],
+    ['1.234.567,89', 1_234_567.89],
+    ['1234,567', 1234],
+    ['Save 20% now 1,499', 20],
+    ['Qty 2\n100 items', 2],
+    ['no digits at all', undefined],
+  ]
+  for (const [text, number] of cases) assert.equal(parsePrice(text), number, text)
+})
+
+/** What a new watcher says at each of a row of readings. */
+function messages(settings: Partial<Watcher>, readings: string[]): (string | undefined)[] {
+  const watcher = { text: '', number: null, ...settings } as Watcher
+  return readings.map(text => {
+    const result = judge(watcher, text)
+    Object.assign(watcher, result)
+    return result.lastMessage
+  })
+}
+
+test('a condition fires as it comes true, and again only after it was false', () => {
+  const _ = undefined
+  const cases: [Partial<Watcher>, string[], (string | undefined)[]][] = [
+    [
+      { mode: 'appears', text: 'In Stock' },
+      ['IN STOCK', 'in stock now', 'sold out', 'in stock'],
+      ['"In Stock" is now on the page.', _, _, '"In Stock" is now on the page.'],
+    ],
+    [
+      { mode: 'gone', text: 'Sold' },
+      ['sold out', 'buy', 'buy now'],
+      [_, '"Sold" is no longer on the page.', _],
+    ],
+    [
+      { mode: 'below', number: 1000 },
+      ['1.299,00', '1,000', '999.50', '800', 'ask us', '800'],
+      [_, _, 'Now 999.5 (below 1000).', _, _, 'Now 800 (below 1000).'],
+    ],
+    [{ mode: 'above', number: 5 }, ['5', '6', '7'], [_, 'Now 6 (above 5).', _]],
+    [
+      { mode: 'changes' },
+      ['a b', ' a\n b', 'c', 'd'.repeat(200), `${'d'.repeat(200)}e`],
+      [_, _, 'The page changed: c', ...Array(2).fill(`The page changed: ${'d'.repeat(120)}`)],
+    ],
+  ]
+  for (const [settings, readings, expected] of cases) assert.deepEqual(messages(settings, readings), expected)
+})
+
+test('a part without a number is a problem, and no low price', () => {
+  assert.deepEqual(judge({ mode: 'below', number: 10 } as Watcher, 'Sold out', 1), {
+    lastCheck: 1,
+    lastError: 'No number found in the watched part.',
+    lastValue: null,
+    lastHit: false,
+  })
+})

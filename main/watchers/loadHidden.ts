@@ -1,0 +1,96 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
+import { ISOLATED_WORLD } from '../agent/tools/pageCall.ts'
+import { windows } from '../windows/windows.ts'
+
+const DESKTOP = { x: 0, y: 0, width: 1280, height: 800 }
+const LOAD_LIMIT = 45_000
+const READ_LIMIT = 15_000
+const POLL = 50
+/** For the page's scripts to fill it. */
+const FIRST_WAIT = 2500
+const SECOND_WAIT = 4000
+const MAX_TEXT = 200_000
+/** A load that was replaced by the next, or became a download. */
+const ABORTED = -3
+
+/** What comes with these is the server's excuse, not the page: any text would seem to have disappeared. */
+const isExcuse = (status: number) => status >= 500 || [401, 407, 429].includes(status)
+
+/** Null when the part is not there. */
+const readScript = (selector: string) => `(selector => {
+  let part
+  try { part = selector ? document.querySelector(selector) : document.body } catch {}
+  if (!part) return selector ? null : ''
+  return (part.innerText || (selector && part.textContent)).trim().slice(0, ${MAX_TEXT})
+})(${JSON.stringify(selector)})`
+
+/** Follows all loads of a page. The result waits for the present one, and fails when that has brought no page. */
+function followLoads(page: PageView): () => Promise<void> {
+  let hasArrived = false
+  let failure: string | undefined
+  page.on('did-navigate', (_url, status, statusText) => {
+    hasArrived = true
+    failure = isExcuse(status) ? `The server answered ${status} ${statusText}`.trim() : undefined
+  })
+  page.on('did-fail-load', (code, description, _url, isMainFrame) => {
+    if (isMainFrame && !(code === ABORTED && hasArrived)) failure = description
+  })
+  page.on('render-process-gone', () => {
+    failure = 'The page crashed.'
+  })
+  const deadline = Date.now() + LOAD_LIMIT
+  return async () => {
+    while (!page.isDestroyed && (page.isLoading() || !(hasArrived || failure))) {
+      if (Date.now() > deadline) throw new Error('The page took too long to load.')
+      await sleep(POLL)
+    }
+    if (failure) throw new Error(failure)
+  }
+}
+
+async function readPage(page: PageView, url: string, selector: string): Promise<string> {
+  await page.whenReady()
+  const loaded = followLoads(page)
+  page.load(url)
+  await loaded()
+  for (const pause of [FIRST_WAIT, SECOND_WAIT]) {
+    await sleep(pause)
+    // It may have sent itself elsewhere meanwhile.
+    await loaded()
+    const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readScript(selector))
+    const text = await withinLimit(reading, READ_LIMIT)
+    if (text === undefined) throw new Error('The page did not answer.')
+    if (text !== null) return String(text)
+  }
+  throw new Error(
+    'The watched part of the page was not found. The page may have changed: pick the part again.',
+  )
+}
+
+/** The text of a page, or of a part of it, as the signed-in user would see it. Fails with what the problem is. */
+export async function loadHidden(url: string, selector: string): Promise<string> {
+  const open = windows.byLastUse()
+  const window = open.find(({ state }) => state !== 'minimized') ?? open[0]
+  if (!window) throw new Error('No window is open.')
+  const page = platform.pages.create({
+    partition: TAB_PARTITION,
+    window,
+    bounds: DESKTOP,
+    isUnattended: true,
+  })
+  let onClosed = () => {}
+  const closed = new Promise<never>((_, reject) => {
+    onClosed = () => reject(new Error('The window was closed during the check.'))
+  })
+  window.once('closed', onClosed)
+  try {
+    return await Promise.race([readPage(page, url, selector), closed])
+  } finally {
+    window.off('closed', onClosed)
+    page.close()
+  }
+}

@@ -1,0 +1,129 @@
+import type { Outcome, TypingFault } from './agent.ts'
+import { fromContent, fromWindow } from './define.ts'
+
+export const TARGET_FIELDS = [
+  'tag',
+  'css',
+  'id',
+  'name',
+  'type',
+  'role',
+  'aria',
+  'ph',
+  'title',
+  'text',
+  'label',
+] as const
+
+/** What is known of an element, to find it again after its page has changed. No field is empty. */
+export type StepTarget = { tag: string } & Partial<Record<(typeof TARGET_FIELDS)[number], string>>
+
+/** Has either the recorded text, or the name of a value that is asked at every run. */
+export interface TypeStep {
+  t: 'type'
+  el: StepTarget
+  value?: string
+  param?: string
+  /** A one-time code or the like: always asked, and shown to nobody. */
+  sensitive?: true
+}
+
+export type SkillStep =
+  | { t: 'navigate'; url: string }
+  | { t: 'click'; el: StepTarget }
+  | TypeStep
+  | { t: 'select'; el: StepTarget; value: string }
+  | { t: 'key'; key: 'Enter' }
+  /** Fills the site's saved login; the step knows neither name nor password. */
+  | { t: 'login' }
+
+export interface Skill {
+  id: string
+  name: string
+  steps: SkillStep[]
+  /** Watchers and connected apps may run it. */
+  unattended: boolean
+  createdAt: number
+  lastRun?: number
+  lastResult?: string
+}
+
+/** What windows and connected apps see of a skill. */
+export interface SkillSummary {
+  id: string
+  name: string
+  /** Their labels. */
+  steps: string[]
+  /** The names of the values that each run asks for. */
+  params: string[]
+  sensitive: string[]
+  unattended: boolean
+  lastRun: number | null
+  lastResult: string | null
+  startUrl?: string
+}
+
+export interface ReviewEntry {
+  /** The step's place in the recording, from 0. */
+  index: number
+  step: SkillStep
+  label: string
+  canAsk: boolean
+  sensitive: boolean
+  /** A name for the value, should it be asked at every run. */
+  suggest: string
+}
+
+export interface SkillForm {
+  id?: string
+  name: string
+  steps: ReviewEntry[]
+  /** The names to ask for, by the entries' indexes. */
+  ask: Record<number, string>
+  unattended: boolean
+}
+
+/** By their names. */
+export type SkillValues = Record<string, string>
+
+export const isWebAddress = (url: unknown): url is string =>
+  typeof url === 'string' && /^https?:\/\//i.test(url)
+
+export const skillMessages = {
+  'skills:list': fromWindow<void, SkillSummary[]>(),
+  'skills:startRecording': fromWindow<void, Outcome>(),
+  /** An address that the user has opened from the browser's bars. */
+  'skills:typedUrl': fromWindow<string>(),
+  /** Null when the window was not recording. */
+  'skills:stopRecording': fromWindow<void, ReviewEntry[] | null>(),
+  'skills:cancelRecording': fromWindow<void, true>(),
+  'skills:isRecording': fromWindow<void, { recording: false } | { recording: true; count: number }>(),
+  'skills:save': fromWindow<SkillForm, Outcome>(),
+  'skills:update': fromWindow<{ id: string; name?: string; unattended?: boolean }, boolean>(),
+  'skills:delete': fromWindow<string, boolean>(),
+  /** Answered at the replay's end; `finished` when every step ran. */
+  'skills:run': fromWindow<{ id: string; params: SkillValues }, Outcome<{ finished: boolean }>>(),
+  /** What the user has done in a recorded page. */
+  'skills:step': fromContent<SkillStep>(),
+}
+
+export interface SkillNotices {
+  'skills:event': { kind: 'recorded'; count: number; label: string } | { kind: 'changed' }
+}
+
+export interface SkillPageNotices {
+  'skills:recording': boolean
+}
+
+/** The replay's script in a page. Text and choice go to the element that was located last. */
+export interface SkillPageScript {
+  /** Scrolls the element to the middle, and gives its centre. */
+  locate(target: StepTarget): { x: number; y: number } | null
+  /** A secret is kept from the agent like a password, should that take over. */
+  type(text: string, isSecret: boolean): TypingFault | null
+  /** False when there is no such option. */
+  choose(option: string): boolean
+}
+
+/** Its name in the agent's world. */
+export const SKILL_PAGE_SCRIPT = 'corvellaSkills'

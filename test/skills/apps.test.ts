@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { SkillStep } from '../../messages/skills.ts'
+import { clickButton, entries } from '../agent/panel.ts'
+import {
+  type BrowserWithBridge,
+  callTool,
+  invoke,
+  profileWithBridge,
+  startWithBridge,
+} from '../support/bridge.ts'
+import { keepTrying } from '../support/browser.ts'
+import { becomes } from '../support/wait.ts'
+import { openShop, type Shop } from './shop.ts'
+import { openSecondWindow, showView, texts } from './views.ts'
+
+let browser: BrowserWithBridge
+let app: Client
+let shop: Shop
+let host: string
+
+const run = (name: string, params_json = '') => callTool(app, 'run_skill', { name, params_json })
+
+before(async () => {
+  shop = await openShop()
+  host = new URL(shop.address).host
+  const search: SkillStep[] = [
+    { t: 'navigate', url: `${shop.address}/` },
+    { t: 'type', el: { tag: 'input', name: 'q' }, param: 'Item' },
+    { t: 'key', key: 'Enter' },
+  ]
+  const huge: SkillStep[] = [
+    { t: 'navigate', url: `${shop.address}/search` },
+    { t: 'select', el: { tag: 'select', name: 'size' }, value: 'Huge' },
+    { t: 'click', el: { tag: 'button', text: 'Buy' } },
+  ]
+  const skills = [
+    { id: 'a', name: 'Search', steps: search, unattended: true },
+    { id: 'b', name: 'Huge', steps: huge, unattended: true },
+    { id: 'c', name: 'Mine', steps: search.slice(0, 1), unattended: false },
+  ]
+  const userDataPath = await profileWithBridge()
+  writeFileSync(join(userDataPath, 'skills.json'), JSON.stringify(skills))
+  browser = await startWithBridge({ userDataPath, settings: { bridgeAlwaysAllow: true, agentEngine: 'api' } })
+  app = await browser.connect()
+})
+
+after(async () => {
+  await app?.close()
+  await browser?.close()
+  shop?.close()
+  if (browser) rmSync(browser.userDataPath, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('an app lists the skills, and runs one that may run unattended', async () => {
+  assert.deepEqual((await callTool(app, 'list_skills')).split('\n'), [
+    '- Search',
+    '  needs: Item',
+    `  steps: Open ${host} / Type your "Item" in "q" / Press Enter`,
+    '- Huge',
+    `  steps: Open ${host}/search / Choose "Huge" in "size" / Click "Buy"`,
+    '- Mine (runs only while the user watches: run_skill will refuse it)',
+    `  steps: Open ${host}`,
+  ])
+  assert.equal(await run(' sEARCH ', '{"Item": 42}'), 'Skill "Search" finished all 3 steps.')
+  assert.deepEqual(shop.requests, ['GET /', 'GET /search?q=42'])
+})
+
+test('each refusal has its sentence, and runs no step', async () => {
+  const cases: [name: string, json: string, sentence: RegExp][] = [
+    ['Nope', '', /^Failed: .*No skill named "Nope"\. Use list_skills\.$/],
+    ['Mine', '', /^Failed: .*The skill "Mine" may only run while the user watches\./],
+    ['Search', '{}', /^Failed: .*This skill needs values for: Item\. Pass them in params_json\.$/],
+    ['Search', '{Item', /^Failed: .*params_json is not valid JSON\.$/],
+    ['Search', '["a"]', /^Failed: .*params_json must be a JSON object\.$/],
+  ]
+  for (const [name, json, sentence] of cases) assert.match(await run(name, json), sentence)
+  assert.equal(shop.requests.length, 2)
+})
+
+test('while the user records, an app runs no skill and its clicks are no steps', async () => {
+  await invoke(browser, 'skills:startRecording')
+  assert.match(await run('Huge'), /The user is recording a skill/)
+  await callTool(app, 'read_page')
+  await callTool(app, 'click', { id: 1 })
+  assert.ok(shop.requests.includes('GET /add?pot'))
+  assert.equal((await invoke<unknown[]>(browser, 'skills:stopRecording')).length, 1)
+})
+
+test('a failed run lists what remains, and a stopped one fails', async () => {
+  assert.deepEqual((await run('Huge')).split('\n').slice(0, -1), [
+    'Skill "Huge" stopped at step 2 of 3: the option "Huge" is not in "size".',
+    'Remaining steps:',
+    '2. Choose "Huge" in "size"',
+    '3. Click "Buy"',
+  ])
+  const release = shop.hold('/')
+  const answer = run('Search', '{"Item": "cup"}')
+  await browser.click('#agent-button')
+  await clickButton(browser, 'Stop')
+  assert.match(await answer, /^Failed: .*Stopped by the user\.$/)
+  release()
+})
+
+test('Rename, Delete and Private mode work by keyboard and show in another window', async () => {
+  await showView(browser, 'Skills')
+  const second = await openSecondWindow(browser)
+  await showView(second, 'Skills')
+  const names = () => texts(browser, '.agent-card-top strong')
+  await second.evaluate(`document.querySelector('[data-id="c"] .agent-primary').focus()`)
+  browser.press('Tab', 'Return')
+  await second.until(`document.activeElement.value === 'Mine'`)
+  browser.type('Ours')
+  browser.press('Return')
+  await becomes(names, ['Search', 'Huge', 'Ours'])
+  await second.until(`document.activeElement.closest('[aria-label="Ours"]')`)
+  browser.press('Tab', 'Return')
+  await second.until(`document.activeElement.matches('.agent-question .danger')`)
+  browser.press('Return')
+  await becomes(names, ['Search', 'Huge'])
+
+  await second.click('.agent-header button[title^="Private mode"]')
+  await becomes(() => texts(browser, '.agent-private-chip'), ['Private'])
+  await keepTrying('the note', async () =>
+    /Private mode is on\..* Pick "Ollama/.test((await entries(second)).join()),
+  )
+  browser.press('space')
+  await becomes(() => texts(browser, '.agent-private-chip'), [])
+})

@@ -1,0 +1,74 @@
+import { type LocalServer, serve } from '../support/modelPlan.ts'
+
+export interface Shop extends LocalServer {
+  /** What it was sent, such as "POST /order size=L". */
+  requests: string[]
+  /** "renamed": other ids, and another order of rows and choices. "unwrapped": also without the gift wrap. */
+  layout: 'first' | 'renamed' | 'unwrapped'
+  /** Answers for this path wait until the result is called. */
+  hold(path: string): () => void
+}
+
+const STYLE =
+  '<style>body { font: 16px sans-serif } label, button, select, [contenteditable] { display: block; margin: 6px }</style>'
+
+function pages(layout: Shop['layout']): Record<string, string> {
+  const id = (name: string) => `id="${layout === 'first' ? name : `new-${name}`}"`
+  const inOrder = (parts: string[]) => (layout === 'first' ? parts : [...parts.slice(1), parts[0]]).join('')
+  const delivery = (name: string) =>
+    `<label><input type="radio" name="delivery" value="${name}">${name}</label>`
+  const gift = `<input type="checkbox" name="gift" ${id('gift')}><label for=${id('gift').slice(3)}>Gift wrap</label>`
+  const row = (name: string) =>
+    `<li>${name} <button type="button" onclick="fetch('/add?${name}')">Add</button>`
+  return {
+    '/': `<form action="/search"><input name="q" ${id('q')} placeholder="Search"><button>Go</button></form>`,
+    '/search': `<ul>${['pot', 'cup', 'tray'].map(row).join('')}</ul>
+      <form action="/order" method="post" onsubmit="this.note.value = document.querySelector('[contenteditable]').innerText">
+        <select name="size" ${id('size')} aria-label="Size"><option value="S">Small<option value="L">Large</select>
+        <p>${layout === 'unwrapped' ? '' : gift}</p>
+        <div>${inOrder(['Post', 'Courier', 'Pickup'].map(delivery))}</div>
+        <label>Day <input type="date" name="day"></label>
+        <div contenteditable aria-label="Note" style="border: 1px solid; min-height: 30px"></div>
+        <input type="hidden" name="note"><button class="buy">Buy</button>
+      </form>
+      <label class="decoy"><input type="checkbox">Offers</label>
+      <script>
+        document.querySelector('.decoy').click()
+        document.querySelector('select').dispatchEvent(new Event('change', { bubbles: true }))
+      </script>`,
+    '/order': 'Thank you',
+    '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">`,
+    '/account': `<form action="/pay" method="post"><input name="user" placeholder="User">
+      <input type="password" name="secret">
+      <button type="button" class="show" onclick="this.form.secret.type = 'text'">Show</button><button>Sign in</button></form>`,
+    '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
+      <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
+  }
+}
+
+export async function openShop(): Promise<Shop> {
+  const held = new Map<string, Promise<void>>()
+  const server = await serve(async ({ method, url = '' }, body, response) => {
+    const path = url.split('?')[0]!
+    if (path !== '/favicon.ico') shop.requests.push(`${method} ${url} ${body}`.trim())
+    await held.get(path)
+    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' })
+    response.end(`<!doctype html><title>Shop ${path}</title>${STYLE}${pages(shop.layout)[path] ?? ''}`)
+  })
+  const shop: Shop = {
+    ...server,
+    requests: [],
+    layout: 'first',
+    hold(path) {
+      let release = () => {}
+      held.set(
+        path,
+        new Promise(resolve => {
+          release = resolve
+        }),
+      )
+      return release
+    },
+  }
+  return shop
+}
