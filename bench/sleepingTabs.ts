@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { type Browser, startBrowser } from '../test/support/browser.ts'
 import { profileWithTasks } from '../test/support/session.ts'
 import { openSite } from '../test/support/site.ts'
 import { median, report } from './support/figures.ts'
+import { memoryBelow, memoryOf } from './support/memory.ts'
 
 const AWAKE = 5
 const MANY = 200
@@ -15,30 +16,6 @@ interface Figures {
 }
 
 const site = await openSite({})
-
-/** The process's own share of memory, in MB; nothing for one that has just ended. */
-function memoryOf(pid: string): number {
-  try {
-    const [, size] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8')) ?? []
-    return Number(size) / 1024
-  } catch {
-    return 0
-  }
-}
-
-function parentOf(pid: string): string | undefined {
-  try {
-    return /^PPid:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]
-  } catch {
-    return undefined
-  }
-}
-
-function descendantsOf(pid: string): string[] {
-  const processes = readdirSync('/proc').filter(name => /^\d+$/.test(name))
-  const children = processes.filter(each => parentOf(each) === pid)
-  return children.flatMap(child => [child, ...descendantsOf(child)])
-}
 
 async function wake(browser: Browser): Promise<void> {
   browser.press('shift+alt+ctrl+1')
@@ -59,7 +36,7 @@ async function measure(count: number): Promise<Figures> {
   const start = performance.now() - started
   await wake(browser)
   const program = String(browser.processId)
-  const engine = descendantsOf(program).reduce((sum, pid) => sum + memoryOf(pid), 0)
+  const engine = memoryBelow(program)
   const figures = { start, program: memoryOf(program), engine }
   await browser.close()
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
