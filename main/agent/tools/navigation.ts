@@ -29,13 +29,14 @@ async function followLoad(call: PageCall): Promise<boolean> {
   const { page } = call
   let hasBegun = false
   let hasArrived = false
-  let failure: { reason: string; time: number } | undefined
+  let failure: { reason: string; url: string; time: number } | undefined
 
   const onStart = (...[url, isInPlace, isMainFrame]: PageEvents['did-start-navigation']) => {
     if (!isMainFrame || !isWeb(url)) return
     hasBegun = true
     if (isInPlace) hasArrived = true
-    else failure = undefined
+    // On a slow computer the engine's own second try comes before the error page.
+    else if (url !== failure?.url) failure = undefined
   }
   const onArrival = (url: string) => {
     if (!hasBegun || !isWeb(url)) return
@@ -46,7 +47,7 @@ async function followLoad(call: PageCall): Promise<boolean> {
     // The load that ours replaces is stopped, and so is a download that the new page starts.
     if (!isMainFrame || !isWeb(url) || (code === ABORTED && (!hasBegun || hasArrived))) return
     const why = code === ABORTED ? 'the load was stopped, or became a download' : description
-    failure = { reason: `Could not load ${url}: ${why}`, time: Date.now() }
+    failure = { reason: `Could not load ${url}: ${why}`, url, time: Date.now() }
   }
   page.on('did-start-navigation', onStart).on('did-navigate', onArrival).on('did-fail-load', onFailure)
   try {
