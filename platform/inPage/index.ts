@@ -1,5 +1,6 @@
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { watchContextMenu } from './contextMenu.ts'
+import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
 import { holdKeysDuringLoans } from './keyboardLoan.ts'
 import { keepWheelFromEngine, watchKeys } from './keys.ts'
@@ -24,6 +25,7 @@ const isTopFrame = window === window.top
 
 keepListeners()
 holdKeysDuringLoans()
+keepFocusOfFrame()
 watchKeys(boundKeys)
 keepWheelFromEngine()
 watchContextMenu()

@@ -47,6 +47,10 @@ export type ToFrame =
   /** The page borrows the keyboard for the program's own input, which is this key or a click. */
   | { type: 'loanBegins'; key: string | undefined }
   | { type: 'loanEnds' }
+  /** Answers a `FocusClaim`. */
+  | { type: 'noteFocus' }
+  /** Focuses the noted element again, as soon as it has lost the focus. */
+  | { type: 'restoreFocus'; isLosing: boolean }
   /** Answers a `PasswordState`. */
   | { type: 'passwords'; marksThem: boolean }
   /** Marks the fields that hold a password which was entered in this document. */
@@ -86,3 +90,6 @@ export const WORLD = 'corvella'
 export const BINDING = 'corvellaToMain'
 export const RECEIVER = 'corvellaReceive'
 export const START = 'corvellaStart'
+
+/** Whether a frame's focused element is one of its own, and then whether the frame itself is the focused one. */
+export type FocusClaim = 'none' | 'inFrame' | 'had' | 'has'

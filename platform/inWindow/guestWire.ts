@@ -55,8 +55,11 @@ export interface ElementCommands {
 export interface LoanCommands {
   /** The time since the user's last key in the interface, in ms. */
   sinceTyping(): number
-  /** Gives whether the guest has the keyboard now. `ownKey` is the one that the program is about to press there. */
-  beginLoan(id: string, ownKey?: string): boolean
+  /**
+   * Tells whether the guest had the keyboard, got it or can't have it.
+   * `ownKey` is the one that the program is about to press there.
+   */
+  beginLoan(id: string, ownKey?: string): 'kept' | 'moved' | 'refused'
   giveBack(): void
   /**
    * Types the text that was held back, and gives the keys that only the main process can press. `hasMissed`: the

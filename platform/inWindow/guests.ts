@@ -36,6 +36,8 @@ interface Guest {
   element: ControlledFrame
   zoom: number
   isShown: boolean
+  /** The one shown last has the highest. */
+  layer?: number
   /** How many want it drawn even while it is hidden. */
   watchers: number
   /** Takes each listener off again. */
@@ -68,11 +70,14 @@ async function zoom(guest: Guest): Promise<void> {
 
 /** The engine stops drawing what is wholly transparent; this is less than one step of any colour. */
 const UNSEEN = '0.002'
+/** What is covered gets one frame a second. */
+const ABOVE_ALL = 2 ** 31 - 1
 
-function draw({ element, isShown, watchers }: Guest): void {
+function draw({ element, isShown, watchers, layer }: Guest): void {
   const isUnseen = !isShown && watchers > 0
   Object.assign(element.style, {
     visibility: isShown || isUnseen ? '' : 'hidden',
+    zIndex: isUnseen ? ABOVE_ALL : (layer ?? ''),
     opacity: isUnseen ? UNSEEN : '',
     pointerEvents: isUnseen ? 'none' : 'auto',
   })
@@ -255,7 +260,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     show(id) {
       const guest = guests.get(id)
       if (!guest) return
-      guest.element.style.zIndex = String(++topmost)
+      guest.layer = ++topmost
       guest.isShown = true
       draw(guest)
     },

@@ -73,7 +73,7 @@ export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined)
     sinceTyping: () => performance.now() - lastTyped,
     beginLoan(id, ownKey) {
       const guest = elementOf(id)
-      if (!guest) return false
+      if (!guest) return 'refused'
       loan = {
         guest,
         lender: document.activeElement,
@@ -86,7 +86,8 @@ export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined)
         endLoan([])
       }, LOAN_LIMIT)
       guest.focus({ preventScroll: true })
-      return document.activeElement === guest
+      if (document.activeElement !== guest) return 'refused'
+      return loan.lender === guest ? 'kept' : 'moved'
     },
     giveBack,
     endLoan,

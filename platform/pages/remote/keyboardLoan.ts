@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../debug.ts'
-import type { FromFrame, ToFrame } from '../../inPage/wire.ts'
+import type { FocusClaim, FromFrame, ToFrame } from '../../inPage/wire.ts'
 import type { HeldKey } from '../../shared/heldKeys.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
@@ -31,12 +31,15 @@ export interface LoanOptions {
 
 const lastLoans = new WeakMap<NativeWindow, Promise<unknown>>()
 
+/** In ms, wherever in the window the user has typed. */
+export async function sinceTyping(window: NativeWindow): Promise<number> {
+  const inInterface = (await callWindow(window, 'sinceTyping')) ?? Number.POSITIVE_INFINITY
+  return Math.min(inInterface, sinceTypingInPages(window))
+}
+
 async function waitForPause(window: NativeWindow): Promise<void> {
   for (const deadline = Date.now() + PAUSE_LIMIT; Date.now() < deadline; ) {
-    const quiet = Math.min(
-      (await callWindow(window, 'sinceTyping')) ?? TYPING_PAUSE,
-      sinceTypingInPages(window),
-    )
+    const quiet = await sinceTyping(window)
     if (quiet >= TYPING_PAUSE) return
     await sleep(TYPING_PAUSE - quiet)
   }
@@ -45,6 +48,20 @@ async function waitForPause(window: NativeWindow): Promise<void> {
 /** A frame that hangs, such as a busy advertisement, takes no keys either. */
 const tellFrames = ({ frames }: RunningPage, message: ToFrame, limit: number) =>
   Promise.all(frames.all().map(document => frames.ask(document, message, limit).catch(swallow)))
+
+/** Gives whether the page has got it. Within the page the focus stays in the frame that has it. */
+async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<boolean> {
+  const { frames, guest } = page
+  const documents = frames.all()
+  const claims = documents.length > 1 ? await tellFrames(page, { type: 'noteFocus' }, FRAME_LIMIT) : []
+  const claiming = (claim: FocusClaim) => documents.filter((_, index) => claims[index] === claim)
+  const isInFrame = claiming('inFrame').some(document => document.isMainFrame)
+  const [holder] = isInFrame ? [...claiming('has'), ...claiming('had')] : []
+  const loan = await callWindow(guest.window, 'beginLoan', guest.id, key)
+  if (holder)
+    await frames.ask(holder, { type: 'restoreFocus', isLosing: loan === 'moved' }, FRAME_LIMIT).catch(swallow)
+  return loan !== 'refused'
+}
 
 /** The engine confirms input only when the page's listeners have run, and one that opens a dialog waits for the user. */
 async function untilDelivered({ guest }: RunningPage, input: Promise<unknown>): Promise<void> {
@@ -83,7 +100,7 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
     signal?.throwIfAborted()
-    const hasKeyboard = await callWindow(window, 'beginLoan', guest.id, key)
+    const hasKeyboard = await takeKeyboard(page, key)
     if (key !== undefined && !hasKeyboard) throw new Error(NO_KEYBOARD)
     await untilDelivered(page, input())
   } finally {

@@ -1,0 +1,34 @@
+import { receive } from './line.ts'
+import type { FocusClaim } from './wire.ts'
+
+/** The loss comes by another way than the word of it, and on a busy computer much later. */
+const LOSS_LIMIT = 1000
+const LOSS_POLL = 4
+
+function focusedElement(): HTMLElement | undefined {
+  let element = document.activeElement
+  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  if (!(element instanceof HTMLElement)) return undefined
+  return element !== document.body || element.isContentEditable ? element : undefined
+}
+
+/** A guest that gets the keyboard gives the focus to its top frame. This lets an inner one have it back. */
+export function keepFocusOfFrame(): void {
+  let noted: HTMLElement | undefined
+
+  receive('noteFocus', (): FocusClaim => {
+    noted = focusedElement()
+    if (!noted) return 'none'
+    if (/^i?frame$/.test(noted.localName)) return 'inFrame'
+    return document.hasFocus() ? 'has' : 'had'
+  })
+
+  receive('restoreFocus', async ({ isLosing }) => {
+    // An editable body is the active element with or without the focus.
+    const hasLost = () => (noted === document.body ? !document.hasFocus() : focusedElement() !== noted)
+    const deadline = performance.now() + LOSS_LIMIT
+    while (isLosing && !hasLost() && performance.now() < deadline)
+      await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
+    noted?.focus({ preventScroll: true })
+  })
+}
