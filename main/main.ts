@@ -41,6 +41,7 @@ import { serveInstaller } from './startup/registration.ts'
 import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
 import * as pageHooks from './tabs/pageHooks.ts'
 import * as viewManager from './tabs/viewManager.ts'
+import * as tabsPort from './tabsPort/index.ts'
 import * as taskManager from './taskManager/taskManager.ts'
 import * as updates from './updates/updates.ts'
 import {
@@ -95,6 +96,7 @@ const features: Features = {
   claudeCode,
   skills,
   watchers,
+  tabsPort,
   spelling,
   bookmarksBackup,
   favicons,

@@ -136,6 +136,10 @@ export interface UiActions {
   'close-tab': { data: { id: string }; result: boolean }
   /** Without an address the address editor opens. */
   'new-tab': { data: { url: string }; result: true }
+  /** Gives the tab's id, when the main process has its page. */
+  'open-tab': { data: { url: string; inBackground: boolean }; result: string }
+  /** Of whichever task: the window switches to that. */
+  'show-tab': { data: { id: string }; result: boolean }
 }
 
 export type UiRequest = {

@@ -63,7 +63,9 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     onSession(session, window) {
       theme.applyTo(session)
       if (!chooseFiles) return
-      answerFileInputs(session, wanted => chooseFiles(window, wanted)).catch(swallow)
+      // A program that drives the page chooses its files itself.
+      const isForUser = (frameId: string): boolean => !pages.withFrame(frameId)?.remote.isDriven
+      answerFileInputs(session, wanted => chooseFiles(window, wanted), isForUser).catch(swallow)
     },
   })
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))

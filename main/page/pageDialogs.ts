@@ -7,7 +7,7 @@ import { sendToAllWindows, windows } from '../windows/windows.ts'
 /** From the second dialog of a page on, its user may silence it. */
 const FREE_DIALOGS = 1
 /** What ends a question unanswered. */
-const PAGE_IS_GONE = ['did-navigate', 'render-process-gone', 'destroyed'] as const
+const NEEDS_NO_ANSWER = ['did-navigate', 'render-process-gone', 'destroyed', 'dialog-closed'] as const
 
 /** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
 const shownDialogs = new WeakMap<PageView, number>()
@@ -40,12 +40,12 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
   const ended = new Promise<undefined>(resolve => {
     end = () => resolve(undefined)
   })
-  for (const event of PAGE_IS_GONE) page.once(event, end)
+  for (const event of NEEDS_NO_ANSWER) page.once(event, end)
   try {
     return await Promise.any([...answers, ended])
   } finally {
     if (openDialogs.get(page) === request) openDialogs.delete(page)
-    for (const event of PAGE_IS_GONE) page.off(event, end)
+    for (const event of NEEDS_NO_ANSWER) page.off(event, end)
     sendToAllWindows('endPageDialog', tabId)
   }
 }

@@ -31,6 +31,7 @@ function reasonToStay(id: string): AwakeReason | undefined {
     if (panesOf(window).includes(id)) return 'split view pane'
   }
   if (isUsedBySkill(id)) return 'used by a skill'
+  if (getView(id)?.remote.isDriven) return 'DevTools open'
   // Loading it again would send no form: the server would answer with another page.
   const method = neighbours.networkLog?.currentDocument(id)?.method
   return method !== undefined && method !== 'GET' ? 'form result page' : undefined

@@ -11,8 +11,17 @@ import { quit } from './quit.ts'
 
 export const isVital = true
 
+/** The engine's own DevTools port in this run, if it has one. */
+export let rawPort: number | undefined
+
 /** Starts Chromium with what it can only be told at its start. */
 export async function initialize(): Promise<void> {
+  rawPort = debuggingPort({
+    environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
+    setting: settings.get('playwrightPort'),
+    isDefaultProfile: corvProfile.isDefault,
+    args,
+  })
   await startPlatform({
     userDataPath,
     userAgent: chosenUserAgent(settings),
@@ -25,12 +34,7 @@ export async function initialize(): Promise<void> {
     language,
     autoplay: Boolean(settings.get('enableAutoplay')),
     hasTitleBar: settings.get('useSeparateTitlebar') === true,
-    debuggingPort: debuggingPort({
-      environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
-      setting: settings.get('playwrightPort'),
-      isDefaultProfile: corvProfile.isDefault,
-      args,
-    }),
+    debuggingPort: rawPort,
   })
   platform.engine.on('lost', reason => {
     console.error(reason)

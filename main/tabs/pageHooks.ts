@@ -28,8 +28,10 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   if (!isLink && neighbours.sitePermissions?.popupBlocked(page)) return
   const popupId = randomUUID()
   keepPopup(popupId, request.adopt())
+  // A program can click in a tab that the user is not in: what opens there must not take their keyboard.
+  const isInFront = page.window !== undefined || windows.getState(window).selectedTab === tabId
   // What the opener writes into the window must not wear the address that it has only asked for.
-  const args = [popupId, hasOpener ? 'about:blank' : url, disposition !== 'background-tab']
+  const args = [popupId, hasOpener ? 'about:blank' : url, isInFront && disposition !== 'background-tab']
   window.send('view-event', { tabId, event: 'did-create-popup', args })
 }
 

@@ -41,6 +41,8 @@ export interface PageEvents {
   'console-messages': [lines: ConsoleLine[]]
   /** The page, or the one that opened it, asks for its end. */
   'close-requested': []
+  /** The page's alert, confirm or prompt has its answer, from whomever. */
+  'dialog-closed': []
   destroyed: []
 }
 

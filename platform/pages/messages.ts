@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
@@ -29,6 +30,10 @@ export class FrameMessages {
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
   isRemoteControlled = false
+  /** The page is made to believe that it has the keyboard. */
+  isFocusFeigned = false
+  /** When the user last pressed a key or a button in the page, by `performance.now`. */
+  lastPress = Number.NEGATIVE_INFINITY
 
   constructor(page: PageView, live: LivePage, navigation: Navigation, questions: Questions) {
     this.#page = page
@@ -48,8 +53,19 @@ export class FrameMessages {
     for (const frameId of this.#focused) this.#setFocus(frameId, false)
   }
 
+  /** A page that has got the keyboard for real meanwhile has noticed no change. */
+  async endFeignedFocus(): Promise<void> {
+    const { frames } = this.#live
+    this.isFocusFeigned = false
+    if (!frames.main) return
+    const { frameId } = frames.main
+    const hasFocus = await frames.evaluate(frames.main, 'document.hasFocus()').catch(swallow)
+    if (hasFocus && !this.isFocusFeigned && !this.hasFocus) this.#setFocus(frameId, true)
+  }
+
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && isSignOfUser(message)) return
+    if (message.type === 'key' || message.type === 'press') this.lastPress = performance.now()
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':
@@ -63,9 +79,10 @@ export class FrameMessages {
         this.#navigation.tellAtOnce('typed-ahead', String(message.text))
         break
       case 'focus':
-        this.#setFocus(document.frameId, message.hasFocus)
+        if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
         break
       case 'press':
+        if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
         tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown' })
         break
       case 'title':

@@ -35,6 +35,8 @@ export class Navigation {
   isHushed = false
   #isLoading = false
   #hasFailed = false
+  /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
+  #outsideLoad: 'next' | 'present' | undefined
   /** Which of the events of the present document's load were told. */
   #told = new Set<'dom-ready' | 'did-finish-load'>()
   /** The empty page that a guest starts on is nothing to go back to. */
@@ -58,6 +60,10 @@ export class Navigation {
     return this.isHushed || !this.#hasBegun
   }
 
+  expectOutsideLoad(): void {
+    this.#outsideLoad = 'next'
+  }
+
   /** Takes what the element alone knows of a load. */
   onElementEvent(event: GuestEvent): void {
     if (event.type === 'redirected') {
@@ -65,6 +71,7 @@ export class Navigation {
     }
     if (event.type === 'failed') {
       const { url, isMainFrame } = event
+      if (isMainFrame && this.#outsideLoad) return
       const { code, reason } = event.code === FAILED && isLocalAddress(url) ? FILE_NOT_FOUND : event
       this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame, PROCESS, 0)
     }
@@ -82,9 +89,10 @@ export class Navigation {
     const { guest, frames } = this.#live
     const { session, targetId } = guest
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      const isMainFrame = frameId === targetId
+      if (isMainFrame) this.#outsideLoad = this.#outsideLoad === 'next' ? 'present' : undefined
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
-      const isMainFrame = frameId === targetId
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
       const number = frames.numberOf(frameId)
       this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame, PROCESS, number)
@@ -139,7 +147,7 @@ export class Navigation {
     const { session } = guest
     this.#hasFailed = isError
     // The engine's own error page must not flash up before the browser's.
-    if (isError) session.tell('Page.setDocumentContent', { frameId, html: '' })
+    if (isError && !this.#outsideLoad) session.tell('Page.setDocumentContent', { frameId, html: '' })
     this.#told.clear()
     if (this.isQuiet) {
       // Whoever fills the history takes that entry out.

@@ -66,7 +66,10 @@ export class PageView extends EventEmitter<PageEvents> {
   readonly id = ++lastId
   readonly partition: string
   readonly isUnattended: boolean
-  readonly remote = new PageRemote(() => this.#residence.page)
+  readonly remote = new PageRemote(
+    () => this.#residence.page,
+    () => this.#residence.running,
+  )
   readonly #context: PageContext
   readonly #residence: Residence
   readonly #flags = new Set<string>()

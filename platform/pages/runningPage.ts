@@ -7,6 +7,7 @@ import { Departure } from './departure.ts'
 import { DevTools } from './devTools.ts'
 import { answerElement } from './elementQuestions.ts'
 import { PageFind } from './find.ts'
+import { callWindow } from './guest.ts'
 import type { NavigationHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { FrameMessages } from './messages.ts'
@@ -42,6 +43,17 @@ export function runPage(
   })
   const departure = new Departure(page, live, questions)
 
+  /** A program that drives the page can answer its dialog before the element has told of it. */
+  let dialog: 'open' | 'answered' | undefined
+  guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
+    dialog = type === 'beforeunload' ? undefined : 'open'
+  })
+  guest.session.on('Page.javascriptDialogClosed', () => {
+    if (dialog !== 'open') return
+    dialog = 'answered'
+    navigation.tellAtOnce('dialog-closed')
+  })
+
   function onElementEvent(event: GuestEvent): void {
     switch (event.type) {
       case 'redirected':
@@ -67,7 +79,9 @@ export function runPage(
         navigation.tell('close-requested')
         break
       case 'question':
-        answerElement(context, page, live, event.question, event).catch(swallow)
+        if (event.kind === 'dialog' && dialog === 'answered')
+          callWindow(guest.window, 'answerDialog', event.question, false, undefined).catch(swallow)
+        else answerElement(context, page, live, event.question, event).catch(swallow)
         break
     }
   }

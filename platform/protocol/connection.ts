@@ -38,7 +38,7 @@ export function connect(toEngine: Writable, fromEngine: Readable): Connection {
     const session = message.sessionId ? sessions.get(message.sessionId) : browser
     if (!session) return
     if (message.id !== undefined) {
-      session.settle(message.id, message.result, message.error?.message)
+      session.settle(message.id, message.result, message.error?.message, message.error?.code)
       return
     }
     if (!message.method) return

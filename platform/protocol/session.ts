@@ -12,16 +12,28 @@ export interface Transport {
 interface Waiting {
   method: string
   resolve(result: unknown): void
-  reject(error: Error): void
+  reject(error: ProtocolError): void
   timer: NodeJS.Timeout | undefined
 }
 
+interface Fault {
+  code: number
+  message: string
+}
+
+export type RelayedAnswer = { result: unknown } | { error: Fault }
+
+export const SERVER_ERROR = -32000
+
 export class ProtocolError extends Error {
   readonly method: string
-  constructor(method: string, message: string) {
+  /** As the protocol writes it. */
+  readonly fault: Fault
+  constructor(method: string, message: string, code = SERVER_ERROR) {
     super(`${method}: ${message}`)
     this.name = 'ProtocolError'
     this.method = method
+    this.fault = { code, message }
   }
 }
 
@@ -46,6 +58,7 @@ export class Session {
   readonly #transport: Transport
   readonly #waiting = new Map<number, Waiting>()
   readonly #listeners = new Map<string, Set<(params: never) => void>>()
+  readonly #relayListeners = new Set<(event: string, params: never) => void>()
   readonly #endListeners = new Set<(reason: string) => void>()
   #ended: string | undefined
   #hasCrashed = false
@@ -94,6 +107,27 @@ export class Session {
     this.send(method, params).catch(swallow)
   }
 
+  /**
+   * Passes on the call of an outside client, which has its own time limits. The answer is given at once, and so in its
+   * order among the events.
+   */
+  relay(method: string, params: object, onAnswer: (answer: RelayedAnswer) => void): void {
+    const reject = ({ fault }: ProtocolError) => onAnswer({ error: fault })
+    if (this.#ended !== undefined) {
+      reject(new ProtocolError(method, this.#ended))
+      return
+    }
+    const id = this.#transport.nextCall()
+    this.#waiting.set(id, { method, resolve: result => onAnswer({ result }), reject, timer: undefined })
+    debugProtocol('relay %d %s %s', id, method, this.id ?? 'browser')
+    this.#transport.write({ id, method, params, sessionId: this.id })
+  }
+
+  /** For as long as the session lasts. */
+  onEvery(listener: (event: string, params: Record<string, unknown>) => void): void {
+    this.#relayListeners.add(listener)
+  }
+
   /** Waits for the next such event, no longer than for the answer to a call. */
   next<Event extends keyof Events>(event: Event, limit = DEFAULT_LIMIT): Promise<Events[Event][0]> {
     if (this.#ended !== undefined) return Promise.reject(new ProtocolError(event, this.#ended))
@@ -131,18 +165,19 @@ export class Session {
     return () => this.#endListeners.delete(listener)
   }
 
-  settle(id: number, result: unknown, error?: string): void {
+  settle(id: number, result: unknown, error?: string, code?: number): void {
     const call = this.#waiting.get(id)
     if (!call) return
     this.#waiting.delete(id)
     clearTimeout(call.timer)
     if (error === undefined) call.resolve(result)
-    else call.reject(new ProtocolError(call.method, error))
+    else call.reject(new ProtocolError(call.method, error, code))
   }
 
   emit(event: keyof Events, params: unknown): void {
     debugProtocol('event %s %s', event, this.id ?? 'browser')
     for (const listener of this.#listeners.get(event) ?? []) listener(params as never)
+    for (const listener of this.#relayListeners) listener(event, params as never)
   }
 
   end(reason: string): void {

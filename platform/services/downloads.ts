@@ -29,6 +29,20 @@ interface Running {
   describe(facts: Promise<EngineDownload | undefined>): void
 }
 
+/** Gives whether it takes the download, of which the program then hears nothing. */
+export type DownloadClaim = (
+  download: Download,
+  page: PageView | undefined,
+  begun: Protocol.Browser.DownloadWillBeginEvent,
+) => boolean
+
+const claims = new Set<DownloadClaim>()
+
+export function claimDownloads(claim: DownloadClaim): () => void {
+  claims.add(claim)
+  return () => claims.delete(claim)
+}
+
 const MAX_ALLOWED = 200
 /** The helper that knows the reason may have to start first. */
 const REASON_LIMIT = 3000
@@ -58,7 +72,8 @@ export async function watchDownloads(
     return found?.page
   }
 
-  function begin({ guid, url, suggestedFilename, frameId }: Protocol.Browser.DownloadWillBeginEvent): void {
+  function begin(begun: Protocol.Browser.DownloadWillBeginEvent): void {
+    const { guid, url, suggestedFilename, frameId } = begun
     // The engine tells of a download again when it takes it up after a break.
     if (running.has(guid)) return
     const { browser } = engine
@@ -79,7 +94,8 @@ export async function watchDownloads(
       stop: () => browser.tell('Browser.cancelDownload', { guid }),
     })
     running.set(guid, { download, end, describe })
-    onDownload(download, takePage(frameId, url))
+    const page = takePage(frameId, url)
+    if (![...claims].some(claim => claim(download, page, begun))) onDownload(download, page)
   }
 
   function progress({

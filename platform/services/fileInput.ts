@@ -73,8 +73,13 @@ async function answer(
 }
 
 /** Answers a page's file inputs (one frame process's, like all sessions) in place of the engine's own dialog. */
-export async function answerFileInputs(page: Session, choose: ChooseFiles): Promise<void> {
+export async function answerFileInputs(
+  page: Session,
+  choose: ChooseFiles,
+  isForUser = (_frameId: string) => true,
+): Promise<void> {
   page.on('Page.fileChooserOpened', event => {
+    if (!isForUser(event.frameId)) return
     answer(page, event, choose).catch(error => console.warn('A file input got no answer:', error))
   })
   // All at once: a new window answers only when its server has.

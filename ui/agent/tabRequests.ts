@@ -1,6 +1,6 @@
 import type { AgentQuestions, UiRequest } from '../../messages/agent.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
-import { tabs } from '../tabState/tabState.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -39,6 +39,18 @@ function act({ action, data }: UiRequest): Answer {
     case 'new-tab':
       openTab(data.url)
       return true
+    case 'open-tab': {
+      const id = tabs.add({ url: data.url })
+      browserUI.addTab(id, { enterEditMode: false, openInBackground: data.inBackground })
+      return id
+    }
+    case 'show-tab': {
+      const task = tasks.getTaskContainingTab(data.id)
+      if (!task) return false
+      browserUI.switchToTask(task.id)
+      browserUI.switchToTab(data.id)
+      return true
+    }
   }
 }
 

@@ -7,16 +7,18 @@ import { evaluate } from '../../protocol/evaluate.ts'
 import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
 import type { RunningPage } from '../runningPage.ts'
-import { withKeyboard } from './keyboardLoan.ts'
+import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
 import { keyEvents } from './keyEvents.ts'
+import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
 
 /** The page's first picture comes late when it was hidden, and a move is answered only with a picture. */
 const MOVE_LIMIT = 1000
 const PICTURE_LIMITS = [3000, 5000, 10_000]
-const TWO_FRAMES = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
 const PROBE_LIMIT = 5000
 /** A document's script world follows it within moments. */
 const WORLD_DELAY = 200
+/** A server can take its time over the download that a program's click has asked for. */
+const DRIVEN_FOR = 60_000
 
 /**
  * Works a page in the user's place, whether it is shown or not. The page can't tell the input from the user's, and the
@@ -25,8 +27,58 @@ const WORLD_DELAY = 200
 export class PageRemote {
   readonly #running: () => Promise<RunningPage>
 
-  constructor(running: () => Promise<RunningPage>) {
+  readonly #runningNow: () => RunningPage | undefined
+  readonly #periods = new WeakMap<RunningPage, WorkPeriod>()
+  #lastWork = Number.NEGATIVE_INFINITY
+  #lastInput: Promise<unknown> = Promise.resolve()
+
+  constructor(running: () => Promise<RunningPage>, runningNow: () => RunningPage | undefined) {
     this.#running = running
+    this.#runningNow = runningNow
+  }
+
+  /** Whether what happens in the page now is the doing of a program that drives it, not the user's. */
+  get isDriven(): boolean {
+    const { lastPress = Number.POSITIVE_INFINITY } = this.#runningNow()?.messages ?? {}
+    return this.#lastWork > lastPress && performance.now() - this.#lastWork < DRIVEN_FOR
+  }
+
+  /** Makes one of the many small calls of a program that drives the page. It is made at once, to keep their order. */
+  work<Value>(call: (period?: WorkPeriod) => Promise<Value>): Promise<Value> {
+    const page = this.#runningNow()
+    if (!page) return call()
+    this.#lastWork = performance.now()
+    const period = this.#periods.get(page) ?? new WorkPeriod(page, () => this.#periods.delete(page))
+    this.#periods.set(page, period)
+    return period.include(() => call(period))
+  }
+
+  /** During such work: settles when the page takes input and gives pictures. */
+  async whenDrawn(): Promise<void> {
+    await this.work(async period => period?.isDrawn)
+  }
+
+  /** Sends such a program's input in its order; `prepare` gives what sends it. With `loan` the page borrows the keyboard for it. */
+  async sendInput<Value>(
+    prepare: () => Promise<() => Promise<Value>>,
+    loan: LoanOptions | undefined,
+  ): Promise<Value | undefined> {
+    let answer: Promise<Value> | undefined
+    const isSent = this.#lastInput.then(async () => {
+      await this.whenDrawn()
+      const send = await prepare()
+      const sendNow = () => (answer = send())
+      if (loan) await withKeyboard(await this.#running(), sendNow, loan)
+      else sendNow()
+    })
+    this.#lastInput = isSent.catch(swallow)
+    await isSent
+    return answer
+  }
+
+  /** The next load is such a program's. Should it fail, the tab keeps the engine's error page and stays on the web. */
+  expectLoad(): void {
+    this.#runningNow()?.navigation.expectOutsideLoad()
   }
 
   /** Draws the page, unseen if it is hidden, until the result is called. Only a drawn page takes input or gives pictures. */

@@ -1,0 +1,102 @@
+import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
+import { isFirstPage } from '../pages/guest.ts'
+import { frameAtPoint } from '../pages/remote/frameAtPoint.ts'
+import type { RelayedAnswer } from '../protocol/session.ts'
+import type { Attachment } from './attachments.ts'
+import { closeTab } from './browserCalls.ts'
+import type { PortContext } from './context.ts'
+import { checkPageCall, isWebAddress, type Params } from './rules.ts'
+
+interface PageCall {
+  method: string
+  params: Params
+  answer(answer: RelayedAnswer): void
+}
+
+/** Calls that need a page which is drawn, unlike those with which a client sets up every tab that it finds. */
+const WORK =
+  /^(Runtime\.(evaluate|callFunctionOn|awaitPromise)|Input\.|DOM\.|Page\.(navigate|reload|capture|.*[sS]creencast))/
+
+const isWebEntry = ({ url }: Protocol.Page.NavigationEntry) => isWebAddress(url) && !isFirstPage(url)
+
+async function webHistory({ session }: Attachment): Promise<Protocol.Page.GetNavigationHistoryResponse> {
+  const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+  return {
+    currentIndex: entries.slice(0, currentIndex).filter(isWebEntry).length,
+    entries: entries.filter(isWebEntry),
+  }
+}
+
+type Replacement = (attachment: Attachment, params: Params, context: PortContext) => Promise<unknown>
+
+/** The engine would do these with the window around the guest, or lead to pages that are not the web's. */
+const REPLACED: Record<string, Replacement> = {
+  'Page.bringToFront': ({ tab }, _, { actions }) => actions.activate(tab.page),
+  'Page.close': ({ tab }, _, context) => closeTab(context, tab),
+  async 'Page.reload'({ tab: { page } }, { ignoreCache }) {
+    page.remote.expectLoad()
+    if (ignoreCache) page.reloadIgnoringCache().catch(swallow)
+    else await page.reload()
+  },
+  'Page.getNavigationHistory': webHistory,
+  async 'Page.navigateToHistoryEntry'(attachment, { entryId }) {
+    const entry = (await webHistory(attachment)).entries.find(({ id }) => id === entryId)
+    if (!entry) throw new Error('No entry with passed id')
+    await attachment.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  },
+  // For every tab and for good, it would tell the window that the user is in all of them. `remote.work` does it.
+  'Emulation.setFocusEmulationEnabled': async () => {},
+}
+
+/** The key that the input needs the keyboard for: none for a press, which only takes it; empty for a text. */
+function loanFor(method: string, { type, key }: Params): { key?: string } | undefined {
+  if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? '') }
+  if (method === 'Input.insertText' || method === 'Input.imeSetComposition') return { key: '' }
+  return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : {}
+}
+
+/** Carries out a client's call on a page, frame or worker. Gives the result, or nothing when it has answered itself. */
+export async function callPage(
+  context: PortContext,
+  attachment: Attachment,
+  { method, params, answer }: PageCall,
+): Promise<object | undefined> {
+  const { session, tab } = attachment
+  const { remote } = tab.page
+  const relay = (sent: Params, to = session) =>
+    new Promise<undefined>(resolve =>
+      to.relay(method, sent, outcome => {
+        answer(outcome)
+        resolve(undefined)
+      }),
+    )
+
+  async function carryOut(): Promise<object | undefined> {
+    const replacement = Object.hasOwn(REPLACED, method) ? REPLACED[method] : undefined
+    if (replacement) return (await replacement(attachment, params, context)) ?? {}
+    if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId) remote.expectLoad()
+    if (method === 'Page.captureScreenshot') await remote.whenDrawn()
+    if (!method.startsWith('Input.')) return relay(params)
+    return remote.sendInput(prepareInput, loanFor(method, params))
+  }
+
+  async function prepareInput(): Promise<() => Promise<undefined>> {
+    // With this code a key that the page leaves alone runs the engine's own command, on the window.
+    const { nativeVirtualKeyCode: _, ...input } = params
+    if (method !== 'Input.dispatchMouseEvent' || tab.page.window) return () => relay(input)
+    const start = tab.live.guest.session
+    const {
+      session: found,
+      x,
+      y,
+    } = await frameAtPoint(tab.live.frames, { session: start, x: Number(input.x), y: Number(input.y) })
+    return found === start ? () => relay(input) : () => relay({ ...input, x, y }, found)
+  }
+
+  if (method === 'Target.setAutoAttach') return relay({ ...params, flatten: true })
+  checkPageCall(method, params)
+  if (!WORK.test(method)) return carryOut()
+  attachment.hasWorked = true
+  return remote.work(carryOut)
+}

@@ -1,0 +1,49 @@
+import { isRecord } from '../../messages/define.ts'
+import { namesReservedHost } from '../internalPages.ts'
+
+export type Params = Record<string, unknown>
+
+export const NO_TARGET = 'No target with given id found'
+
+export const notAvailable = (method: string): Error =>
+  new Error(`'${method}' is not available on the tabs-only port`)
+
+/** The browser's own pages and local files have https addresses too, inside the engine. */
+export const isWebAddress = (url: unknown): boolean =>
+  typeof url === 'string' && /^(https?:|about:blank|data:|blob:)/i.test(url) && !namesReservedHost(url)
+
+/** Those that stay within one page. A list of what to refuse would miss the engine's next domain. */
+const PAGE_DOMAINS = new Set(
+  `Accessibility Animation Audits CacheStorage Console CSS Debugger DeviceOrientation DOM DOMDebugger DOMSnapshot
+  DOMStorage Emulation EventBreakpoints Fetch HeapProfiler IndexedDB Input Inspector IO LayerTree Log Media Network
+  Overlay Page Performance PerformanceTimeline Preload Profiler Runtime Schema Security ServiceWorker Storage WebAudio
+  WebAuthn WebMCP`.split(/\s+/),
+)
+
+/** They name files of this computer, or take requests in a way that is not watched here. */
+const REFUSED = new Set([
+  'DOM.setFileInputFiles',
+  'DOM.getFileInfo',
+  'Page.setDownloadBehavior',
+  'Network.setRequestInterception',
+  'Network.continueInterceptedRequest',
+])
+
+const LOADING = new Set(['Page.navigate', 'Fetch.continueRequest', 'Network.loadNetworkResource'])
+
+/** Where calls name the site whose data they read or write. */
+const SITE_FIELDS = ['origin', 'securityOrigin', 'storageKey', 'scopeURL']
+
+const namesReservedSite = (fields: unknown) =>
+  isRecord(fields) && SITE_FIELDS.some(field => namesReservedHost(String(fields[field])))
+
+/** Fails for a call that would lead a client out of its web page. */
+export function checkPageCall(method: string, params: Params): void {
+  if (!PAGE_DOMAINS.has(method.split('.')[0] ?? '') || REFUSED.has(method)) throw notAvailable(method)
+  const { url, data, storageId, storageBucket } = params
+  if (isRecord(data) && Array.isArray(data.files) && data.files.length > 0)
+    throw notAvailable(`${method} with files`)
+  const loadsOther = LOADING.has(method) && url !== undefined && !isWebAddress(url)
+  if (loadsOther || [params, storageId, storageBucket].some(namesReservedSite))
+    throw new Error('Only web addresses are allowed on the tabs-only port')
+}

@@ -1,0 +1,208 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { after, before, test } from 'node:test'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import type { BrowserContext, Page } from 'playwright-core'
+import puppeteer from 'puppeteer-core'
+import sharp from 'sharp'
+import { callTool } from '../support/bridge.ts'
+import { freePort } from '../support/browser.ts'
+import { openSite, type Site } from '../support/site.ts'
+import { editAddress, openTab, showsTabs, visit } from '../support/tabs.ts'
+import {
+  type BrowserWithPort,
+  connectPlaywright,
+  SETTINGS_TAB,
+  startWithTabsPort,
+} from '../support/tabsPort.ts'
+import { becomes } from '../support/wait.ts'
+
+const FORM = `<body style="background: rgb(0, 128, 0)"><input aria-label="Name"><p id="said"></p>
+  <button onclick="said.textContent = 'Hello ' + document.querySelector('input').value">Greet</button>
+  <a id="popup" href="#" onclick="window.open('popup'); return false">More</a> <a id="file" href="file.zip">File</a><input type="file">
+  <iframe id="far" src="OTHER/inner"></iframe><iframe id="near" src="inner"></iframe>
+  <script>document.cookie = 'flavour=lemon'</script>`
+
+let site: Site
+let browser: BrowserWithPort
+
+const at = (name: string) => `${site.address}/${name}`
+const ADDRESS_FIELD = `document.querySelector('#tab-editor-input')`
+
+async function isGreen(picture: Uint8Array): Promise<boolean> {
+  const [red, green] = (await sharp(picture).stats()).channels
+  return green!.mean > 100 && red!.mean < 50
+}
+
+async function withPlaywright(work: (context: BrowserContext, page: Page) => Promise<void>): Promise<void> {
+  const client = await connectPlaywright(browser.host)
+  const context = client.contexts()[0]!
+  await work(context, context.pages()[0]!).finally(() => client.close())
+}
+
+before(async () => {
+  site = await openSite({ form: FORM, inner: '<input>', 'file.zip': 'zipped' })
+  browser = await startWithTabsPort({ settings: { bridgeAlwaysAllow: true } })
+  await visit(browser, at('first'))
+  await openTab(browser, 'zuli://settings')
+  await showsTabs(browser, 'first', `[${SETTINGS_TAB}]`)
+  await browser.evaluate('globalThis.isSameWindow = true')
+})
+
+after(async () => {
+  await browser.close()
+  site.close()
+})
+
+test('Playwright works in a tab that is not selected, while the user types in the address bar', () =>
+  withPlaywright(async (context, page) => {
+    assert.deepEqual(
+      context.pages().map(each => each.url()),
+      [at('first')],
+    )
+    await editAddress(browser)
+    browser.type('the ')
+    await page.goto(at('form'))
+    await page.fill('[aria-label]', 'Ad')
+    const typing = page.locator('[aria-label]').pressSequentially('a L.')
+    browser.type('user ')
+    await typing
+    await page.keyboard.press('Backspace')
+    await page.frameLocator('#far').locator('input').fill('inside')
+    await page.keyboard.press('!')
+    for (const frame of ['#near', '#far']) {
+      await page.frameLocator(frame).locator('input').click()
+      await page.keyboard.type('ab')
+    }
+    await page.click('button')
+    browser.type('types')
+    assert.equal(await page.textContent('#said'), 'Hello Ada L')
+    assert.equal(await page.frameLocator('#far').locator('input').inputValue(), 'inside!ab')
+    assert.equal(await page.frameLocator('#near').locator('input').inputValue(), 'ab')
+    assert.ok(await isGreen(await page.screenshot()))
+    assert.deepEqual(
+      (await context.cookies()).map(({ name, value }) => [name, value]),
+      [['flavour', 'lemon']],
+    )
+
+    const [popup] = await Promise.all([page.waitForEvent('popup'), page.click('#popup')])
+    await popup.waitForURL(at('popup'))
+    await popup.close()
+    browser.type(' on')
+    await becomes(() => browser.evaluate(`${ADDRESS_FIELD}.value`), 'the user types on')
+    await showsTabs(browser, 'form', `[${SETTINGS_TAB}]`)
+    browser.press('Escape')
+
+    // The page at work lies unseen above the one that is shown, and must let the user's clicks through.
+    const shown = await browser.findPage('/pages/settings/index.html')
+    await shown.evaluate(`addEventListener('click', () => { globalThis.wasClicked = true })`)
+    const atWork = page.waitForFunction('globalThis.isDone')
+    await shown.click('h1')
+    await shown.until('globalThis.wasClicked')
+    await page.evaluate('globalThis.isDone = true')
+    await atWork
+  }))
+
+test("a reload is the page's, by whichever call or key", () =>
+  withPlaywright(async (context, page) => {
+    await page.evaluate('globalThis.isOld = true')
+    for (const key of ['F5', 'Control+r', 'Control+w']) await page.keyboard.press(key)
+    const bare = await context.newCDPSession(page)
+    const F5 = {
+      type: 'rawKeyDown',
+      key: 'F5',
+      windowsVirtualKeyCode: 116,
+      nativeVirtualKeyCode: 71,
+    } as const
+    await bare.send('Input.dispatchKeyEvent', F5)
+    await page.reload()
+    assert.equal(await page.evaluate('globalThis.isOld'), undefined)
+    await Promise.all([page.waitForEvent('load'), bare.send('Page.reload', { ignoreCache: true })])
+    assert.equal(await browser.evaluate('globalThis.isSameWindow'), true)
+  }))
+
+test('Playwright opens, shows and closes tabs, and keeps its page after a load that fails', () =>
+  withPlaywright(async (context, first) => {
+    const page = await context.newPage()
+    await assert.rejects(page.goto(`http://127.0.0.1:${await freePort()}/`), /ERR_CONNECTION_REFUSED/)
+    await page.waitForURL(/chrome-error/)
+    await page.goto(at('second'))
+    await page.bringToFront()
+    await showsTabs(browser, 'form', SETTINGS_TAB, '[second]')
+    await page.setViewportSize({ width: 500, height: 400 })
+    assert.equal(await page.evaluate('innerWidth'), 500)
+    await first.bringToFront()
+    await page.close()
+    await showsTabs(browser, '[form]', SETTINGS_TAB)
+  }))
+
+test('dialogs, routes, downloads and uploads go to the client, with no question to the user; permissions are refused', () =>
+  withPlaywright(async (context, page) => {
+    page.once('dialog', dialog => dialog.accept('Grace'))
+    assert.equal(await page.evaluate(`prompt('Name?')`), 'Grace')
+    await page.route('**/api', route => route.fulfill({ body: 'routed' }))
+    assert.equal(await page.evaluate(`fetch('api').then(answer => answer.text())`), 'routed')
+    const [download] = await Promise.all([page.waitForEvent('download'), page.click('#file')])
+    assert.match(readFileSync(await download.path(), 'utf8'), /zipped$/)
+    const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.click('[type=file]')])
+    await chooser.setFiles(await download.path())
+    assert.match(
+      await page.evaluate<string>(`document.querySelector('[type=file]').files[0].text()`),
+      /zipped$/,
+    )
+    await browser.until(`!document.querySelector('.dialog')`)
+    await assert.rejects(context.grantPermissions(['geolocation']), /not available/)
+  }))
+
+test('Puppeteer does the same', async () => {
+  const client = await puppeteer.connect({ browserURL: `http://${browser.host}`, defaultViewport: null })
+  const [page, ...others] = await client.pages()
+  assert.deepEqual([page?.url(), others], [at('form'), []])
+  const second = await client.newPage()
+  await second.bringToFront()
+  await page!.goto(at('form'))
+  await page!.reload()
+  await page!.type('input', 'Ada')
+  await page!.keyboard.press('Tab')
+  await page!.click('button')
+  assert.equal(await page!.evaluate('said.textContent'), 'Hello Ada')
+  assert.ok(await isGreen(await page!.screenshot()))
+  assert.equal((await client.cookies())[0]?.value, 'lemon')
+  await page!.click('#popup')
+  await (await (await client.waitForTarget(target => target.url() === at('popup'))).page())?.close()
+  await second.close()
+  await client.disconnect()
+  await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 2)
+})
+
+test('Playwright MCP takes the web tab for its page', async () => {
+  const client = new Client({ name: 'Test app', version: '1' })
+  const args = [
+    resolve('test/node_modules/@playwright/mcp/cli.js'),
+    '--cdp-endpoint',
+    `http://${browser.host}`,
+  ]
+  const cwd = mkdtempSync(join(tmpdir(), 'corvella-mcp-'))
+  await client.connect(new StdioClientTransport({ command: process.execPath, args, cwd }))
+  try {
+    assert.equal((await callTool(client, 'browser_tabs', { action: 'list' })).match(/^- \d+:/gm)?.length, 1)
+    await callTool(client, 'browser_navigate', { url: at('form') })
+    const snapshot = await callTool(client, 'browser_snapshot')
+    const target = (name: string) => new RegExp(`"${name}".*?\\[ref=(\\w+)`).exec(snapshot)?.[1]
+    await callTool(client, 'browser_type', { target: target('Name'), text: 'Ada' })
+    await callTool(client, 'browser_press_key', { key: '!' })
+    await callTool(client, 'browser_click', { target: target('Greet') })
+    assert.match(await callTool(client, 'browser_snapshot'), /Hello Ada!/)
+    assert.doesNotMatch(await callTool(client, 'browser_take_screenshot'), /^Failed/)
+    await callTool(client, 'browser_click', { target: target('More') })
+    await callTool(client, 'browser_tabs', { action: 'new' })
+    await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 4)
+    await callTool(client, 'browser_tabs', { action: 'close' })
+    await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 3)
+  } finally {
+    await client.close()
+  }
+})
