@@ -272,16 +272,22 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Puts a saved history into a page that has none yet and loads its active entry. */
   async restoreHistory(history: NavigationHistory): Promise<void> {
-    const { guest, navigation } = await this.#residence.page
-    const endRestoring = () => {
-      navigation.isHushed = false
+    // The page has no address until its last step, and must not pass for an empty one.
+    this.#loadsAsked++
+    try {
+      const { guest, navigation } = await this.#residence.page
+      const endRestoring = () => {
+        navigation.isHushed = false
+      }
+      const beforeLoad = () => {
+        this.#residence.expect(history)
+        endRestoring()
+      }
+      navigation.isHushed = true
+      await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
+    } finally {
+      this.#loadsAsked--
     }
-    const beforeLoad = () => {
-      this.#residence.expect(history)
-      endRestoring()
-    }
-    navigation.isHushed = true
-    await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
   }
 
   async canGoToOffset(offset: number): Promise<boolean> {
