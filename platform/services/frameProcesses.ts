@@ -11,6 +11,8 @@ interface TraceEvent {
 
 /** A page that is slower than this would hold up a trace for ten seconds. */
 const ANSWER_LIMIT = 400
+/** On a busy computer a page that does not hang can be this slow. */
+const SLOW_ANSWER_LIMIT = 3000
 /** For more pages than this, one trace that may be held up is quicker than one for each. */
 const MAX_SINGLY = 4
 /** Asked for, and not in the trace. */
@@ -58,32 +60,42 @@ async function traceFrames(session: Session): Promise<Map<string, number>> {
 async function trace(session: Session, pages: readonly LivePage[]): Promise<Map<string, number>> {
   const documents = pages.flatMap(topDocuments)
   const found = await traceFrames(session)
+  // Such a trace has lost its data, and says nothing about the documents: the next search asks again.
+  if (found.size === 0) throw new Error('The trace names no frame.')
   for (const document of documents) pids.set(document, found.get(document.frameId) ?? NOWHERE)
   return found
 }
 
 const isUnknown = (page: LivePage) => topDocuments(page).some(document => !pids.has(document))
 
-async function answers(page: LivePage): Promise<boolean> {
-  const asked = topDocuments(page).map(({ session }) =>
-    session.send('Runtime.evaluate', { expression: '0' }, ANSWER_LIMIT),
+/** Gives the page once all its processes have answered. */
+async function ping(page: LivePage, limit: number): Promise<LivePage> {
+  await Promise.all(
+    topDocuments(page).map(({ session }) => session.send('Runtime.evaluate', { expression: '0' }, limit)),
   )
-  return (await Promise.allSettled(asked)).every(({ status }) => status === 'fulfilled')
+  return page
+}
+
+/** In the order in which they answer. Those that hang come last, when their titles may be enough to tell them apart. */
+async function traceSingly(stillUnknown: () => LivePage[]): Promise<void> {
+  const tried = new Set<LivePage>()
+  for (;;) {
+    const left = stillUnknown().filter(page => !tried.has(page))
+    if (left.length === 0) return
+    const page = await Promise.any(left.map(each => ping(each, SLOW_ANSWER_LIMIT))).catch(() => left[0]!)
+    tried.add(page)
+    await trace(page.guest.session, [page]).catch(swallow)
+  }
 }
 
 async function traceWindow(window: NativeWindow, pages: readonly LivePage[], wanted: () => LivePage[]) {
-  const isMany = wanted().filter(page => pages.includes(page) && isUnknown(page)).length > MAX_SINGLY
-  const answering = isMany ? [] : await Promise.all(pages.map(answers))
-  if (isMany || answering.every(Boolean)) {
-    const found = await trace(window.session, pages)
-    pids.set(window.session, found.get(window.targetId) ?? NOWHERE)
-    return
+  const stillUnknown = () => wanted().filter(page => pages.includes(page) && isUnknown(page))
+  if (stillUnknown().length <= MAX_SINGLY) {
+    const allAnswer = await Promise.all(pages.map(page => ping(page, ANSWER_LIMIT))).catch(swallow)
+    if (!allAnswer) return traceSingly(stillUnknown)
   }
-  // One by one then. Those that hang come last, when their titles may be enough to tell them apart.
-  const inOrder = [true, false].flatMap(does => pages.filter((_, index) => answering[index] === does))
-  for (const page of inOrder) {
-    if (isUnknown(page) && wanted().includes(page)) await trace(page.guest.session, [page]).catch(swallow)
-  }
+  const found = await trace(window.session, pages)
+  pids.set(window.session, found.get(window.targetId) ?? NOWHERE)
 }
 
 /**

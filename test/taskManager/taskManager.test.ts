@@ -136,7 +136,7 @@ test('of two tabs with one title, the chosen one is ended and the other lives', 
   assert.equal(await calm.evaluate('isTheSame'), true)
 })
 
-test('a tab is put to sleep or says why not, and Enter wakes it', async () => {
+test('a tab is put to sleep or says why not, and Enter wakes it and gives it the keyboard', async () => {
   await select(await rowOfTab('/host'))
   await becomes(() => textOf('.corv-tm-hint'), "Can't sleep: it is the tab on screen.")
   await select(await rowOfTab('/calm'))
@@ -148,4 +148,5 @@ test('a tab is put to sleep or says why not, and Enter wakes it', async () => {
     `document.querySelector('.tab-item').matches('.active') && !document.querySelector('dialog')`,
   )
   await rowOfTab('/calm')
+  await (await browser.findPage('/calm')).until(`document.readyState === 'complete' && document.hasFocus()`)
 })
