@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { startBrowser } from '../test/support/browser.ts'
+import { startBrowser, xdotool } from '../test/support/browser.ts'
 import { answerSaveDialog } from '../test/support/fileChooser.ts'
 import { startChromium } from '../test/support/plainChromium.ts'
 import { visit } from '../test/support/tabs.ts'
@@ -47,23 +47,6 @@ async function timeTransfer(): Promise<number> {
 const memoryOf = (pid: number | undefined) =>
   Number(/^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1024
 
-const ours: number[] = []
-const browser = await startBrowser()
-const tab = await visit(browser, page)
-const before = memoryOf(browser.processId)
-let most = before
-const watching = setInterval(() => {
-  most = Math.max(most, memoryOf(browser.processId))
-}, 50)
-for (let round = 0; round < ROUNDS; round++) {
-  await tab.evaluate(START)
-  await answerSaveDialog(browser, file)
-  ours.push(await timeTransfer())
-}
-clearInterval(watching)
-await browser.close()
-
-const plain: number[] = []
 const profile = join(folder, 'plain')
 mkdirSync(join(profile, 'Default'), { recursive: true })
 const preferences = {
@@ -73,16 +56,34 @@ const preferences = {
 writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences))
 const chromium = await startChromium(profile, page)
 await keepTrying('the page', () => chromium.evaluate(`document.body.textContent === 'Page'`))
+
+const browser = await startBrowser()
+const tab = await visit(browser, page)
+const ourWindow = xdotool('getactivewindow').trim()
+const before = memoryOf(browser.processId)
+let most = before
+const watching = setInterval(() => {
+  most = Math.max(most, memoryOf(browser.processId))
+}, 50)
+
+// In turns: the speed of the disk and the load of the computer change from one minute to the next.
+const ours: number[] = []
+const plain: number[] = []
 for (let round = 0; round < ROUNDS; round++) {
+  xdotool('windowactivate', '--sync', ourWindow)
+  await tab.evaluate(START)
+  await answerSaveDialog(browser, file)
+  ours.push(await timeTransfer())
   await chromium.evaluate(START)
   plain.push(await timeTransfer())
 }
+clearInterval(watching)
+await browser.close()
 await chromium.close()
 server.close()
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 
-console.log(
-  `${MEGABYTES} MB: ${median(ours).toFixed(0)} ms, in plain Chromium ${median(plain).toFixed(0)} ms`,
-)
+const listOf = (times: number[]) => times.map(time => time.toFixed(0)).join(', ')
+console.log(`${MEGABYTES} MB: ${listOf(ours)} ms; in plain Chromium ${listOf(plain)} ms`)
 report('a large download against plain Chromium', median(ours) / median(plain), 1.2, ' times')
 report('growth of the main process meanwhile', most - before, 30, ' MB')
