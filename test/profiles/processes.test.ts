@@ -5,8 +5,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { isAlive, isGuestFolder } from '../../main/startup/profile.ts'
+import type { Place } from '../../messages/places/places.ts'
 import type { ProfilesAnswer } from '../../messages/profiles.ts'
-import { keepTrying, startBrowser } from '../support/browser.ts'
+import { type BrowserWindow, keepTrying, startBrowser } from '../support/browser.ts'
+import { openQuillpost, PASSWORD } from '../support/quillpost.ts'
+import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
   ask,
@@ -81,6 +84,29 @@ test('opening a running profile brings its window forward', async () => {
   assert.equal(readFileSync(join(folder, 'corvella-profile.pid'), 'utf8'), String(work.pid))
 })
 
+test('a login and a bookmark of one profile are unknown to the other', async t => {
+  const site = await openQuillpost()
+  t.after(site.close)
+  const cookiesAt = (path: string) => site.requests.findLast(({ place }) => place.endsWith(path))?.cookies
+  const placesOf = (window: BrowserWindow) =>
+    ask<Place[]>(window, 'placesRequest', { action: 'getAllPlaces' })
+
+  await comeForward()
+  const page = await visit(browser, `${site.address}/login`)
+  await page.until(`document.activeElement.name === 'password'`)
+  browser.type(`${PASSWORD}\n`)
+  await page.until(`location.pathname === '/inbox' && document.readyState === 'complete'`)
+  assert.match(cookiesAt('/inbox') ?? '', /session=1/)
+  browser.press('ctrl+d')
+  await keepTrying('the bookmark', async () => (await placesOf(browser)).some(place => place.isBookmarked))
+  browser.press('Escape', 'ctrl+t')
+  await browser.until(`document.querySelectorAll('.tab-item').length === 2 && document.hasFocus()`)
+
+  await browser.launchAgain(`--profile=${id}`, `${site.address}/other`)
+  await becomes(() => cookiesAt('/other'), '')
+  await becomes(async () => (await placesOf(work)).map(({ url }) => url), [`${site.address}/other`])
+})
+
 test('a profile is deleted only when it no longer runs, whoever has its process id by then', async () => {
   await comeForward()
   await openCard(browser)
@@ -120,10 +146,23 @@ function findGuestFolder(): string | undefined {
     .find(each => started.split(/\s+/).includes(readFileSync(join(each, 'corvella-guest.pid'), 'utf8')))
 }
 
-test('a guest sees no address, outlives its host, and leaves nothing behind', async () => {
+async function openGuest(): Promise<{ guest: Child; guestFolder: string }> {
   await ask(browser, 'profiles:openGuest')
   const guestFolder = await keepTrying("the guest's folder", findGuestFolder)
-  const guest = await findChild(guestFolder, 'corvella-guest.pid')
+  return { guest: await findChild(guestFolder, 'corvella-guest.pid'), guestFolder }
+}
+
+test("a killed guest's folder goes at the next start", async () => {
+  const { guest, guestFolder } = await openGuest()
+  await browser.launchAgain()
+  assert.ok(existsSync(guestFolder), 'a living guest keeps its folder')
+  await guest.end('SIGKILL')
+  await browser.launchAgain()
+  assert.equal(existsSync(guestFolder), false)
+})
+
+test('a guest sees no address, outlives its host, and leaves nothing behind', async () => {
+  const { guest, guestFolder } = await openGuest()
   await browser.close()
 
   await guest.until(`document.title.endsWith('Corvella (Guest)')`)
