@@ -1,5 +1,6 @@
+import { TEXT_MOVED } from '../../../messages/viewers.ts'
 import { findMatches, type Match, type Piece } from './matches.ts'
-import { boxOf, holdersOf, rangeOf, reveal } from './reveal.ts'
+import { holdersOf, isAboveScreen, rangeOf, reveal } from './reveal.ts'
 
 /**
  * Finds text in a frame and marks it with CSS highlights, so that neither the page's document nor its selection
@@ -25,6 +26,7 @@ sheet.replaceSync(
   `::highlight(${MATCHES}) { background: #ffe58a; color: #000 } ::highlight(${ACTIVE}) { background: #ff9632; color: #000 }`,
 )
 
+let searched = ''
 let matches: Match[] = []
 let active: Match | undefined
 /** Round a field in which the match itself can't be marked. */
@@ -51,10 +53,11 @@ function select(match: Match): void {
 const find: FrameFind = {
   search(text) {
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
+    searched = text
     matches = findMatches(text)
     mark(MATCHES, matches.flat(), 0)
     const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
-    const onScreen = same >= 0 ? same : matches.findIndex(([first]) => boxOf(first).bottom > 0)
+    const onScreen = same >= 0 ? same : matches.findIndex(([first]) => !isAboveScreen(first))
     return { count: matches.length, onScreen: Math.max(0, onScreen), active: same < 0 ? undefined : same }
   },
 
@@ -82,5 +85,14 @@ const find: FrameFind = {
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
   },
 }
+
+addEventListener(TEXT_MOVED, () => {
+  if (matches.length === 0) return
+  const index = active && matches.indexOf(active)
+  const { active: kept } = find.search(searched)
+  // A match that has stayed where it was is not scrolled to again.
+  if (kept === undefined) find.activate(index)
+  else active = matches[kept]
+})
 
 Object.defineProperty(globalThis, 'corvellaFind', { value: find })

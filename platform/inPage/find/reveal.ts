@@ -20,8 +20,7 @@ export function rangeOf({ node, from, to }: Piece): Range | undefined {
   }
 }
 
-export const boxOf = (piece: Piece): DOMRect =>
-  (rangeOf(piece) ?? (piece.node as Element)).getBoundingClientRect()
+const boxOf = (piece: Piece): DOMRect => (rangeOf(piece) ?? (piece.node as Element)).getBoundingClientRect()
 
 /** From the inside out, as they are drawn. */
 export function holdersOf({ node }: Piece): Element[] {
@@ -31,6 +30,18 @@ export function holdersOf({ node }: Piece): Element[] {
   for (let each = node instanceof Text ? parentOf(node) : node; each; each = parentOf(each))
     holders.push(each)
   return holders
+}
+
+/** Left without a layout for as long as it is far from the screen. */
+const isSkipped = (holder: Element) =>
+  holder.checkVisibility() && !holder.checkVisibility({ contentVisibilityAuto: true })
+
+/** Measures the nearest box that is laid out: the engine would lay out all that it has skipped to measure it. */
+export function isAboveScreen(piece: Piece): boolean {
+  const holders = holdersOf(piece)
+  const outermostSkipped = holders.findLastIndex(isSkipped)
+  const box = outermostSkipped < 0 ? boxOf(piece) : holders[outermostSkipped + 1]!.getBoundingClientRect()
+  return box.bottom <= 0
 }
 
 function open(holders: readonly Element[]): void {
@@ -64,6 +75,7 @@ const overflows = ({ scrollHeight, clientHeight, scrollWidth, clientWidth }: Ele
 export function reveal(piece: Piece): void {
   const holders = holdersOf(piece)
   open(holders)
+  holders.find(isSkipped)?.scrollIntoView({ block: 'center', behavior: 'instant' })
   // Only the engine can scroll the pages round a frame.
   if (window !== top) holders[0]?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
   for (const holder of holders) if (overflows(holder)) scrollTo(piece, holder)

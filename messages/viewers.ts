@@ -1,0 +1,41 @@
+import { fromContent, fromInternal } from './define.ts'
+
+export const viewerMessages = {
+  /** A viewer asks for the document that its own address names, and for no other. `documentPart` answers. */
+  readDocument: fromInternal(),
+  /** The page looks like an article. */
+  canReader: fromContent(),
+  /** The reader has found an article in its document. */
+  articleFound: fromInternal(),
+  exitReaderView: fromInternal(),
+}
+
+/** Raised on its window by a page that has put the same text into other elements: a search marks it there. */
+export const TEXT_MOVED = 'corv:text-moved'
+
+export interface DocumentHead {
+  /** The address that answered, after all redirects. */
+  url: string
+  /** The whole header, with its parameters. */
+  contentType: string
+}
+
+/** A document comes as any number of pieces in Base64, and then its head or the reason why it broke off. */
+export type DocumentPart = { piece: string } | { head: DocumentHead } | { error: string }
+
+export interface ViewerNotices {
+  documentPart: DocumentPart
+}
+
+/** What the window may have a viewer do; the page offers it as the global `parentProcessActions`. */
+export interface ReaderActions {
+  printArticle(): void
+}
+
+export interface PDFActions {
+  downloadPDF(): void
+  printPDF(): void
+  /** Settles when the text of all pages can be searched; true if some of it was missing before. */
+  startFindInPage(): Promise<boolean>
+  endFindInPage(): void
+}
