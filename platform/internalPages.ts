@@ -66,7 +66,17 @@ export interface InternalPages {
   /** A document holds another one in a frame. */
   frameAdded(frameId: string, parentId: string): void
   frameEnded(frameId: string): void
+  /** Lets a `zuli:` page, and the workers in its folder, use these sources too. */
+  widenPolicy(page: string, sources: Policy): void
+  /** Answers our own pages, and no others, when they fetch or show what lies under a path in place of a file. */
+  provide(path: string, provider: Provider): void
 }
+
+type Provider = (request: PageRequest) => Verdict | Promise<Verdict>
+
+const PROVIDED_TYPES: PageRequest['type'][] = ['Image', 'Fetch', 'XHR']
+
+type Policy = Partial<typeof POLICY>
 
 /** As the engine writes it in a request: it escapes characters that an address may also hold as they are. */
 function requestAddress(url: string): string {
@@ -75,13 +85,25 @@ function requestAddress(url: string): string {
   return address.href
 }
 
-const PAGE_HEADERS = {
-  'Cache-Control': 'no-store',
-  'X-Content-Type-Options': 'nosniff',
-  'Content-Security-Policy':
-    "default-src 'self'; img-src 'self' data: blob:; media-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; " +
-    "object-src 'none'; base-uri 'none'; form-action 'none'; frame-ancestors 'self'",
+const PAGE_HEADERS = { 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' }
+
+/** The sources that our pages may use; none where a directive has none. */
+const POLICY = {
+  'default-src': "'self'",
+  'script-src': "'self'",
+  'img-src': "'self' data: blob:",
+  'media-src': "'self' data: blob:",
+  'style-src': "'self' 'unsafe-inline'",
+  'object-src': '',
+  'base-uri': '',
+  'form-action': '',
+  'frame-ancestors': "'self'",
 }
+
+const writePolicy = (more: Partial<Record<string, string>> = {}) =>
+  Object.entries(POLICY)
+    .map(([name, sources]) => `${name} ${`${sources} ${more[name] ?? ''}`.trim() || "'none'"}`)
+    .join('; ')
 
 const bad = (): Verdict => ({
   action: 'answer',
@@ -106,6 +128,9 @@ interface FrameState {
 
 export function createInternalPages(appFolder: string): InternalPages {
   const frames = new Map<string, FrameState>()
+  /** By the address of a folder. */
+  const widened = new Map<string, Policy>()
+  const providers = new Map<string, Provider>()
 
   function stateOf(frameId: string): FrameState {
     const frame = frames.get(frameId) ?? {}
@@ -143,7 +168,11 @@ export function createInternalPages(appFolder: string): InternalPages {
   function judge(request: PageRequest, reserved: Reserved): Verdict | Promise<Verdict> {
     const { url, type } = request
     if (!mayLoad(request, reserved)) return { action: type === 'Document' ? 'stay' : 'block' }
-    return reserved === 'internal' ? serve(url) : serveLocalFile(request)
+    if (reserved === 'local') return serveLocalFile(request)
+    const provider = [...providers].find(([path]) => url.startsWith(ENGINE_ORIGIN + path))?.[1]
+    // What comes from elsewhere must never be a page, or a script, of our origin.
+    if (provider && PROVIDED_TYPES.includes(type)) return provider(request)
+    return serve(url)
   }
 
   async function serve(url: string): Promise<Verdict> {
@@ -152,10 +181,11 @@ export function createInternalPages(appFolder: string): InternalPages {
     if (!file) return bad()
     try {
       const body = await readFile(file)
+      const policy = writePolicy([...widened].find(([folder]) => url.startsWith(folder))?.[1])
       return {
         action: 'answer',
         status: 200,
-        headers: { ...PAGE_HEADERS, 'Content-Type': contentType(file) },
+        headers: { ...PAGE_HEADERS, 'Content-Security-Policy': policy, 'Content-Type': contentType(file) },
         body,
       }
     } catch {
@@ -194,6 +224,10 @@ export function createInternalPages(appFolder: string): InternalPages {
     frameEnded(frameId) {
       arrived(stateOf(frameId))
       frames.delete(frameId)
+    },
+    provide: (path, provider) => void providers.set(path, provider),
+    widenPolicy(page, sources) {
+      widened.set(new URL('.', toEngineAddress(page)).href, sources)
     },
   }
 }

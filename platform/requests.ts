@@ -33,6 +33,8 @@ export type Verdict =
   | ({ action: 'answer'; isLocal?: boolean } & Answer)
   /** Goes on with these headers in place of the ones of the same name; the steps that follow see them. */
   | { action: 'headers'; headers: Record<string, string> }
+  /** Likewise goes on to this address, of which the page never learns. */
+  | { action: 'address'; url: string }
 
 /** Judges a request, or lets it pass by answering nothing. All pages wait while it thinks. */
 export type RequestStep = (request: PageRequest) => Verdict | undefined | Promise<Verdict | undefined>
@@ -101,16 +103,18 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
       // Nearly every step answers at once; waiting for a promise costs each request a turn of the loop.
       const verdict = answer instanceof Promise ? await answer : answer
       if (verdict?.action === 'headers') current = withHeaders(current, verdict.headers)
+      else if (verdict?.action === 'address') current = { ...current, url: verdict.url }
       else if (verdict) return { verdict, request: current }
     }
     return { request: current }
   }
 
   function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): void {
-    const { requestId, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
+    const { requestId, request, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
     const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400
     const next = isRedirect && responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value
-    if (!next || mayFollow(next, frameId)) engine.browser.tell('Fetch.continueRequest', { requestId })
+    const target = next && URL.canParse(next, request.url) && new URL(next, request.url).href
+    if (!target || mayFollow(target, frameId)) engine.browser.tell('Fetch.continueRequest', { requestId })
     else engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 
@@ -128,10 +132,11 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     const { verdict, request } = await judge(asked)
     switch (verdict?.action) {
       case undefined:
-        browser.tell(
-          'Fetch.continueRequest',
-          request === asked ? { requestId } : { requestId, headers: entries(request.headers) },
-        )
+        browser.tell('Fetch.continueRequest', {
+          requestId,
+          url: request.url === asked.url ? undefined : request.url,
+          headers: request.headers === asked.headers ? undefined : entries(request.headers),
+        })
         break
       case 'block':
         browser.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })

@@ -3,6 +3,7 @@ import { swallow } from '../debug.ts'
 import { WORLD } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
+import type { Session } from '../protocol/session.ts'
 import { redirectOf } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { type Guest, isFirstPage } from './guest.ts'
@@ -31,6 +32,17 @@ export async function clickDownloadLink({ session, targetId }: Guest, url: strin
     expression: `Object.assign(${link}, { href: ${JSON.stringify(url)}, download: '' }).click()`,
   })
 }
+
+/** From now on the answer to each load of the page waits in "Fetch.requestPaused". */
+export const catchAnswers = (session: Session): Promise<unknown> =>
+  Promise.all([
+    // The answer of a site's service worker would pass unseen.
+    session.send('Network.enable'),
+    session.send('Network.setBypassServiceWorker', { bypass: true }),
+    session.send('Fetch.enable', {
+      patterns: [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }],
+    }),
+  ])
 
 function asAttachment(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.HeaderEntry[] {
   const named = headers.find(header => isDisposition(header) && /filename/i.test(header.value))
@@ -61,14 +73,7 @@ export async function loadAsAttachment(
 ): Promise<void> {
   if (!/^(https?|file|zuli):/i.test(url)) throw new Error(NO_FILE)
   const { session } = guest
-  const outcome = Promise.all([
-    // The answer of a site's service worker would pass unseen.
-    session.send('Network.enable'),
-    session.send('Network.setBypassServiceWorker', { bypass: true }),
-    session.send('Fetch.enable', {
-      patterns: [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }],
-    }),
-  ]).then(
+  const outcome = catchAnswers(session).then(
     () =>
       new Promise<string | undefined>(settle => {
         session.on('Fetch.requestPaused', paused => {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Engine } from '../engine/engine.ts'
 import type { BoundKey } from '../inPage/wire.ts'
-import type { InternalPages } from '../internalPages.ts'
+import { type InternalPages, namesReservedHost } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
 import type { RequestPipeline } from '../requests.ts'
 import type { WindowHost } from '../windows/host.ts'
@@ -34,6 +34,8 @@ export interface PageHost {
   withFrame(frameId: string): PageView | undefined
   /** Whose request it is; for steps of the request pipeline. */
   initiatorOf: Initiators['of']
+  /** Whether a page shows the answer to a form that was posted: its address alone would give another. */
+  wasPosted: Initiators['wasPosted']
   /** A page's process uses pictures and scripts again without a request. After this, the pipeline is asked anew. */
   forgetHeldFiles(): void
   /** Answers a question of pages. */
@@ -144,6 +146,8 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,
   )
   requests.onRedirect((url, frameId) => {
+    // A frame that leaves one of our pages by a link still has that page's rights.
+    if (namesReservedHost(url)) return false
     if (!isForOtherProgram(url)) return true
     const page = withFrame(frameId)
     if (page) questions.ask('otherApplication', undefined, page, url)
@@ -158,6 +162,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     shownIn,
     withFrame,
     initiatorOf: initiators.of,
+    wasPosted: initiators.wasPosted,
     forgetHeldFiles() {
       for (const session of sessions) {
         // Switching the cache off empties the one in memory; the one on disk lies behind the pipeline.

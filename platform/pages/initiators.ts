@@ -21,6 +21,7 @@ export interface Initiators {
   /** Must see every document's request. */
   note(request: PageRequest): undefined
   of(request: PageRequest): Initiator
+  wasPosted(page: PageView): boolean
 }
 
 /** The kinds of target that pages have beside their frames. */
@@ -42,7 +43,7 @@ export function trackInitiators(
 ): Initiators {
   const workers = new Map<string, string>()
   /** Every top frame, with the document that it asked for last. */
-  const topFrames = new Map<string, string | undefined>()
+  const topFrames = new Map<string, PageRequest | undefined>()
   /** Pages whose next document is on its way, with the address that they showed then. */
   const leaving = new WeakMap<PageView, string>()
 
@@ -78,7 +79,7 @@ export function trackInitiators(
 
   /** A document asks for its first files before the engine tells that it is there. */
   function askingPage({ frameId, headers }: PageRequest, page: PageView | undefined): string | undefined {
-    const asked = topFrames.get(frameId)
+    const asked = topFrames.get(frameId)?.url
     if (!page) return asked ?? headers.Referer
     const { url } = page
     const mayBeNext = asked !== undefined && leaving.get(page) === url
@@ -89,15 +90,18 @@ export function trackInitiators(
   engine.on('restarted', start)
 
   return {
-    note({ type, frameId, url }) {
+    note(request) {
+      const { type, frameId } = request
       if (type !== 'Document' || !topFrames.has(frameId)) return
-      topFrames.set(frameId, url)
+      topFrames.set(frameId, request)
       const page = withFrame(frameId)
       if (!page) return
       // A download or an empty answer leaves the page where it is.
       if (!leaving.has(page)) page.once('did-stop-loading', () => leaving.delete(page))
       leaving.set(page, page.url)
     },
+
+    wasPosted: page => topFrames.get(page.live?.guest.targetId ?? '')?.method === 'POST',
 
     of(request) {
       const { frameId, type } = request

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
+import type { DocumentHead } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
@@ -17,10 +18,12 @@ import { goToEntry, type NavigationHistory, navigate, readHistory } from './hist
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
 import { clearPartition, removeCookies } from './partitionData.ts'
+import { readDocument, type TakePiece } from './readDocument.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import { PageRemote } from './remote/pageRemote.ts'
 import { Residence, type Resident } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
+import { runInDocument } from './runInDocument.ts'
 import { savePage } from './savePage.ts'
 import { leaveUnattended } from './unattended.ts'
 import { interruptIfHung } from './unload.ts'
@@ -209,6 +212,11 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.live?.frames.main?.contentType ?? ''
   }
 
+  /** The number of the document shown, as `frameId` of its messages; the next document has another. */
+  get documentId(): number | undefined {
+    return this.live?.frames.main?.number
+  }
+
   /** The engine's page at this moment, for the layer's own services. */
   get live(): LivePage | undefined {
     return this.#residence.running
@@ -335,6 +343,12 @@ export class PageView extends EventEmitter<PageEvents> {
     return evaluate(guest.session, { expression: code, userGesture: hasUserGesture }, SCRIPT_LIMIT)
   }
 
+  /** In the page's own world, and only in the document that it shows now. Tells nothing of how the code ends. */
+  async runInThisDocument(code: string): Promise<void> {
+    const frames = this.live?.frames
+    if (frames?.main) await runInDocument(frames, frames.main, code)
+  }
+
   /** Sees the same document, hidden from the page's scripts and from those of other worlds. */
   async executeJavaScriptInIsolatedWorld(world: number, code: string): Promise<unknown> {
     const { session, targetId } = (await this.#residence.page).guest
@@ -409,6 +423,11 @@ export class PageView extends EventEmitter<PageEvents> {
   /** For a hidden page, which is good for nothing else afterwards. */
   async loadAsDownload(url: string, mayFollow?: (url: string) => boolean): Promise<void> {
     await loadAsAttachment((await this.#residence.page).guest, this.#context.internalPages, url, mayFollow)
+  }
+
+  /** Likewise for a hidden page. Hands over what lies at an address, in place of showing it. */
+  async readDocument(url: string, take: TakePiece): Promise<DocumentHead> {
+    return readDocument((await this.#residence.page).guest, this.#context.internalPages, url, take)
   }
 
   /** Writes the page with its resources as one HTML file. */

@@ -1,0 +1,66 @@
+import type { Protocol } from 'devtools-protocol'
+import type { DocumentHead } from '../../messages/viewers.ts'
+import { swallow } from '../debug.ts'
+import { fromEngineAddress, type InternalPages } from '../internalPages.ts'
+import { LoadError, redirectOf } from '../services/resourceLoader.ts'
+import { withinLimit } from '../timeLimit.ts'
+import { catchAnswers } from './download.ts'
+import type { Guest } from './guest.ts'
+import { navigate } from './history.ts'
+
+type Paused = Protocol.Fetch.RequestPausedEvent
+
+/** For the beginning of the answer, and for each piece of it. */
+const LIMIT = 60_000
+const PIECE_SIZE = 2 ** 19
+
+/** Takes a piece in Base64, as the engine gives it; the next one waits for it. A failure ends the load. */
+export type TakePiece = (piece: string) => Promise<void>
+
+/** The last answer on the way to an address, held back before the page gets it. */
+function holdAnswer(guest: Guest, internalPages: InternalPages, url: string): Promise<Paused> {
+  const { session } = guest
+  return new Promise((resolve, reject) => {
+    const fail = () => reject(new LoadError('network'))
+    session.on('Fetch.requestPaused', paused => {
+      if (paused.responseStatusCode === undefined) fail()
+      else if (redirectOf(paused) === undefined) resolve(paused)
+      else session.tell('Fetch.continueRequest', { requestId: paused.requestId })
+    })
+    // A load whose answer is held back does not end.
+    navigate(guest, internalPages, url).catch(swallow).then(fail)
+  })
+}
+
+/**
+ * Reads what a tab would get at an address, whatever the status, in a page that nobody sees and that never shows it.
+ * Only such a load is sent all of a site's cookies.
+ */
+export async function readDocument(
+  guest: Guest,
+  internalPages: InternalPages,
+  url: string,
+  take: TakePiece,
+): Promise<DocumentHead> {
+  const { session } = guest
+  await catchAnswers(session)
+  const answer = await withinLimit(holdAnswer(guest, internalPages, url), LIMIT)
+  if (!answer) throw new LoadError('time')
+  const { requestId, request, responseHeaders = [] } = answer
+  try {
+    const { stream } = await session.send('Fetch.takeResponseBodyAsStream', { requestId })
+    for (;;) {
+      const { data, base64Encoded, eof } = await session.send(
+        'IO.read',
+        { handle: stream, size: PIECE_SIZE },
+        LIMIT,
+      )
+      if (data) await take(base64Encoded ? data : Buffer.from(data).toString('base64'))
+      if (eof) break
+    }
+  } finally {
+    session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+  }
+  const contentType = responseHeaders.find(({ name }) => name.toLowerCase() === 'content-type')?.value ?? ''
+  return { url: fromEngineAddress(request.url), contentType }
+}
