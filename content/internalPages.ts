@@ -11,6 +11,8 @@ export function bridgeInternalPages(): void {
   const post = (notice: PostedNotice) => postMessage(notice, location.origin)
   corvellaPage.on('receiveSettingsData', settings => post({ message: 'receiveSettingsData', settings }))
   corvellaPage.on('settingSaved', key => post({ message: 'settingSaved', key }))
+  corvellaPage.on('documentPart', part => post({ message: 'documentPart', ...part }))
+  corvellaPage.on('translation-request', request => post({ message: 'translation-request', ...request }))
 }
 
 function passOn(request: PostedRequest): void {
@@ -22,7 +24,16 @@ function passOn(request: PostedRequest): void {
     case 'downloadFile':
       corvellaPage.send(request.message, request.url)
       break
+    case 'translationServiceStarted':
+      corvellaPage.send(request.message, request.isReady)
+      break
+    case 'translation-response':
+      corvellaPage.send(request.message, { session: request.session, translatedText: request.translatedText })
+      break
     case 'getSettingsData':
+    case 'readDocument':
+    case 'articleFound':
+    case 'exitReaderView':
     case 'showBrowserImport':
     case 'showClaudeCodeSetup':
     case 'showClearBrowsingData':

@@ -7,6 +7,8 @@ export const links = {
   issues: `${site}/issues`,
   usageStatistics: `${site}/usage-statistics`,
   claudeCodeGuide: `${site}/docs/claude-code`,
+  /** Not in any text. No server has this name: the project has none for models yet. */
+  translationModels: 'https://models.corvella.invalid',
   filterRules: 'https://adblockplus.org/filter-cheatsheet',
   userscripts: 'https://en.wikipedia.org/wiki/Userscript',
   bitwardenKeys: 'https://vault.bitwarden.com/#/settings/security/security-keys',

@@ -43,7 +43,9 @@ import * as pageHooks from './tabs/pageHooks.ts'
 import * as viewManager from './tabs/viewManager.ts'
 import * as tabsPort from './tabsPort/index.ts'
 import * as taskManager from './taskManager/taskManager.ts'
+import * as translation from './translation/translation.ts'
 import * as updates from './updates/updates.ts'
+import * as userscripts from './userscripts/userscripts.ts'
 import {
   appVersion,
   args,
@@ -55,6 +57,7 @@ import {
   userDataPath,
 } from './util/program.ts'
 import { removeUnfinishedFiles } from './util/store.ts'
+import * as viewers from './viewers/viewers.ts'
 import * as watchers from './watchers/index.ts'
 import * as alwaysOnTop from './windows/alwaysOnTop.ts'
 import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow } from './windows/createWindow.ts'
@@ -106,6 +109,9 @@ const features: Features = {
   siteData,
   downloads,
   fileView,
+  viewers,
+  userscripts,
+  translation,
   updates,
   taskManager,
   keyringWarning,

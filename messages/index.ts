@@ -23,7 +23,10 @@ import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
 import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
 import { type TaskManagerQuestions, taskManagerMessages } from './taskManager.ts'
+import { type TranslationNotices, translationMessages } from './translation.ts'
 import { type UpdateNotices, updateMessages } from './updates.ts'
+import { type UserscriptNotices, userscriptMessages } from './userscripts.ts'
+import { type ViewerNotices, viewerMessages } from './viewers.ts'
 import { type WatcherNotices, type WatcherPageNotices, watcherMessages } from './watchers.ts'
 import { droppedFileMessages } from './windows/droppedFile.ts'
 import { type FileChooserQuestions, fileChooserMessages } from './windows/fileChooser.ts'
@@ -49,6 +52,9 @@ export const toMain = {
   ...browserImportMessages,
   ...searchbarMessages,
   ...downloadMessages,
+  ...viewerMessages,
+  ...userscriptMessages,
+  ...translationMessages,
   ...taskManagerMessages,
   ...updateMessages,
   ...fileChooserMessages,
@@ -79,11 +85,17 @@ export interface ToWindow
     WatcherNotices,
     ProfileNotices,
     DownloadNotices,
+    UserscriptNotices,
     UpdateNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */
-export interface ToPage extends InternalPageNotices, SkillPageNotices, WatcherPageNotices {}
+export interface ToPage
+  extends InternalPageNotices,
+    SkillPageNotices,
+    WatcherPageNotices,
+    ViewerNotices,
+    TranslationNotices {}
 
 /** Questions of the main process to an interface page. */
 export interface WindowQuestions

@@ -1,5 +1,7 @@
 import { fromInternal, type Json } from './define.ts'
 import type { SettingChange } from './settings.ts'
+import type { TranslationRequest, TranslationResponse } from './translation.ts'
+import type { DocumentPart } from './viewers.ts'
 
 /** What one of the browser's own pages asks of the program, besides its settings. */
 export const internalPageMessages = {
@@ -21,6 +23,9 @@ export const internalPageMessages = {
  */
 export type PostedRequest =
   | { message: 'getSettingsData' | Exclude<keyof typeof internalPageMessages, 'loadAddress'> }
+  | { message: 'readDocument' | 'articleFound' | 'exitReaderView' }
+  | { message: 'translationServiceStarted'; isReady: boolean }
+  | ({ message: 'translation-response' } & TranslationResponse)
   | ({ message: 'setSetting' } & SettingChange)
   | { message: 'loadAddress' | 'downloadFile'; url: string }
 
@@ -35,3 +40,5 @@ export interface InternalPageNotices {
 export type PostedNotice =
   | { message: 'receiveSettingsData'; settings: InternalPageNotices['receiveSettingsData'] }
   | { message: 'settingSaved'; key: string }
+  | ({ message: 'documentPart' } & DocumentPart)
+  | ({ message: 'translation-request' } & TranslationRequest)

@@ -30,7 +30,8 @@ const FOR_NODE = {
   sourcemap: 'linked',
   define: { 'process.env.CORVELLA_VERSION': JSON.stringify(version) },
 }
-const FOR_PAGES = { format: 'esm', sourcemap: 'linked' }
+// Libraries name Node's modules in branches that no page takes.
+const FOR_PAGES = { format: 'esm', sourcemap: 'linked', external: ['node:*'] }
 
 /** What is bundled how: each entry is a source file and its name in `dist/`, without the ending. */
 const BUNDLES = [
@@ -67,6 +68,7 @@ const BUNDLES = [
     options: FOR_PAGES,
     entries: [
       [/^(pages\/[^/]+|reader)\/index\.(ts|css)$/, 'app/$1/index'],
+      [/^reader\/readerContent\.css$/, 'app/reader/readerContent'],
       [/^ui\/(\w+Window)\/index\.(ts|css)$/, 'app/$1/index'],
     ],
   },
@@ -81,6 +83,18 @@ const COPIES = [
   [/^ui\/(.+\.(html|png|svg|ico))$/, 'app/$1'],
   [/^((pages|reader)\/.+\.(html|png|svg))$/, 'app/$1'],
   [/^(ext\/corvella\/.+)$/, 'app/$1'],
+]
+
+/** What libraries load by address as they run: a file or a folder of a package, and its place in `dist/`. */
+const LIBRARY_FILES = [
+  ['pdfjs-dist/build/pdf.worker.min.mjs', 'app/pages/pdfViewer/library/worker.js'],
+  ['pdfjs-dist/web/pdf_viewer.css', 'app/pages/pdfViewer/library/layers.css'],
+  ['pdfjs-dist/web/images', 'app/pages/pdfViewer/library/images'],
+  ...['cmaps', 'standard_fonts', 'wasm', 'iccs'].map(name => [
+    `pdfjs-dist/${name}`,
+    `app/pages/pdfViewer/library/${name}`,
+  ]),
+  ['@browsermt/bergamot-translator/worker', 'app/pages/translateService/worker'],
 ]
 
 /** The sources that an entry names, each with its place in `dist/`. */
@@ -117,6 +131,12 @@ async function makeFiles(paths) {
     files.set(join(dist, copy.out), readFileSync(join(root, copy.in)))
   }
   preloadInterface(files)
+  for (const [source, place] of LIBRARY_FILES) {
+    const path = join(root, 'node_modules', source)
+    for (const name of statSync(path).isDirectory() ? readdirSync(path) : ['']) {
+      files.set(join(dist, place, name), readFileSync(join(path, name)))
+    }
+  }
   return files
 }
 

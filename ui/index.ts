@@ -29,6 +29,7 @@ import { newTabPage } from './newTab/newTabPage.ts'
 import { shortcutTiles } from './newTab/shortcutTiles.ts'
 import { findinpage } from './page/findinpage.ts'
 import { pageDialogs } from './page/pageDialogs.ts'
+import { PDFViewer } from './pdfViewer/pdfViewer.ts'
 import { bookmarkConverter } from './places/bookmarkConverter.ts'
 import { bookmarkManager } from './places/bookmarkManager.ts'
 import { browserUI } from './tabs/browserUI.ts'
@@ -40,6 +41,7 @@ import { webviewMenu } from './page/webviewMenu.ts'
 import { bookmarksBar } from './places/bookmarksBar.ts'
 import { visitRecorder } from './places/visitRecorder.ts'
 import { profileMenu } from './profiles/profileMenu.ts'
+import { readerView } from './readerView/readerView.ts'
 import { bangsPlugin } from './searchbar/bangsPlugin.ts'
 import { calculatorPlugin } from './searchbar/calculatorPlugin.ts'
 import { customBangs } from './searchbar/customBangs.ts'
@@ -60,7 +62,9 @@ import { windowSync } from './tabState/windowSync.ts'
 import { sessionRestore } from './tabs/sessionRestore.ts'
 import { taskManager } from './taskManager/taskManager.ts'
 import { taskOverlay } from './taskOverlay/taskOverlay.ts'
+import { pageTranslations } from './translation/pageTranslations.ts'
 import { updateNotifications } from './updates/updateNotifications.ts'
+import { userscripts } from './userscripts/userscripts.ts'
 import { theme } from './util/theme.ts'
 import { unreadWatchers } from './watchers/unread.ts'
 import { webviews } from './webviews/webviews.ts'
@@ -107,6 +111,10 @@ const modules: [name: string, module: WindowModule][] = [
   ['menuRenderer', menuRenderer],
   ['defaultKeybindings', defaultKeybindings],
   ['findinpage', findinpage],
+  ['readerView', readerView],
+  ['PDFViewer', PDFViewer],
+  ['userscripts', userscripts],
+  ['pageTranslations', pageTranslations],
   ['theme', theme],
   ['corvTheme', corvTheme],
   ['profileMenu', profileMenu],

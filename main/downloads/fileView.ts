@@ -1,3 +1,4 @@
+import { platform } from '../../platform/index.ts'
 import { VIEW_SOURCE } from '../../platform/pages/addresses.ts'
 import { listenerOf, onTabPage } from '../tabs/viewManager.ts'
 
@@ -8,7 +9,9 @@ export function initialize(): void {
       const type = url.startsWith(VIEW_SOURCE) ? '' : page.contentType
       const window = listenerOf(page)
       window?.send('set-file-view', { tabId, url, isFileView: type !== '' && type !== 'text/html' })
-      if (type === 'application/pdf') window?.send('openPDF', { tabId, url })
+      // The viewer asks for the address again, without what a form has sent.
+      if (type === 'application/pdf' && !platform.pages.wasPosted(page))
+        window?.send('openPDF', { tabId, url })
     })
   })
 }

@@ -239,6 +239,9 @@ export function initialize(): void {
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
   handle('getCapture', ({ id, width, height }) => getView(id)?.capture({ width, height }))
   handle('loadAddress', (url, { page }) => page.load(url))
+  handle('close-window', (_, { page, frameId }) => {
+    if (frameId === page.documentId) page.emit('close-requested')
+  })
   handle('saveViewCapture', ({ id }) => saveCapture(id))
 
   settings.listen('filtering', () => {

@@ -1,6 +1,7 @@
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
-const isThisComputer = (host: string) => LOCAL_HOSTS.includes(host) || host.endsWith('.localhost')
+export const isThisComputer = (host: string): boolean =>
+  LOCAL_HOSTS.includes(host) || host.endsWith('.localhost')
 
 /**
  * The address of a service that gets passwords or gives programs: the vault, the mail service, sync, updates. It is

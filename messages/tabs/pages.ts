@@ -131,6 +131,7 @@ export interface WheelRecord {
 export const contentMessages = {
   'wheel-event': fromContent<WheelRecord>(),
   'scroll-position-change': fromContent<number>(),
+  'close-window': fromContent(),
   downloadFile: fromInternal<string>(),
 }
 

@@ -260,6 +260,8 @@ test('Ctrl+S saves a shown file; a PDF is handed over in its own tab, unless it 
   await typeAddress(browser, `${server.address}/moved/pdf/paper`)
   const tabId = await browser.evaluate(`document.querySelector('.tab-item').dataset.tab`)
   await becomes(() => browser.evaluate('pdfs'), [{ tabId, url: `${server.address}/pdf/paper` }])
+  // It is no whole document, and the viewer offers it as a download.
+  assert.match(await answerSaveDialog(browser), /^paper/)
   page = await visit(browser, `${server.address}/page/first`)
 })
 

@@ -3,6 +3,8 @@ import { toast } from '../elements/toast.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { findinpage } from '../page/findinpage.ts'
 import { webviewGestures } from '../page/webviewGestures.ts'
+import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
+import { readerView } from '../readerView/readerView.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
@@ -71,10 +73,16 @@ export const menuRenderer = {
 
   print: onSelectedTab(tabId => {
     // A page behind its picture would print nothing.
-    if (webviews.placeholderRequests.length === 0) webviews.call(tabId, 'executeJavaScript', 'print()')
+    if (webviews.placeholderRequests.length > 0) return
+    if (PDFViewer.isPDFViewer(tabId)) PDFViewer.printPDF(tabId)
+    else if (readerView.isReader(tabId)) readerView.printArticle(tabId)
+    else webviews.call(tabId, 'executeJavaScript', 'print()')
   }),
 
-  saveCurrentPage: onSelectedTab(tabId => void savePage(tabId)),
+  saveCurrentPage: onSelectedTab(tabId => {
+    if (PDFViewer.isPDFViewer(tabId)) PDFViewer.savePDF(tabId)
+    else savePage(tabId)
+  }),
   viewSource: onSelectedTab(tabId => browserParity.viewSource(tabId)),
   inspectPage: onSelectedTab(tabId => webviews.call(tabId, 'toggleDevTools')),
 

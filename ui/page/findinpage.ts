@@ -1,6 +1,7 @@
 import { fill, l } from '../../localization/index.ts'
 import { keybindings } from '../commands/keybindings.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
+import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -17,7 +18,9 @@ let activeTab: string | null = null
 /** Closes the bar and leaves the keyboard where it is. */
 function close(action: StopFindAction): void {
   container.hidden = true
-  if (activeTab !== null) webviews.call(activeTab, 'stopFindInPage', action)
+  if (activeTab === null) return
+  webviews.call(activeTab, 'stopFindInPage', action)
+  if (PDFViewer.isPDFViewer(activeTab)) PDFViewer.endFindInPage(activeTab)
   activeTab = null
 }
 
@@ -31,6 +34,11 @@ function search(): void {
   counter.textContent = ''
 }
 
+/** The viewer brings the text of far pages only now: what was searched for meanwhile is searched for again. */
+async function startInPDF(tabId: string): Promise<void> {
+  if ((await PDFViewer.startFindInPage(tabId)) && tabId === activeTab && input.value) search()
+}
+
 function step(forward: boolean): void {
   if (activeTab !== null && input.value) webviews.call(activeTab, 'findInPage', input.value, { forward })
 }
@@ -40,6 +48,7 @@ export const findinpage = {
   start(): void {
     input.placeholder = l('searchInPage')
     activeTab = tabs.getSelected()
+    if (activeTab !== null && PDFViewer.isPDFViewer(activeTab)) startInPDF(activeTab)
     counter.textContent = ''
     container.hidden = false
     input.focus()

@@ -1,4 +1,5 @@
 import { spellingItems } from '../spelling/pageMenuItems.ts'
+import { userscriptItems } from '../userscripts/pageMenuItems.ts'
 import {
   clipboardItems,
   developerItems,
@@ -18,4 +19,5 @@ export const pageMenuSections: PageMenuSection[] = [
   clipboardItems,
   navigationItems,
   developerItems,
+  userscriptItems,
 ]

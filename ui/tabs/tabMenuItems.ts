@@ -1,10 +1,10 @@
+import { isViewable } from '../../ext/viewers/addresses.ts'
 import { l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import type { MenuItem } from '../elements/menu.ts'
 import { neighbours } from '../neighbours.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
-import { urlParser } from '../util/urlParser.ts'
 import { browserParity } from './browserParity.ts'
 import { browserUI } from './browserUI.ts'
 import { moveTab } from './moveTab.ts'
@@ -24,7 +24,7 @@ export function readerItems({ id, url }: TabRecord): MenuItem[] {
   const { readerView } = neighbours
   if (!readerView || !url) return []
   if (readerView.isReader(id)) return [{ label: l('exitReaderView'), click: () => readerView.exit(id) }]
-  if (urlParser.isInternalURL(url)) return []
+  if (!isViewable(url)) return []
   return [{ label: l('enterReaderView'), click: () => readerView.enter(id, url) }]
 }
 

@@ -1,5 +1,7 @@
 import { isMusicOn, musicVolume, TRACK } from '../../../ext/appearance/launchMusic.ts'
+import { insertMarkup } from '../../../localization/bind.ts'
 import { l } from '../../../localization/index.ts'
+import { askProgram } from '../../shared/program.ts'
 import { settings } from '../../shared/settings.ts'
 import { change, follow } from '../change.ts'
 import { checkBox, checkBoxRow, note, pickerRow, row, textField } from '../controls.ts'
@@ -30,6 +32,7 @@ export const additionalFeatures = (): Section => ({
       ],
       read: stored => stored ?? 1,
     }),
+    ...userscripts(),
     ...launchMusic(),
     checkBoxRow({
       setting: 'useSeparateTitlebar',
@@ -52,6 +55,34 @@ export const additionalFeatures = (): Section => ({
     }),
   ],
 })
+
+function userscripts(): HTMLElement[] {
+  const explanation = note('')
+  insertMarkup(explanation, 'settingsUserscriptsExplanation')
+
+  const link = document.createElement('a')
+  Object.assign(link, {
+    id: 'userscripts-show-directory',
+    href: '#',
+    text: l('settingsUserscriptShowDirectory'),
+  })
+  link.addEventListener('click', event => {
+    event.preventDefault()
+    askProgram({ message: 'showUserscriptDirectory' })
+  })
+  explanation.append(' ', link)
+  settings.listen('userscriptsEnabled', stored => {
+    link.hidden = stored !== true
+  })
+  return [
+    checkBoxRow({
+      id: 'checkbox-userscripts',
+      setting: 'userscriptsEnabled',
+      label: l('settingsUserscriptsToggle'),
+    }),
+    explanation,
+  ]
+}
 
 function launchMusic(): HTMLElement[] {
   const slider = document.createElement('input')

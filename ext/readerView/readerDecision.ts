@@ -1,0 +1,99 @@
+const SETTING = 'readerData'
+const RECORD_LIFE = 6 * 7 * 24 * 60 * 60 * 1000
+
+export interface URLRecord {
+  lastVisit: number
+  /** True where the reader found an article, false where the user left reader view. */
+  isReaderable: boolean
+}
+
+export interface ReaderInfo {
+  /** By host name: whether the site's articles open in reader view. Absent until the user has decided. */
+  domainStatus: Record<string, boolean>
+  /** By address, without its fragment. */
+  URLStatus: Record<string, URLRecord>
+}
+
+/** A window's or a page's copy of the settings. */
+interface Settings {
+  set(key: string, value: string): void
+  listen(key: string, callback: (value: unknown) => void): void
+}
+
+const hostOf = (url: string) => new URL(url).hostname
+
+function trimURL(url: string): string {
+  const address = new URL(url)
+  address.hash = ''
+  return address.href
+}
+
+/** Without a prototype: "constructor" is a host name too. */
+const asMap = <Value>(stored: unknown): Record<string, Value> =>
+  Object.assign(Object.create(null), typeof stored === 'object' ? stored : undefined)
+
+/** Nothing for a value that can't be read. */
+function readInfo(stored: unknown): ReaderInfo | undefined {
+  try {
+    const data = stored ? JSON.parse(String(stored))?.data : undefined
+    return { domainStatus: asMap(data?.domainStatus), URLStatus: asMap(data?.URLStatus) }
+  } catch {
+    return undefined
+  }
+}
+
+export type ReaderDecision = ReturnType<typeof createReaderDecision>
+
+/** The memory of which pages and sites open in reader view. Every copy follows the setting. */
+export function createReaderDecision(settings: Settings) {
+  let info: ReaderInfo = { domainStatus: asMap({}), URLStatus: asMap({}) }
+
+  const save = () => settings.set(SETTING, JSON.stringify({ version: 1, data: info }))
+
+  settings.listen(SETTING, stored => {
+    info = readInfo(stored) ?? info
+    const oldest = Date.now() - RECORD_LIFE
+    const expired = Object.entries(info.URLStatus).filter(([, record]) => !(record?.lastVisit >= oldest))
+    for (const [url] of expired) delete info.URLStatus[url]
+    if (expired.length > 0) save()
+  })
+
+  const getDomainStatus = (url: string): boolean | undefined => info.domainStatus[hostOf(url)]
+  const getURLStatus = (url: string): boolean | undefined => info.URLStatus[trimURL(url)]?.isReaderable
+
+  return {
+    get info(): Readonly<ReaderInfo> {
+      return info
+    },
+    trimURL,
+
+    /** 1: open in reader view at once. 0: once the page looks like an article. -1: never unasked. */
+    shouldRedirect(url: string): -1 | 0 | 1 {
+      if (!URL.canParse(url)) {
+        console.warn('failed to parse URL')
+        return -1
+      }
+      const isReaderable = getURLStatus(url)
+      if (isReaderable !== undefined) return isReaderable ? 1 : -1
+      return getDomainStatus(url) === true && new URL(url).pathname !== '/' ? 0 : -1
+    },
+
+    setDomainStatus(url: string, opensInReader: boolean): void {
+      info.domainStatus[hostOf(url)] = opensInReader
+      save()
+    },
+    getDomainStatus,
+
+    setURLStatus(url: string, isReaderable: boolean): void {
+      info.URLStatus[trimURL(url)] = { lastVisit: Date.now(), isReaderable }
+      save()
+    },
+    getURLStatus,
+
+    /** The records of the other addresses on the same host. */
+    getSameDomainStatuses: (url: string): URLRecord[] =>
+      Object.entries(info.URLStatus)
+        .filter(([other]) => other !== url && URL.canParse(other) && hostOf(other) === hostOf(url))
+        .map(([, record]) => record),
+  }
+}

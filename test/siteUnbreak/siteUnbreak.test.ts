@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { openProxiedWeb, type ProxiedWeb } from '../support/proxiedWeb.ts'
+import { openTab, showsTabs, visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+
+let web: ProxiedWeb
+let browser: Browser
+
+before(async () => {
+  web = await openProxiedWeb({
+    'a.example/first': '<title>First</title>',
+    'a.example/framed': '<title>Framed</title><iframe src="/frame"></iframe>',
+    'a.example/frame': `<script>close(); top.postMessage('close-window', '*')</script>`,
+    'a.example/news': `<script>onmessage = ({ data }) => { found = data }</script>
+      <iframe src="http://news.google.com/"></iframe>`,
+    'news.google.com/': `<script>
+      top.postMessage([typeof chrome.runtime.connect().postMessage, typeof chrome.csi, open], '*')</script>`,
+  })
+  browser = await startBrowser({ settings: web.settings })
+})
+
+after(async () => {
+  await browser.close()
+  web.close()
+})
+
+test("a site's fixes are there before its first script", async () => {
+  const page = await visit(browser, 'http://a.example/news')
+  await becomes(() => page.evaluate('globalThis.found'), ['function', 'function', null])
+  assert.equal(await page.evaluate('chrome.runtime'), undefined)
+})
+
+test('a page closes its tab, also one with a history; its frame does not', async () => {
+  await visit(browser, 'http://a.example/first')
+  await openTab(browser, 'http://a.example/first?again')
+  await showsTabs(browser, 'First', '[First]')
+  const page = await visit(browser, 'http://a.example/framed')
+  // The title travels the same way as the wish to close, and behind it.
+  await page.evaluate(`document.title = 'Still here'`)
+  await showsTabs(browser, 'First', '[Still here]')
+  await page.evaluate('setTimeout(() => close())')
+  await showsTabs(browser, '[First]')
+})

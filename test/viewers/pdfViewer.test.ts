@@ -1,0 +1,173 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { pathToFileURL } from 'node:url'
+import { PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { answerSaveDialog } from '../support/fileChooser.ts'
+import { behindLogin, logIn, openProxiedWeb, type ProxiedWeb, type Route } from '../support/proxiedWeb.ts'
+import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import { makePDF } from './makePDF.ts'
+
+const SITE = 'http://books.example'
+const LINKS = [
+  2,
+  `${SITE}/shelf`,
+  'https://app.zuli.invalid/pages/settings/index.html',
+  'ftp://books.example/',
+]
+const DRAWN = `[...document.querySelectorAll('.page:has(canvas)')].map(page => Number(page.dataset.pageNumber))`
+const COUNTER = `document.querySelector('#page-counter input').value`
+
+let web: ProxiedWeb
+let browser: Browser
+let small: Buffer
+
+const asPDF =
+  (bytes: Buffer | string): Exclude<Route, string> =>
+  response =>
+    response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(bytes)
+
+before(async () => {
+  small = await makePDF({ pages: 3, title: 'A small book', links: LINKS })
+  web = await openProxiedWeb({
+    'books.example/login': logIn,
+    'books.example/shelf': `<title>Shelf</title><a id="long" href="/long.pdf">Long</a>
+      <form method="post" action="/receipt"><button>Pay</button></form>`,
+    'books.example/small.pdf': behindLogin(asPDF(small)),
+    'books.example/long.pdf': asPDF(await makePDF({ pages: 300 })),
+    'books.example/damaged.pdf': asPDF('%PDF-1.4 and no more'),
+    'books.example/receipt': asPDF(small),
+  })
+  browser = await startBrowser({ settings: web.settings })
+})
+
+after(async () => {
+  await browser.close()
+  web.close()
+})
+
+async function viewerOf(url: string): Promise<TabPage> {
+  const page = await browser.findPage(`?url=${encodeURIComponent(url)}`)
+  await page.until(`!document.body.ariaBusy && document.querySelector('.textLayer')`)
+  return page
+}
+
+async function open(url: string): Promise<TabPage> {
+  await typeAddress(browser, url)
+  return viewerOf(url)
+}
+
+async function enterPage(page: TabPage, text: string): Promise<void> {
+  await page.click('#page-counter')
+  await page.until(`document.activeElement.matches('input') && document.hasFocus()`)
+  browser.type(text)
+  browser.press('Return')
+  await page.until(`!document.activeElement.matches('input')`)
+}
+
+test('a PDF behind a login opens with its text, and is saved and printed', async () => {
+  await visit(browser, `${SITE}/login`)
+  const page = await open(`${SITE}/small.pdf`)
+  await showsTabs(browser, '[A small book]')
+  await page.click('.textLayer span')
+  await page.evaluate(`getSelection().selectAllChildren(document.querySelector('.textLayer'))`)
+  assert.equal(await page.evaluate('getSelection().toString().trim()'), 'Page 1 of the book')
+
+  await page.evaluate(
+    `print = () => { globalThis.printed = [...document.images].map(image => image.naturalWidth) }`,
+  )
+  browser.press('ctrl+p')
+  await becomes(() => page.evaluate('globalThis.printed'), [2550, 2550, 2550])
+
+  const saved = join(browser.userDataPath, 'saved.pdf')
+  browser.press('ctrl+s')
+  assert.equal(await answerSaveDialog(browser, saved), 'small.pdf')
+  await becomes(() => existsSync(saved) && readFileSync(saved).equals(small), true)
+})
+
+test('zoom draws the pages anew; the dark theme can invert them', async () => {
+  const page = await viewerOf(`${SITE}/small.pdf`)
+  const width = await page.evaluate(`document.querySelector('canvas').width`)
+  await page.click('.textLayer span')
+  browser.press('ctrl+equal')
+  await page.until(`document.querySelector('canvas').width > ${width}`)
+  browser.press('ctrl+0')
+  await page.until(`document.querySelector('canvas').width === ${width}`)
+
+  await page.click('#settings-button')
+  await page.click('[data-theme=dark]')
+  await page.click('#invert-pdf-checkbox')
+  await page.until(`getComputedStyle(document.querySelector('canvas')).filter.includes('invert')`)
+})
+
+test('links lead to their page and to the web, and nowhere else', async () => {
+  const page = await viewerOf(`${SITE}/small.pdf`)
+  const outer = `[...document.querySelectorAll('.linkAnnotation:not([data-internal-link]) a[href]')].map(a => a.href)`
+  assert.deepEqual(await page.evaluate(outer), [`${SITE}/shelf`])
+  await page.click('[data-internal-link] a')
+  await page.until(`${COUNTER} === '3'`)
+  await enterPage(page, '1')
+  await page.click('a[href$=shelf]')
+  await showsTabs(browser, '[Shelf]')
+})
+
+test('a long PDF opens behind, goes to any page at once, and keeps few drawings', async () => {
+  await (await browser.findPage('/shelf')).click('#long', 2)
+  await showsTabs(browser, '[Shelf]', 'long.pdf')
+  await browser.findPage(encodeURIComponent('/long.pdf'))
+  browser.press('ctrl+Tab')
+  const page = await viewerOf(`${SITE}/long.pdf`)
+  await enterPage(page, '250')
+  await becomes(() => page.evaluate(DRAWN), [247, 248, 249, 250, 251, 252, 253])
+  for (const nonsense of ['0', '301', 'x']) {
+    await enterPage(page, nonsense)
+    assert.equal(await page.evaluate(COUNTER), '250')
+  }
+})
+
+test('find reaches a page that was never drawn, and marks the word in its place', async () => {
+  const page = await viewerOf(`${SITE}/long.pdf`)
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  browser.type('zebra')
+  await browser.until(`document.getElementById('findinpage-count').textContent === '1 of 1 match'`)
+  await page.until(`[...CSS.highlights.get('corvella-find-active')].some(range => {
+    const { top, height } = range.getBoundingClientRect()
+    return range.toString() === 'zebra' && top > 0 && top < innerHeight && height > 10
+  })`)
+  browser.press('Escape')
+  await page.until(`!document.body.matches('.finding') && document.hasFocus()`)
+
+  // It is too long to be printed.
+  browser.press('ctrl+p')
+  assert.equal(await answerSaveDialog(browser), 'long.pdf')
+})
+
+test('a local PDF opens in the viewer, and a damaged one is offered as a download', async () => {
+  const file = join(browser.userDataPath, 'a book.pdf')
+  writeFileSync(file, small)
+  await open(pathToFileURL(file).href)
+
+  await typeAddress(browser, `${SITE}/damaged.pdf`)
+  assert.equal(await answerSaveDialog(browser), 'damaged.pdf')
+  const page = await browser.findPage(encodeURIComponent('/damaged.pdf'))
+  await page.until(`document.getElementById('failure').checkVisibility()`)
+})
+
+test('the answer to a form stays where it is, and a viewer takes no address of another kind', async () => {
+  const shelf = await visit(browser, `${SITE}/shelf`)
+  await browser.evaluate(`globalThis.told = []
+    for (const name of ['openPDF', 'set-file-view']) corvellaWindow.endpoint.on(name, ({ url }) => told.push(name + url))`)
+  await shelf.click('button')
+  await browser.until('told.length > 0')
+
+  const settings = 'zuli://app/pages/settings/index.html'
+  await typeAddress(browser, viewerAddress(PDF_VIEWER, settings))
+  const page = await browser.findPage(encodeURIComponent(settings))
+  await page.until('globalThis.parentProcessActions')
+  assert.equal(await page.evaluate(`parentProcessActions.startFindInPage()`), false)
+  assert.doesNotMatch(await browser.evaluate('told.join()'), /openPDF/)
+})
