@@ -44,7 +44,8 @@ function followLoads(page: PageView): () => Promise<void> {
   })
   const deadline = Date.now() + LOAD_LIMIT
   return async () => {
-    while (!page.isDestroyed && (page.isLoading() || !(hasArrived || failure))) {
+    while (page.isLoading() || !(hasArrived || failure)) {
+      if (!page.live) throw new Error('The browser was interrupted.')
       if (Date.now() > deadline) throw new Error('The page took too long to load.')
       await sleep(POLL)
     }
@@ -82,15 +83,11 @@ export async function loadHidden(url: string, selector: string): Promise<string>
     bounds: DESKTOP,
     isUnattended: true,
   })
-  let onClosed = () => {}
-  const closed = new Promise<never>((_, reject) => {
-    onClosed = () => reject(new Error('The window was closed during the check.'))
-  })
-  window.once('closed', onClosed)
-  try {
-    return await Promise.race([readPage(page, url, selector), closed])
-  } finally {
-    window.off('closed', onClosed)
-    page.close()
+  const refuseClosed = () => {
+    if (window.isClosing || window.isClosed) throw new Error('The window was closed during the check.')
   }
+  // Whatever a page says or fails with as its window goes is not about the site.
+  return readPage(page, url, selector)
+    .finally(refuseClosed)
+    .finally(() => page.close())
 }
