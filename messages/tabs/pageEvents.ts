@@ -14,6 +14,8 @@ export interface PageEvents {
     frameProcessId: number,
     frameRoutingId: number,
   ]
+  /** At once, when the top document is replaced or has ended with its process. `url` is already the next one's. */
+  'document-gone': []
   'did-start-loading': []
   'did-stop-loading': []
   'did-finish-load': []

@@ -141,6 +141,12 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
       allow('clipboard-read'),
       allow('clipboard-write'),
       allow('notifications'),
+      // For what the app lacks, Chromium would ask by itself after a page was allowed. Pages gain nothing from these.
+      allow('camera'),
+      allow('microphone'),
+      allow('geolocation'),
+      // Pages would read "denied", and never ask.
+      browser.send('Browser.setPermission', { permission: { name: 'notifications' }, setting: 'prompt' }),
     ])
   }
 

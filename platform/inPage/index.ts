@@ -9,6 +9,7 @@ import { askBeforeLeaving } from './leaving.ts'
 import { receive, send } from './line.ts'
 import { openLinksAsThePage } from './links.ts'
 import { watchMemory } from './memory.ts'
+import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
 import { type FrameStart, START } from './wire.ts'
 
@@ -18,7 +19,7 @@ import { type FrameStart, START } from './wire.ts'
  */
 
 const names = globalThis as unknown as Record<string, unknown>
-const { boundKeys } = names[START] as FrameStart
+const { boundKeys, channel } = names[START] as FrameStart
 delete names[START]
 
 const isTopFrame = window === window.top
@@ -34,6 +35,7 @@ openLinksAsThePage()
 if (isTopFrame) {
   watchHead()
   watchMemory()
+  relayPageWorld(channel)
 }
 
 for (const type of ['focus', 'blur'] as const) {

@@ -1,4 +1,5 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
+import type { FromWorld, ToWorld } from '../pageWorld/wire.ts'
 import type { HeldKey } from '../shared/heldKeys.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
@@ -22,6 +23,7 @@ export type FromFrame =
   | { type: 'mayLeave' }
   /** A link that belongs to another program. */
   | { type: 'otherApplication'; url: string }
+  | { type: 'pageWorld'; message: FromWorld; hasGesture: boolean }
 
 /** What a document that may run no scripts can still tell. */
 export type FromSandboxed = Extract<FromFrame, { type: 'key' | 'title' }>
@@ -57,6 +59,9 @@ export type ToFrame =
   | { type: 'markPasswords' }
   /** Answers the text without those passwords. */
   | { type: 'hidePasswords'; text: string }
+  | { type: 'pageWorld'; message: ToWorld }
+  /** Answers which devices the page says that it is asking for. */
+  | { type: 'mediaTypes' }
 
 /** The state of a page in its top frame. */
 export interface PageMemory {
@@ -82,6 +87,8 @@ export interface BoundKey {
 }
 
 export interface FrameStart {
+  /** Of the page's own world. */
+  channel: string
   boundKeys: readonly BoundKey[]
 }
 

@@ -1,5 +1,6 @@
 import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
 import type { FromSandboxed } from '../inPage/wire.ts'
+import type { LockedInput } from '../pageWorld/wire.ts'
 import type { HeldKey } from '../shared/heldKeys.ts'
 import type { Rectangle, Size } from './wire.ts'
 
@@ -12,6 +13,8 @@ export type GuestEvent =
   | { type: 'sandboxed'; message: FromSandboxed }
   | { type: 'console'; lines: ConsoleLine[] }
   | { type: 'consoleFlood' }
+  | { type: 'lockedInput'; input: LockedInput }
+  | { type: 'pointerFreed' }
   /** The page closed itself. */
   | { type: 'closed' }
   | ({ type: 'question'; question: number } & GuestQuestion)
@@ -28,6 +31,7 @@ export interface ElementCommands {
   remove(id: string): void
   /** Removes all that the guest's partition holds, for every guest of it. */
   clear(id: string): Promise<void>
+  clearCache(id: string): Promise<void>
 
   /** Brings the guest above the others. */
   show(id: string): void
@@ -40,6 +44,9 @@ export interface ElementCommands {
   setBackground(id: string, color: string): void
   /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */
   focus(id: string, age?: number): void
+  /** Gives whether the window now holds the mouse for the guest. */
+  lockPointer(id: string): Promise<boolean>
+  unlockPointer(id: string): void
 
   reload(id: string): void
   stop(id: string): void

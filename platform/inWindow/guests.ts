@@ -9,6 +9,7 @@ import {
 import { type GuestCommands, type GuestEvent, type GuestQuestion, startAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { shrink, toPng } from './pictures.ts'
+import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
 import { keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
 import { blockScripts } from './scriptBlock.ts'
@@ -74,6 +75,7 @@ const UNSEEN = '0.002'
 const ABOVE_ALL = 2 ** 31 - 1
 
 function draw({ element, isShown, watchers, layer }: Guest): void {
+  if (!isShown) unlockPointer(element)
   const isUnseen = !isShown && watchers > 0
   Object.assign(element.style, {
     visibility: isShown || isUnseen ? '' : 'hidden',
@@ -256,6 +258,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       guests.delete(id)
     },
     clear: async id => elementOf(id)?.clearData({ since: 0 }, ALL_DATA),
+    clearCache: async id => elementOf(id)?.clearData({ since: 0 }, { cache: true }),
 
     show(id) {
       const guest = guests.get(id)
@@ -288,10 +291,17 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     focus(id, age = 0) {
       // The age leaves out the way to the main process and back, during which a menu may have opened.
       if (document.activeElement?.closest('[role="menu"]')) return
-      if (interfaceFocused > performance.now() - age) return
+      if (interfaceFocused > performance.now() - age || holdsPointer(elementOf(id))) return
       letGoOfFocus()
       elementOf(id)?.focus()
     },
+    async lockPointer(id) {
+      const guest = guests.get(id)
+      if (!guest?.isShown) return false
+      await lockPointer(guest.element, event => send({ type: 'guest', id, event }))
+      return true
+    },
+    unlockPointer: id => unlockPointer(elementOf(id)),
 
     reload: id => elementOf(id)?.reload(),
     stop: id => elementOf(id)?.stop(),

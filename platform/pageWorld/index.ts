@@ -1,4 +1,6 @@
 import { hideMissingFeatures } from './missingFeatures.ts'
+import { mendPermissions } from './permissions.ts'
+import { imitatePointerLock } from './pointerLock.ts'
 
 /**
  * Runs in every frame of every tab's page before the page's own scripts, in their world: the place for changing what
@@ -6,3 +8,5 @@ import { hideMissingFeatures } from './missingFeatures.ts'
  */
 
 hideMissingFeatures()
+mendPermissions()
+imitatePointerLock()

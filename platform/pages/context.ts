@@ -5,6 +5,7 @@ import type { Departure } from './departure.ts'
 import type { Frames } from './frames.ts'
 import type { LivePage, LivePages } from './livePage.ts'
 import type { PageOptions, PageView } from './pageView.ts'
+import type { PermissionOverrides } from './permissionOverrides.ts'
 import type { Questions } from './questions.ts'
 import type { GuestTargets } from './targets.ts'
 
@@ -15,6 +16,7 @@ export interface PageContext {
   livePages: LivePages
   internalPages: InternalPages
   questions: Questions
+  permissionOverrides: PermissionOverrides
   findScript: string
   sandboxedScript: string
   create(options: PageOptions, make?: () => Promise<LivePage>): PageView

@@ -13,16 +13,9 @@ import type { OpenedTarget } from './targets.ts'
 
 type Asked<Kind extends GuestQuestion['kind']> = Extract<GuestQuestion, { kind: Kind }>
 
-/** What every browser grants to a click without asking. */
-const GRANTED_UNASKED = new Set(['fullscreen', 'clipboardSanitizedWrite'])
-
 const DISPOSITIONS: Record<string, NewWindowRequest['disposition']> = {
   new_background_tab: 'background-tab',
   new_window: 'new-window',
-}
-
-function originOf(url: string): string {
-  return URL.canParse(url) ? new URL(url).origin : url
 }
 
 /** A new window gets only where its opener could go by itself. Which of the page's frames opens it is not told. */
@@ -40,7 +33,7 @@ export async function answerElement(
   page: PageView,
   live: LivePage,
   id: number,
-  question: GuestQuestion,
+  question: Asked<'dialog' | 'newWindow'>,
 ): Promise<void> {
   const { questions } = context
   const { window } = live.guest
@@ -50,9 +43,6 @@ export async function answerElement(
       await callWindow(window, 'answerDialog', id, answer?.isAccepted ?? false, answer?.text)
       break
     }
-    case 'permission':
-      await callWindow(window, 'answerPermission', id, await askPermission(question))
-      break
     case 'newWindow': {
       // Taken at once: only their order tells which window of the engine belongs to which question.
       const target = context.targets.takeOpenedBy(live.guest.targetId)
@@ -71,12 +61,6 @@ export async function answerElement(
   }: Asked<'dialog'>): Promise<DialogAnswer | undefined> {
     const type = dialog as PageDialog['type']
     return questions.ask('dialog', undefined, page, { type, message, defaultText, url })
-  }
-
-  function askPermission({ permission, url }: Asked<'permission'>): Promise<boolean> {
-    if (permission === 'download') return questions.ask('download', false, page, url)
-    const refusal = GRANTED_UNASKED.has(permission)
-    return questions.ask('permission', refusal, page, { permission, origin: originOf(url) })
   }
 
   async function askNewWindow(

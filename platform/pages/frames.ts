@@ -17,6 +17,8 @@ export interface FrameDocument {
   readonly isMainFrame: boolean
   readonly session: Session
   readonly isInternal: boolean
+  /** As the engine knows it, whatever the page says. */
+  readonly origin: string
   /** In lower case and without parameters. */
   readonly contentType: string
   url: string
@@ -265,6 +267,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       isMainFrame: frame.id === this.#mainFrameId,
       session,
       isInternal: !isError && isInternalAddress(frame.url) && isInternalAddress(frame.securityOrigin),
+      origin: frame.securityOrigin,
       contentType: frame.mimeType.toLowerCase(),
       url: fromEngineAddress(addressOf(frame)),
     }

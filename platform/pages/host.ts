@@ -13,6 +13,7 @@ import { keepInside } from './fence.ts'
 import { type Initiators, trackInitiators } from './initiators.ts'
 import { keepLivePages } from './livePage.ts'
 import { type PageOptions, PageView } from './pageView.ts'
+import { overridePermissions, type PermissionOverrides } from './permissionOverrides.ts'
 import { type PageQuestions, Questions } from './questions.ts'
 import { listGuests } from './targets.ts'
 
@@ -40,6 +41,7 @@ export interface PageHost {
   forgetHeldFiles(): void
   /** Answers a question of pages. */
   answer<Name extends keyof PageQuestions>(name: Name, handler: PageQuestions[Name]): void
+  setPermission: PermissionOverrides['set']
   /** The pages see these presses, but do nothing with them that they would do by themselves. */
   setBoundKeys(keys: readonly BoundKey[]): void
 }
@@ -94,6 +96,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     livePages,
     internalPages,
     questions,
+    permissionOverrides: overridePermissions(engine),
     sandboxedScript: readScript('inPageSandboxed.js'),
     findScript: readScript('inPageFind.js'),
     owners,
@@ -171,6 +174,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
       }
     },
     answer: (name, handler) => questions.answer(name, handler),
+    setPermission: context.permissionOverrides.set,
     setBoundKeys: livePages.setBoundKeys,
   }
 }

@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { type BoundKey, type FrameStart, START } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
+import { WORLD_START, type WorldStart } from '../pageWorld/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
@@ -51,9 +53,15 @@ export function keepLivePages(
   const live = new Map<Guest, Frames>()
   const prepared = new Map<NativeWindow, { partition: string; page: Promise<LivePage | undefined> }>()
   let boundKeys: readonly BoundKey[] = []
+  const channel = randomUUID()
+
+  const pageWorldSource = ({ partition }: Guest) => {
+    const start: WorldStart = { channel, isPrivate: isPrivate(partition) }
+    return `{const ${WORLD_START}=${JSON.stringify(start)};${scripts.pageWorld}}`
+  }
 
   const source = () => {
-    const start: FrameStart = { boundKeys }
+    const start: FrameStart = { boundKeys, channel }
     return `globalThis.${START}=${JSON.stringify(start)};${scripts.isolated}`
   }
 
@@ -61,7 +69,10 @@ export function keepLivePages(
   function settle(guest: Guest, isAdopted: boolean): { page: LivePage; isSet: Promise<void> } {
     const { session, targetId, window } = guest
     const frames = new Frames(engine, targetId, internalPages, source, each => {
-      each.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld, runImmediately: true })
+      each.tell('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageWorldSource(guest),
+        runImmediately: true,
+      })
       onSession(each, window)
     })
     live.set(guest, frames)

@@ -17,7 +17,7 @@ import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
-import { clearPartition, removeCookies } from './partitionData.ts'
+import { clearPartition, PartitionData } from './partitionData.ts'
 import { readDocument, type TakePiece } from './readDocument.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import { PageRemote } from './remote/pageRemote.ts'
@@ -73,6 +73,7 @@ export class PageView extends EventEmitter<PageEvents> {
     () => this.#residence.page,
     () => this.#residence.running,
   )
+  readonly partitionData = new PartitionData(async () => (await this.#residence.page).guest)
   readonly #context: PageContext
   readonly #residence: Residence
   readonly #flags = new Set<string>()
@@ -462,7 +463,7 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Those of exactly this host, in the page's partition. */
   async removeCookies(host: string): Promise<void> {
-    await removeCookies((await this.#residence.page).guest, host)
+    await this.partitionData.removeCookies(({ domain }) => domain.replace(/^\./, '') === host)
   }
 
   setAudioMuted(isMuted: boolean): void {

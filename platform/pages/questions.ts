@@ -1,3 +1,5 @@
+import type { PermissionDetails } from '../../messages/sites/permissions.ts'
+import type { CheckedPermission } from '../pageWorld/wire.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { PageView } from './pageView.ts'
 
@@ -13,6 +15,8 @@ export interface PageQuestions {
   /** A reload would send the form again that brought the page: may it? */
   resend(page: PageView): Answer<boolean>
   permission(page: PageView, request: PermissionRequest): Answer<boolean>
+  /** What a request of the page would come to, without making one. */
+  permissionCheck(page: PageView, name: CheckedPermission, origin: string): Answer<PermissionState>
   download(page: PageView, url: string): Answer<boolean>
   /** Call `adopt` to allow the window; every other end refuses it. */
   newWindow(page: PageView, request: NewWindowRequest): Answer<void>
@@ -36,10 +40,11 @@ export interface DialogAnswer {
 }
 
 export interface PermissionRequest {
-  /** Such as "media", "geolocation", "fullscreen", "clipboardReadWrite". */
+  /** Such as "media", "geolocation", "fullscreen", "clipboard-read". */
   permission: string
-  /** Such as "https://example.com". */
-  origin: string
+  details: PermissionDetails
+  /** The page waits no longer: it has its answer, or the refusal at the end of the time limit. */
+  signal: AbortSignal
 }
 
 export interface NewWindowRequest {

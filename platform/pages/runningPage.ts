@@ -13,6 +13,7 @@ import type { LivePage } from './livePage.ts'
 import { FrameMessages } from './messages.ts'
 import { Navigation, type Raise } from './navigation.ts'
 import type { PageView } from './pageView.ts'
+import { PagePermissions } from './permissions.ts'
 
 /** A page of the engine at work for a tab, with all that watches and serves it. */
 export interface RunningPage extends LivePage {
@@ -42,6 +43,12 @@ export function runPage(
     reloading.catch(swallow)
   })
   const departure = new Departure(page, live, questions)
+  const permissions = new PagePermissions(context, page, live)
+
+  // Not in the order of the other events, behind which the new document's first question would come too early.
+  const onDocumentGone = () => {
+    if (!navigation.isHushed) navigation.tellAtOnce('document-gone')
+  }
 
   /** A program that drives the page can answer its dialog before the element has told of it. */
   let dialog: 'open' | 'answered' | undefined
@@ -78,8 +85,14 @@ export function runPage(
       case 'closed':
         navigation.tell('close-requested')
         break
+      case 'lockedInput':
+      case 'pointerFreed':
+        permissions.tellPageWorld(event)
+        break
       case 'question':
-        if (event.kind === 'dialog' && dialog === 'answered')
+        if (event.kind === 'permission')
+          permissions.answer(event.question, event.permission, event.url).catch(swallow)
+        else if (event.kind === 'dialog' && dialog === 'answered')
           callWindow(guest.window, 'answerDialog', event.question, false, undefined).catch(swallow)
         else answerElement(context, page, live, event.question, event).catch(swallow)
         break
@@ -92,6 +105,7 @@ export function runPage(
   frames.ids().forEach(own)
   frames.on('added', own)
   frames.on('ended', frameId => owners.delete(frameId))
+  frames.on('committed', ({ isMainFrame }) => isMainFrame && onDocumentGone())
   departures.set(guest.targetId, departure)
   // A page's top frame stops such a load by itself; a frame that is born with the address can't.
   guest.session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
@@ -102,12 +116,15 @@ export function runPage(
     // A dead page swallows all keys.
     if (messages.hasFocus) guest.window.focusInterface().catch(swallow)
     messages.loseFocus()
+    guest.command('unlockPointer')
+    onDocumentGone()
     const reason = CRASH_REASONS[status] ?? status.replaceAll(' ', '-')
     navigation.tell('render-process-gone', { reason, exitCode: errorCode })
   })
   guest.session.onEnd(() => {
     forget()
     for (const frameId of frames.ids()) owners.delete(frameId)
+    onDocumentGone()
     departures.delete(guest.targetId)
     messages.loseFocus()
   })

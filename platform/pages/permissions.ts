@@ -1,0 +1,126 @@
+import { swallow } from '../debug.ts'
+import { fromEngineAddress, namesReservedHost } from '../internalPages.ts'
+import { CHECKED, type FromWorld, type MediaType, type PageAsk, type ToWorld } from '../pageWorld/wire.ts'
+import type { PageContext } from './context.ts'
+import type { FrameDocument } from './frames.ts'
+import { callWindow } from './guest.ts'
+import type { LivePage } from './livePage.ts'
+import type { PageView } from './pageView.ts'
+import { DEVICES, MEDIA_TYPES } from './permissionOverrides.ts'
+import type { PermissionRequest } from './questions.ts'
+
+/** The engine's words for permissions, where ours differ. */
+const NAMES: Record<string, string> = {
+  clipboardReadWrite: 'clipboard-read',
+  clipboardSanitizedWrite: 'clipboard-sanitized-write',
+}
+
+/** What every browser grants to a click without asking. */
+const GRANTED_UNASKED = new Set(['fullscreen', 'clipboard-sanitized-write'])
+
+const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : url)
+
+/** Local files and the browser's own pages must not pass for a web site. */
+const ownName = (origin: string): string =>
+  namesReservedHost(origin) ? fromEngineAddress(`${origin}/`) : origin
+
+/** Brings what a page wants to use to the program: the engine's questions, and those that it never puts. */
+export class PagePermissions {
+  readonly #context: PageContext
+  readonly #page: PageView
+  readonly #live: LivePage
+  #hasLockedPointer = false
+
+  constructor(context: PageContext, page: PageView, live: LivePage) {
+    this.#context = context
+    this.#page = page
+    this.#live = live
+    live.frames.on('message', (received, document) => {
+      if (received.type !== 'pageWorld' || !document.isMainFrame) return
+      this.#receive(received.message, received.hasGesture, document).catch(swallow)
+    })
+    live.frames.on('committed', ({ isMainFrame }) => {
+      if (isMainFrame && this.#hasLockedPointer) live.guest.command('unlockPointer')
+    })
+  }
+
+  /** Answers a question of the guest's element; `url` is that of the frame that asks. */
+  async answer(question: number, engineName: string, url: string): Promise<void> {
+    const reply = (isAllowed: boolean) =>
+      callWindow(this.#live.guest.window, 'answerPermission', question, isAllowed)
+    if (engineName === 'download') {
+      return reply(await this.#context.questions.ask('download', false, this.#page, url))
+    }
+    // The engine would refuse it after all; the page's world asks in its place.
+    if (engineName === 'pointerLock') return reply(false)
+    const origin = originOf(url)
+    if (engineName !== 'media') return reply(await this.#request(NAMES[engineName] ?? engineName, origin))
+
+    const asked = await this.#reportedMediaTypes()
+    if (!(await this.#request('media', origin, asked))) return reply(false)
+    // What the page may have anyway stays, or it could no longer list those devices.
+    const checks = await Promise.all(MEDIA_TYPES.map(type => this.#check(DEVICES[type])))
+    const allowed = MEDIA_TYPES.filter((type, index) => asked.includes(type) || checks[index] === 'granted')
+    await this.#context.permissionOverrides.allowDevices(allowed, () => reply(true)).catch(() => reply(false))
+  }
+
+  tellPageWorld(message: ToWorld, document = this.#live.frames.main): void {
+    if (document) this.#live.frames.send(document, { type: 'pageWorld', message })
+  }
+
+  /** A request that was not reported may be for anything. */
+  async #reportedMediaTypes(): Promise<MediaType[]> {
+    const { frames } = this.#live
+    const reported = frames.main && (await frames.ask(frames.main, { type: 'mediaTypes' }).catch(swallow))
+    return MEDIA_TYPES.filter(type => !Array.isArray(reported) || reported.includes(type))
+  }
+
+  async #request(permission: string, origin: string, mediaTypes?: MediaType[]): Promise<boolean> {
+    const waiting = new AbortController()
+    const request: PermissionRequest = {
+      permission,
+      details: {
+        requestingUrl: ownName(origin),
+        // The engine names only the origin, and a frame of the page's own origin is as good as the page.
+        isMainFrame: origin === this.#live.frames.main?.origin,
+        mediaTypes,
+      },
+      signal: waiting.signal,
+    }
+    const { questions } = this.#context
+    const isAllowed = await questions.ask('permission', GRANTED_UNASKED.has(permission), this.#page, request)
+    waiting.abort()
+    return isAllowed
+  }
+
+  async #check(name: unknown): Promise<PermissionState> {
+    const known = CHECKED.find(each => each === name)
+    const origin = this.#live.frames.main?.origin
+    if (!known || !origin) return 'denied'
+    return this.#context.questions.ask('permissionCheck', 'denied', this.#page, known, ownName(origin))
+  }
+
+  async #receive(message: FromWorld, hasGesture: boolean, document: FrameDocument): Promise<void> {
+    if (message.type === 'unlockPointer') await this.#live.guest.command('unlockPointer')
+    if (message.type !== 'ask') return
+    const value = await this.#answerAsk(message.ask, hasGesture, document).catch(swallow)
+    this.tellPageWorld({ type: 'answer', id: message.id, value }, document)
+  }
+
+  async #answerAsk(ask: PageAsk, hasGesture: boolean, document: FrameDocument): Promise<unknown> {
+    switch (ask.kind) {
+      case 'check':
+        return this.#check(ask.name)
+      case 'notifications':
+        return this.#request('notifications', document.origin)
+      case 'pointerLock': {
+        if (!hasGesture || !this.#page.window) return false
+        if (!(await this.#request('pointerLock', document.origin))) return false
+        const { guest, frames } = this.#live
+        if (frames.main !== document) return false
+        this.#hasLockedPointer = true
+        return callWindow(guest.window, 'lockPointer', guest.id)
+      }
+    }
+  }
+}
