@@ -22,7 +22,9 @@ import * as profiles from './profiles/profiles.ts'
 import * as searchServices from './searchbar/searchServices.ts'
 import * as settingsInForce from './settings/index.ts'
 import { settings } from './settings/settings.ts'
+import * as sitePermissions from './sites/permissions.ts'
 import * as siteData from './sites/siteData.ts'
+import * as siteZoom from './sites/siteZoom.ts'
 import * as skills from './skills/index.ts'
 import * as sleepingTabs from './sleepingTabs/sleepingTabs.ts'
 import * as spelling from './spelling/index.ts'
@@ -106,7 +108,9 @@ const features: Features = {
   browserImport,
   searchServices,
   newTabBackground,
+  sitePermissions,
   siteData,
+  siteZoom,
   downloads,
   fileView,
   viewers,

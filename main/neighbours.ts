@@ -1,4 +1,5 @@
 import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
+import type { PermissionDetails } from '../messages/sites/permissions.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { ProcessItem } from '../messages/taskManager.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
@@ -7,6 +8,8 @@ import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
 import type { BridgeTools } from './agent/tools/registry.ts'
 import type { CorvClaudeCode } from './bridge/corvClaudeCode.ts'
+import type { HostZoom } from './sites/hostZoom.ts'
+import type { PermissionManager } from './sites/permissionManager.ts'
 
 export type { BridgeTool, ToolContext } from './agent/tools/registry.ts'
 
@@ -48,8 +51,18 @@ export interface Neighbours {
     fill(page: PageView): void
   }
   extensionHost: ExtensionHost
-  sitePermissions: {
-    popupBlocked(page: PageView): boolean
+  sitePermissions: Pick<PermissionManager, 'popupBlocked' | 'rememberGrant'>
+  corvSiteZoom: Pick<HostZoom, 'remember' | 'apply' | 'hostOf'>
+  /** Sites that are installed as apps. */
+  corvApps: {
+    /** True for the page of an app's window, which then answers. `isCovered`: the user has allowed it before. */
+    askPermission(
+      page: PageView,
+      permission: string,
+      details: PermissionDetails,
+      answer: (isAllowed: boolean) => void,
+      isCovered: boolean,
+    ): boolean
   }
   corvProfiles: {
     /** Never fails: the result tells how the sign-in to the mail service ended. */

@@ -16,6 +16,9 @@ import { type PlacesNotices, placesMessages } from './places/places.ts'
 import { type ProfileNotices, profileMessages } from './profiles.ts'
 import { searchbarMessages } from './searchbar.ts'
 import { type SettingsNotices, settingsMessages } from './settings.ts'
+import { type PermissionNotices, permissionMessages } from './sites/permissions.ts'
+import { siteDataMessages } from './sites/siteData.ts'
+import { type ZoomNotices, zoomMessages } from './sites/zoom.ts'
 import { type SkillNotices, type SkillPageNotices, skillMessages } from './skills.ts'
 import { sleepingTabsMessages } from './sleepingTabs.ts'
 import { spellingMessages } from './spelling.ts'
@@ -51,6 +54,9 @@ export const toMain = {
   ...watcherMessages,
   ...browserImportMessages,
   ...searchbarMessages,
+  ...permissionMessages,
+  ...siteDataMessages,
+  ...zoomMessages,
   ...downloadMessages,
   ...viewerMessages,
   ...userscriptMessages,
@@ -84,6 +90,8 @@ export interface ToWindow
     SkillNotices,
     WatcherNotices,
     ProfileNotices,
+    PermissionNotices,
+    ZoomNotices,
     DownloadNotices,
     UserscriptNotices,
     UpdateNotices,

@@ -56,9 +56,6 @@ async function openOtherApplication(page: PageView, url: string): Promise<void> 
   if (choice === 0) await shell.openAddress(url)
 }
 
-/** What needs no question: it ends with a key press or with the page, or is the site's own storage. */
-const HARMLESS = ['filesystem', 'fullscreen', 'pointerLock', 'clipboardSanitizedWrite']
-
 /** Answers pages that want to leave their own rectangle: new windows, sign-ins, dialogs, other programs. */
 export function initialize(): void {
   const { pages, requests } = platform
@@ -67,6 +64,5 @@ export function initialize(): void {
   pages.answer('dialog', showDialog)
   pages.answer('leave', mayLeave)
   pages.answer('resend', maySendAgain)
-  pages.answer('permission', (_page, { permission }) => HARMLESS.includes(permission))
   requests.onSignIn(signIn)
 }

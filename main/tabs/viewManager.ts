@@ -203,7 +203,9 @@ function callPage(id: string, method: keyof PageMembers, args: unknown[]): unkno
   if (!page) throw new Error('The tab has no page')
   if (method === 'zoomFactor') {
     const before = page.zoomFactor
-    if (typeof args[0] === 'number') page.zoomFactor = args[0]
+    if (typeof args[0] !== 'number') return before
+    page.zoomFactor = args[0]
+    neighbours.corvSiteZoom?.remember(page)
     return before
   }
   return (page[method] as (...args: unknown[]) => unknown).apply(page, args)

@@ -1,0 +1,111 @@
+import { isRecord } from '../../messages/define.ts'
+import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
+import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import { openStore } from '../util/store.ts'
+
+const SMALLEST = 0.25
+const LARGEST = 5
+const HOST_RE = /^[a-z\d.\-[\]:]{1,253}$/
+const MAX_HOSTS = 5000
+
+const round = (factor: number) => Math.round(factor * 100) / 100
+
+const validFactor = (factor: unknown): factor is number =>
+  typeof factor === 'number' && factor >= SMALLEST && factor <= LARGEST
+
+const webHostOf = (address: string) =>
+  /^https?:/i.test(address) && URL.canParse(address) ? new URL(address).hostname : ''
+
+function hostOf(address: string): string | null {
+  const host = webHostOf(address)
+  return HOST_RE.test(host) ? host : null
+}
+
+/** What a page shares its zoom by: its host, and without one its address. */
+const placeOf = ({ url }: PageView) => webHostOf(url) || url.replace(/#.*/, '')
+
+interface Stored {
+  version: 1
+  hosts: Record<string, number>
+}
+
+function read(stored: unknown): Stored | undefined {
+  if (!isRecord(stored)) return undefined
+  const hosts = Object.entries(isRecord(stored.hosts) ? stored.hosts : {})
+    .slice(0, MAX_HOSTS)
+    .flatMap(([host, factor]) =>
+      HOST_RE.test(host) && validFactor(factor) && !isSameFactor(factor, 1) ? [[host, round(factor)]] : [],
+    )
+  return { version: 1, hosts: Object.fromEntries(hosts) }
+}
+
+export type HostZoom = ReturnType<typeof keepHostZoom>
+
+/** The engine's zoom belongs to a page and would follow it to the next site. Here it stays with the host. */
+export function keepHostZoom(file: string, announce: (host: string) => void) {
+  const store = openStore<Stored>({
+    file,
+    read,
+    empty: () => ({ version: 1, hosts: {} }),
+    onError: error => console.warn('[siteZoom] could not save', error.message),
+  })
+  const { hosts } = store.value
+  /** Every page that is followed, with the factors that were chosen in it and are not stored. */
+  const unsaved = new Map<PageView, Map<string, number>>()
+
+  const saved = (host: string | null) => (host && Object.hasOwn(hosts, host) ? hosts[host] : undefined)
+
+  function unsavedOf(page: PageView): Map<string, number> {
+    const known = unsaved.get(page)
+    if (known) return known
+    // A private tab and the windows that it opens are one session.
+    const shared = page.isPrivate && [...unsaved].find(([other]) => other.partition === page.partition)
+    const factors = shared ? shared[1] : new Map()
+    unsaved.set(page, factors)
+    page.once('destroyed', () => unsaved.delete(page))
+    return factors
+  }
+
+  /** Gives a page the factor of the host that it shows now. */
+  function apply(page: PageView): void {
+    const host = hostOf(page.url)
+    const factor = unsavedOf(page).get(placeOf(page)) ?? saved(host) ?? 1
+    if (isSameFactor(page.zoomFactor, factor)) return
+    page.zoomFactor = factor
+    if (host) announce(host)
+  }
+
+  return {
+    apply,
+    hostOf,
+
+    /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */
+    remember(page: PageView): void {
+      if (page.isDestroyed) return
+      const host = hostOf(page.url)
+      const place = placeOf(page)
+      const factor = Math.min(LARGEST, Math.max(SMALLEST, round(page.zoomFactor) || 1))
+      if (!host || page.partition !== TAB_PARTITION) unsavedOf(page).set(place, factor)
+      else if (factor !== (saved(host) ?? 1)) {
+        if (factor === 1) delete hosts[host]
+        else hosts[host] = factor
+        store.save()
+      }
+      for (const other of unsaved.keys()) {
+        if (other !== page && other.partition === page.partition && placeOf(other) === place) apply(other)
+      }
+      if (host) announce(host)
+    },
+
+    describe(page: PageView): ZoomState {
+      const host = hostOf(page.url)
+      return {
+        host,
+        factor: round(page.zoomFactor),
+        private: page.isPrivate,
+        saved: saved(host) !== undefined,
+      }
+    },
+  }
+}
