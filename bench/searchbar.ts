@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startBrowser } from '../test/support/browser.ts'
 import { fillProfile, seededRandom } from './places/history.ts'
+import { stopwatch, timeKeys } from './support/stopwatch.ts'
 
 const PLACES = 100_000
 const BOOKMARKS = 4000
@@ -13,22 +14,6 @@ const LONGEST_QUERY = 12
 
 const userDataPath = mkdtempSync(join(tmpdir(), 'corvella-searchbar-'))
 process.on('exit', () => rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 }))
-
-/** Takes the time from a key press until the frame with the new rows has been drawn. */
-const STOPWATCH = `
-  globalThis.times = []
-  let pressed
-  addEventListener('keydown', event => { pressed = event.timeStamp }, true)
-  const drawn = new MessageChannel()
-  drawn.port1.onmessage = ({ data }) => times.push(performance.now() - data)
-  const observer = new MutationObserver(() => {
-    const start = pressed
-    pressed = undefined
-    if (start !== undefined) requestAnimationFrame(() => drawn.port2.postMessage(start))
-  })
-  for (const rows of document.querySelectorAll('[data-plugin="places"], [data-plugin="bangs"], .top-answer-area')) {
-    observer.observe(rows, { childList: true })
-  }`
 
 console.log(`Filling a profile with ${PLACES} places …`)
 const known = fillProfile(userDataPath, PLACES, BOOKMARKS / PLACES)
@@ -44,17 +29,11 @@ function createQuery(): string {
 const browser = await startBrowser({ userDataPath, settings: { searchEngine: { name: 'Google' } } })
 await browser.until(`corvellaWindow.endpoint.invoke('placesRequest', { action: 'searchPlaces', text: 'the' })
   .then(found => found.length > 0)`)
-await browser.evaluate(STOPWATCH)
+await browser.evaluate(stopwatch('[data-plugin="places"], [data-plugin="bangs"], .top-answer-area'))
 
 /** Types a text behind what stands in the field, and gives the time of each letter. */
 async function timeLetters(text: string): Promise<number[]> {
-  const times: number[] = []
-  for (const letter of text) {
-    await browser.evaluate('times = []')
-    browser.type(letter)
-    await browser.until('times.length > 0')
-    times.push(await browser.evaluate<number>('times.at(-1)'))
-  }
+  const times = await timeKeys(browser, text)
   browser.press('ctrl+a', 'BackSpace')
   await browser.until(`document.getElementById('tab-editor-input').value === ''`)
   return times

@@ -14,6 +14,7 @@ const OPENS_FIELD = new Set([
   'enterEditMode',
   'runShortcut',
   'findInPage',
+  'showTabSearch',
 ])
 
 /** The presses that no page gets. The engine takes them only at its start, as a window does the key map. */

@@ -3,7 +3,7 @@ import { webviews } from '../webviews/webviews.ts'
 /** The shortcut and the letters after it come by different ways, and either may be first. */
 const WAITS_FOR_FIELD = 500
 /** The fields that a shortcut opens. What a page's process says never reaches any other. */
-const FIELDS = '#tab-editor-input, #findinpage-input'
+const FIELDS = '#tab-editor-input, #findinpage-input, #corv-ts-input'
 
 let waiting: { text: string; since: number }[] = []
 /** How much of the field's text came by way of a page. It stands before all that the user has typed here. */
