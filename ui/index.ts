@@ -54,11 +54,16 @@ import { restoreTaskPlugin } from './searchbar/restoreTaskPlugin.ts'
 import { searchbar } from './searchbar/searchbar.ts'
 import { searchSuggestionsPlugin } from './searchbar/searchSuggestionsPlugin.ts'
 import { shortcutButtons } from './searchbar/shortcutButtons.ts'
+import { permissionRequests } from './sites/permissionRequests.ts'
+import { siteData } from './sites/siteData.ts'
+import { siteZoom } from './sites/siteZoom.ts'
 import { recording } from './skills/recording.ts'
 import { sleepingTabs } from './sleepingTabs/sleepingTabs.ts'
 import { splitView } from './splitView/splitView.ts'
+import { tabSearch } from './tabSearch/tabSearch.ts'
 import { tabState } from './tabState/tabState.ts'
 import { windowSync } from './tabState/windowSync.ts'
+import { browserParity } from './tabs/browserParity.ts'
 import { sessionRestore } from './tabs/sessionRestore.ts'
 import { taskManager } from './taskManager/taskManager.ts'
 import { taskOverlay } from './taskOverlay/taskOverlay.ts'
@@ -129,9 +134,14 @@ const modules: [name: string, module: WindowModule][] = [
   ['omnibox', omnibox],
   ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],
+  ['browserParity', browserParity],
+  ['tabSearch', tabSearch],
+  ['permissionRequests', permissionRequests],
+  ['siteData', siteData],
   ['taskManager', taskManager],
   ['browserImport', browserImport],
   ['ccSetup', ccSetup],
+  ['siteZoom', siteZoom],
   ['bookmarksBar', bookmarksBar],
   ['searchbar', searchbar],
   ['placesPlugin', placesPlugin],

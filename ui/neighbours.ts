@@ -19,7 +19,7 @@ export interface Neighbours {
   /** Without it a PDF stays in the engine's own viewer. */
   pdfViewer: { open(tabId: string, url: string): void }
   permissionRequests: {
-    /** New buttons for what the tab's page asks for or was granted. */
+    /** The buttons for what the tab's page asks for or was granted. */
     getButtons(tabId: string): HTMLElement[]
     onChange(listener: (tabId: string) => void): void
   }

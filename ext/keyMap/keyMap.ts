@@ -121,8 +121,6 @@ export const actionsToCome: ReadonlySet<Action> = new Set([
   'toggleResponsive',
   'showPasswords',
   'openExtensions',
-  'showTabSearch',
-  'clearBrowsingData',
 ])
 
 const isCombinations = (value: unknown): value is Combinations =>

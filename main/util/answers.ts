@@ -1,3 +1,5 @@
+export const refuse = (error: string) => ({ ok: false as const, error })
+
 /** Turns what a handler throws into the refusal that its caller shows. */
 export const answering =
   (feature: string) =>

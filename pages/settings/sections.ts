@@ -8,12 +8,14 @@ import { customCommands } from './sections/customCommands.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
 import { proxy } from './sections/proxy.ts'
 import { searchEngine } from './sections/searchEngine.ts'
+import { siteData } from './sections/siteData.ts'
 import { sleepingTabs } from './sections/sleepingTabs.ts'
 import { testTools } from './sections/testTools.ts'
 
 /** In the order of the page. A feature adds its section here, or its row to the section it belongs to. */
 export const sections: (() => Section)[] = [
   contentBlocking,
+  siteData,
   appearance,
   additionalFeatures,
   searchEngine,

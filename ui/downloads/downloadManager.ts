@@ -52,8 +52,11 @@ function removeItem(path: string): void {
   if (downloadItems.size === 0) hide()
 }
 
-function removeFinished(): void {
-  for (const [path, { status }] of downloadItems) if (status !== 'progressing') removeItem(path)
+/** Gives their number. */
+function removeFinished(): number {
+  const finished = [...downloadItems.values()].filter(({ status }) => status !== 'progressing')
+  for (const { path } of finished) removeItem(path)
+  return finished.length
 }
 
 function onDownloadCompleted(): void {

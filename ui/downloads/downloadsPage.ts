@@ -214,7 +214,7 @@ export const downloadsPage = {
     if (!ov.isOpen()) {
       ov.show()
       search.value = ''
-      ov.body.append(make('div', 'corv-sd-toolbar corv-dl-toolbar', search, clear), status, list)
+      ov.body.append(make('div', 'corv-sd-toolbar', search, clear), status, list)
       renderList()
       ov.focusFirst()
     }

@@ -1,6 +1,5 @@
 import type { DownloadEntry, DownloadState } from '../../messages/downloads.ts'
-
-const UNITS = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
+import { sizeText, UNITS } from '../util/sizeText.ts'
 
 const STATE_TEXT: Record<DownloadState, string> = {
   completed: 'Done',
@@ -17,13 +16,7 @@ export function getFileSizeString(bytes: number): string {
 }
 
 /** For the list; empty for no bytes. */
-export function fmtBytes(bytes: number): string {
-  if (!bytes) return ''
-  let unit = 0
-  while (bytes / 1024 ** unit >= 1024 && UNITS[unit] !== 'TB') unit++
-  const value = bytes / 1024 ** unit
-  return `${value >= 10 ? Math.round(value) : Math.round(value * 10) / 10} ${UNITS[unit]}`
-}
+export const fmtBytes = (bytes: number): string => (bytes ? sizeText(bytes, 'TB') : '')
 
 export function fmtDate(ms: number, now = new Date()): string {
   if (!ms) return ''

@@ -89,8 +89,11 @@ function updateNotSecureIcon(element: HTMLElement, isSecure: boolean | undefined
 }
 
 function updatePermissionButtons(element: HTMLElement, tabId: string): void {
-  for (const button of element.querySelectorAll('.permission-request-icon')) button.remove()
-  element.prepend(...(neighbours.permissionRequests?.getButtons(tabId) ?? []))
+  const buttons = neighbours.permissionRequests?.getButtons(tabId) ?? []
+  for (const shown of element.querySelectorAll<HTMLElement>('.permission-request-icon')) {
+    if (!buttons.includes(shown)) shown.remove()
+  }
+  if (buttons.some(button => button.parentNode !== element)) element.prepend(...buttons)
 }
 
 function updateSiteIcon(image: HTMLImageElement, tab: TabRecord): void {

@@ -5,8 +5,8 @@ import { webviews } from '../webviews/webviews.ts'
 import { platformType } from '../windows/windowState.ts'
 import { type Movement, readSwipe, type ScrollRoom } from './swipe.ts'
 
-const SMALLEST = 0.5
-const LARGEST = 3
+export const SMALLEST = 0.5
+export const LARGEST = 3
 const STEP = 0.2
 
 /** How far the wheel turns for a step of zoom, and where the count goes on after one. */

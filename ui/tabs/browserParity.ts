@@ -1,10 +1,16 @@
 import { toast } from '../elements/toast.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import { type Command, commandBus } from '../util/commandBus.ts'
+import { ipc, refusal } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { isErrorPage } from '../webviews/errorPage.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { browserUI } from './browserUI.ts'
+
+/** Pinned tabs load after the tab that the user is waiting for. */
+const WAKE_AFTER_START = 1500
+const WAKE_AFTER_SWITCH = 300
 
 /** Tries the failed address again; false when the tab does not show the error page. */
 function retry(tabId: string): boolean {
@@ -25,10 +31,18 @@ export const browserParity = {
     if (!retry(tabId)) webviews.call(tabId, 'reloadIgnoringCache')
   },
 
+  async emptyCacheAndReload(tabId: string): Promise<void> {
+    if (retry(tabId)) return
+    const answer = await ipc.invoke('parity:emptyCacheAndReload', tabId).catch(refusal)
+    if (!answer.ok) toast(answer.error || 'Could not empty the cache.', true)
+    else if (answer.origin) toast(`Emptied cached files from ${new URL(answer.origin).host} and reloaded.`)
+    else toast('Hard reloaded (this page has no site cache to empty).')
+  },
+
   /** The address whose source can be shown; nothing for a page that has none. */
   sourceURLFor(tabId: string): string | undefined {
     const url = urlParser.getSourceURL(tabRecord(tabId)?.url ?? '')
-    return /^(?:https?|file):/.test(url) ? url : undefined
+    return /^(?:https?|file):/i.test(url) ? url : undefined
   },
 
   viewSource(tabId: string): void {
@@ -41,15 +55,38 @@ export const browserParity = {
     browserUI.addTab(sourceTab, { enterEditMode: false })
   },
 
-  togglePin(tabId: string): void {
+  setPinned(tabId: string, pinned: boolean): void {
     const task = tasks.getTaskContainingTab(tabId)
-    if (!task) return
-    task.tabs.setPinned(tabId, !task.tabs.get(tabId)?.pinned)
-    if (task.tabs !== tabs) return
+    task?.tabs.setPinned(tabId, pinned)
+    if (task?.tabs !== tabs) return
     tabBar.updateAll()
-    // A pinned tab is there to be used at once.
-    if (tabs.get(tabId)?.pinned && !webviews.hasViewForTab(tabId)) webviews.add(tabId)
+    if (pinned) browserParity.wakePinned()
+  },
+
+  togglePin: (tabId: string): void => browserParity.setPinned(tabId, !tabRecord(tabId)?.pinned),
+
+  /** A pinned tab is there to be used at once: its page loads behind the selected one. */
+  wakePinned(): void {
+    for (const { id, pinned } of tabs.get()) if (pinned && !webviews.hasViewForTab(id)) webviews.add(id)
   },
 
   pinnedCloseBlocked: (): void => toast('This tab is pinned. Unpin it (right-click the tab) to close it.'),
+
+  initialize(): void {
+    const commands = {
+      'view-source': browserParity.viewSource,
+      'hard-reload': browserParity.hardReload,
+      'empty-cache-reload': browserParity.emptyCacheAndReload,
+      'pin-tab': tabId => browserParity.setPinned(tabId, true),
+      'unpin-tab': tabId => browserParity.setPinned(tabId, false),
+    } satisfies Partial<Record<Command, (tabId: string) => unknown>>
+    for (const [command, run] of Object.entries(commands)) {
+      commandBus.handle(command as Command, ({ tabId }) => {
+        const target = typeof tabId === 'string' && tabRecord(tabId) ? tabId : tabs.getSelected()
+        if (target !== null) run(target)
+      })
+    }
+    tasks.on('task-selected', () => setTimeout(browserParity.wakePinned, WAKE_AFTER_SWITCH))
+    setTimeout(browserParity.wakePinned, WAKE_AFTER_START)
+  },
 }

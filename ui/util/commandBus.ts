@@ -14,15 +14,18 @@ export type Command =
   | 'dev-servers'
   | 'downloads'
   | 'empty-cache-reload'
+  | 'hard-reload'
   | 'inbox'
   | 'openExtensions'
   | 'openProfileMenu'
+  | 'pin-tab'
   | 'qr-share'
   | 'responsive'
   | 'screenshot'
   | 'send-page-to-claude'
   | 'showPageBot'
   | 'showPasswords'
+  | 'site-info'
   | 'site-settings'
   | 'sleep-other-tabs'
   | 'split-close'
@@ -31,6 +34,8 @@ export type Command =
   | 'tab-search'
   | 'task-manager'
   | 'tools-panel'
+  | 'unpin-tab'
+  | 'view-source'
 
 type Args = Readonly<Record<string, Json>>
 

@@ -18,6 +18,8 @@ export interface PopoverOptions {
   draw(): Node[]
   /** While this holds, it stays open when the user goes to another window. */
   staysOpen?(): boolean
+  /** In place of closing it with the focus on its button. */
+  onEscape?(): void
   onClose?(): void
 }
 
@@ -115,10 +117,12 @@ function onKeyDown(event: KeyboardEvent): void {
   // A menu or a dialog above it has the keys to itself.
   if (!popover || (event.target as Element).closest('dialog, .menu-layer')) return
   if (event.key === 'Tab' && !event.ctrlKey) trapTab(popover.element, event)
-  if (event.key !== 'Escape') return
+  // An open list of choices has the key to itself.
+  if (event.key !== 'Escape' || popover.element.querySelector('select:open')) return
   event.preventDefault()
   event.stopPropagation()
-  popover.close(true)
+  if (opened?.options.onEscape) opened.options.onEscape()
+  else popover.close(true)
 }
 
 function closeUnlessInside(target: EventTarget | null): void {

@@ -1,0 +1,76 @@
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findChromium } from '../../platform/engine/executable.ts'
+import type { Browser, TabPage } from '../support/browser.ts'
+import { openTab } from '../support/tabs.ts'
+
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'corvella-sites-'))
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  return folder
+}
+
+/** The environment of a browser whose engine has a camera and a microphone of its own making. It still has to ask. */
+export function withFakeDevices(): NodeJS.ProcessEnv {
+  const wrapper = join(temporaryFolder(), 'chromium')
+  const script = `#!/bin/sh\nexec '${findChromium()}' --use-fake-device-for-media-stream "$@"\n`
+  writeFileSync(wrapper, script, { mode: 0o755 })
+  return { CORVELLA_CHROMIUM: wrapper }
+}
+
+export interface Web {
+  /** Every name under "localhost" leads to this computer, and counts as secure. */
+  origin(name: string): string
+  close(): void
+}
+
+/** Serves as many sites as a test can name. A page that `answer` gives as a text gets its address as its title. */
+export async function openWeb(
+  answer: (request: IncomingMessage, response: ServerResponse) => string | undefined,
+): Promise<Web> {
+  const server = createServer((request, response) => {
+    response.setHeader('Content-Type', 'text/html; charset=utf-8')
+    const body = answer(request, response)
+    if (body === undefined) return
+    response.end(
+      `<!doctype html><title>${request.headers.host?.split('.localhost')[0]}${request.url}</title>${body}`,
+    )
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  return {
+    origin: name => `http://${name}.localhost:${port}`,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
+
+export const PRIVATE_TAB = 'ctrl+shift+p'
+
+/** Opens a tab with an address that no other tab has. */
+export async function open(browser: Browser, address: string, key?: string): Promise<TabPage> {
+  await openTab(browser, address, key)
+  const page = await browser.findPage(address)
+  await page.until(`document.readyState === 'complete' && document.hasFocus()`)
+  return page
+}
+
+export const ask = <Answer>(browser: Pick<Browser, 'evaluate'>, name: string, data?: unknown) =>
+  browser.evaluate<Answer>(`corvellaWindow.endpoint.invoke('${name}', ${JSON.stringify(data)})`)
+
+export const textsOf = (browser: Browser, selector: string) =>
+  browser.evaluate<string[]>(
+    `[...document.querySelectorAll(${JSON.stringify(selector)})].map(element => element.textContent)`,
+  )
+
+export const hasFocus = (browser: Browser, selector: string) =>
+  browser.until(`document.hasFocus() && document.activeElement.matches(${JSON.stringify(selector)})`)
+
+export const readStored = (browser: Browser, name: string) =>
+  JSON.parse(readFileSync(join(browser.userDataPath, name), 'utf8'))

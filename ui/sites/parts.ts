@@ -1,0 +1,69 @@
+import type { SiteAnswer } from '../../messages/sites/siteData.ts'
+import { button } from '../elements/dialog.ts'
+import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { toast } from '../elements/toast.ts'
+import { refusal } from '../util/ipc.ts'
+
+/** Gives a request's answer when it has worked, and else tells the user why not. */
+export async function reported<Fields>(
+  request: Promise<SiteAnswer<Fields>>,
+  fallback: string,
+): Promise<Fields | undefined> {
+  const answer = await request.catch(refusal)
+  if (answer.ok) return answer
+  toast(answer.error || fallback, true)
+  return undefined
+}
+
+interface ButtonLook {
+  icon?: IconName
+  className?: string
+}
+
+/** With the key the focus finds it again after a redraw. */
+export function textButton(key: string, text: string, onClick: () => void, look: ButtonLook = {}) {
+  const element = button(text, onClick)
+  element.dataset.key = key
+  if (look.className) element.className = look.className
+  if (look.icon) element.prepend(icon(look.icon))
+  return element
+}
+
+export function iconButton(key: string, name: IconName, label: string, onClick: () => void, title = label) {
+  const element = textButton(key, '', onClick, { icon: name, className: 'icon-button' })
+  element.ariaLabel = label
+  element.title = title
+  return element
+}
+
+export const LINK = 'corv-sd-link'
+export const PRIMARY = 'button primary'
+
+export const muted = (text: string): HTMLElement => make('p', 'corv-sd-muted', text)
+
+export const errorLine = (text: string): HTMLElement =>
+  make('p', 'corv-sd-msg is-error', icon('carbon:warning-alt'), text)
+
+export const focusKey = (container: HTMLElement, key: string): void =>
+  container.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus()
+
+export const withoutWww = (host: string): string => host.replace(/^www\./, '')
+
+/** The search box above a list of sites. */
+export function searchBox(label: string, value: string, onInput: (text: string) => void): HTMLInputElement {
+  const input = make('input', 'field corv-sd-input')
+  Object.assign(input, {
+    type: 'search',
+    placeholder: 'Search sites',
+    spellcheck: false,
+    ariaLabel: label,
+    value,
+  })
+  input.dataset.autofocus = ''
+  input.addEventListener('input', () => onInput(input.value))
+  return input
+}
+
+/** Stands in a list in place of its rows. */
+export const listNote = (content: string | Node): HTMLElement => make('li', 'corv-sd-empty', content)

@@ -1,0 +1,54 @@
+import { keybindings } from '../commands/keybindings.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { type Command, commandBus } from '../util/commandBus.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
+
+const siteInfo = async () => (await import('./siteInfo.ts')).siteInfo
+const openClearData = async () => (await import('./clearData.ts')).clearData.open()
+
+/** Makes the address pill's icon the button of the site's popover, for as long as a site is shown. */
+function hookIcon(): void {
+  const icon = document.getElementById('omnibox-icon') as HTMLElement
+  const isButton = () => 'site' in icon.dataset
+  const announce = () => {
+    icon.role = isButton() ? 'button' : null
+    icon.ariaLabel = isButton() ? 'View site information' : null
+    icon.ariaHidden = isButton() ? null : 'true'
+  }
+  new MutationObserver(announce).observe(icon, { attributeFilter: ['data-site'] })
+  announce()
+  // Else the pill would turn into its editor.
+  icon.addEventListener('mousedown', event => {
+    if (!isButton() || event.button > 2) return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+  icon.addEventListener('click', async event => {
+    if (!isButton()) return
+    event.stopPropagation()
+    const popover = await siteInfo()
+    popover.toggle()
+  })
+}
+
+/** The settings page asks for a dialog; no web page may. */
+function openFromSettings(message: string, command: Command): void {
+  webviews.bindIPC(message, tabId => {
+    if (tabRecord(tabId)?.url.startsWith('zuli://')) commandBus.send(command)
+  })
+}
+
+/** Brings the site's popover, Site settings and Clear browsing data when they are asked for. */
+export const siteData = {
+  initialize(): void {
+    keybindings.defineShortcut('clearBrowsingData', openClearData)
+    commandBus.handle('clear-browsing-data', openClearData)
+    commandBus.handle('site-settings', async args =>
+      (await import('./siteSettings.ts')).siteSettings.open(args),
+    )
+    commandBus.handle('site-info', async () => (await siteInfo()).open(tabs.getSelected()))
+    openFromSettings('showSiteSettings', 'site-settings')
+    openFromSettings('showClearBrowsingData', 'clear-browsing-data')
+    hookIcon()
+  },
+}
