@@ -57,7 +57,10 @@ export const PRIVATE_TAB = 'ctrl+shift+p'
 export async function open(browser: Browser, address: string, key?: string): Promise<TabPage> {
   await openTab(browser, address, key)
   const page = await browser.findPage(address)
-  await page.until(`document.readyState === 'complete' && document.hasFocus()`)
+  // The engine names the address while the tab's empty first page is still there.
+  await page.until(
+    `location.href === '${address}' && document.readyState === 'complete' && document.hasFocus()`,
+  )
   return page
 }
 
