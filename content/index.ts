@@ -1,5 +1,6 @@
 import { bridgeInternalPages } from './internalPages.ts'
 import { reportMovement } from './page/pageBase.ts'
+import { passwordFill } from './passwords/passwordFill.ts'
 import { reportText } from './places/pageText.ts'
 import { detectArticles } from './readerView/readerDetector.ts'
 import { relayClose } from './siteUnbreak/closeTab.ts'
@@ -17,3 +18,4 @@ awaitTranslation()
 watchInput()
 standByToRecord()
 standByToPick()
+passwordFill()

@@ -15,6 +15,7 @@ import * as fileView from './downloads/fileView.ts'
 import * as filtering from './filtering/index.ts'
 import * as filterLists from './filtering/lists.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
+import * as passwords from './passwords/index.ts'
 import * as bookmarksBackup from './places/bookmarksBackup.ts'
 import * as favicons from './places/favicons.ts'
 import * as history from './places/history.ts'
@@ -111,6 +112,7 @@ const features: Features = {
   sitePermissions,
   siteData,
   siteZoom,
+  passwords,
   downloads,
   fileView,
   viewers,

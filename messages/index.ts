@@ -11,6 +11,12 @@ import { type DownloadNotices, downloadMessages } from './downloads.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { newTabMessages } from './newTab.ts'
 import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
+import {
+  type PasswordNotices,
+  type PasswordPageNotices,
+  type PasswordQuestions,
+  passwordMessages,
+} from './passwords.ts'
 import { pictureMessages } from './places/pictures.ts'
 import { type PlacesNotices, placesMessages } from './places/places.ts'
 import { type ProfileNotices, profileMessages } from './profiles.ts'
@@ -61,6 +67,7 @@ export const toMain = {
   ...viewerMessages,
   ...userscriptMessages,
   ...translationMessages,
+  ...passwordMessages,
   ...taskManagerMessages,
   ...updateMessages,
   ...fileChooserMessages,
@@ -94,6 +101,7 @@ export interface ToWindow
     ZoomNotices,
     DownloadNotices,
     UserscriptNotices,
+    PasswordNotices,
     UpdateNotices,
     SplitViewNotices {}
 
@@ -103,7 +111,8 @@ export interface ToPage
     SkillPageNotices,
     WatcherPageNotices,
     ViewerNotices,
-    TranslationNotices {}
+    TranslationNotices,
+    PasswordPageNotices {}
 
 /** Questions of the main process to an interface page. */
 export interface WindowQuestions
@@ -111,6 +120,7 @@ export interface WindowQuestions
     FileChooserQuestions,
     TabStateQuestions,
     AgentQuestions,
+    PasswordQuestions,
     TaskManagerQuestions,
     SessionQuestions,
     PageDialogQuestions {}

@@ -29,6 +29,7 @@ import { newTabPage } from './newTab/newTabPage.ts'
 import { shortcutTiles } from './newTab/shortcutTiles.ts'
 import { findinpage } from './page/findinpage.ts'
 import { pageDialogs } from './page/pageDialogs.ts'
+import { passwords } from './passwords/passwords.ts'
 import { PDFViewer } from './pdfViewer/pdfViewer.ts'
 import { bookmarkConverter } from './places/bookmarkConverter.ts'
 import { bookmarkManager } from './places/bookmarkManager.ts'
@@ -120,6 +121,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['PDFViewer', PDFViewer],
   ['userscripts', userscripts],
   ['pageTranslations', pageTranslations],
+  ['passwords', passwords],
   ['theme', theme],
   ['corvTheme', corvTheme],
   ['profileMenu', profileMenu],

@@ -113,13 +113,11 @@ export const reservedCombinations = (keyMap: KeyMap): string[] => [
 /** Actions whose features are still to come: their keys are taken already, but the Settings page leaves them out. */
 export const actionsToCome: ReadonlySet<Action> = new Set([
   'toggleReaderView',
-  'fillPassword',
   'takeScreenshot',
   'openToolsPanel',
   'toggleAgent',
   'toggleDevPanel',
   'toggleResponsive',
-  'showPasswords',
   'openExtensions',
 ])
 

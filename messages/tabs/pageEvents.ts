@@ -119,6 +119,8 @@ export interface ContextMenuFacts {
   y: number
   linkURL: string
   linkText: string
+  /** The clicked document, for `sendToFrame`. */
+  frameId: number
   frameURL: string
   srcURL: string
   mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas'

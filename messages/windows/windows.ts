@@ -24,7 +24,7 @@ export interface SaveDialogOptions {
 
 export interface PromptField {
   id: string
-  type?: 'text' | 'password'
+  type?: 'text' | 'email' | 'password'
   placeholder?: string
   value?: string
 }

@@ -6,6 +6,7 @@ import { claudeCode } from './sections/claudeCode.ts'
 import { contentBlocking } from './sections/contentBlocking.ts'
 import { customCommands } from './sections/customCommands.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
+import { passwords } from './sections/passwords.ts'
 import { proxy } from './sections/proxy.ts'
 import { searchEngine } from './sections/searchEngine.ts'
 import { siteData } from './sections/siteData.ts'
@@ -21,6 +22,7 @@ export const sections: (() => Section)[] = [
   searchEngine,
   sleepingTabs,
   testTools,
+  passwords,
   browserImport,
   claudeCode,
   proxy,

@@ -79,7 +79,7 @@ Object.defineProperty(globalThis, 'corvellaPage', {
     isTopFrame,
     isInternal: location.origin === ENGINE_ORIGIN,
     send(name: string, data?: unknown) {
-      send({ type: 'message', name, data })
+      send({ type: 'message', name, data, origin: self.origin })
     },
     on(name: string, listener: (data: unknown) => void) {
       const own = listeners.get(name) ?? new Set()

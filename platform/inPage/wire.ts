@@ -5,8 +5,8 @@ import type { HeldKey } from '../shared/heldKeys.ts'
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
 
 export type FromFrame =
-  /** A message of the program's content script. */
-  | { type: 'message'; name: string; data?: unknown }
+  /** A message of the program's content script, with the origin that its document really has. */
+  | { type: 'message'; name: string; data?: unknown; origin: string }
   | { type: 'key'; input: KeyInput }
   /** A character that reached the page although the keyboard was on its way to the interface. */
   | { type: 'typedAhead'; text: string }
@@ -16,7 +16,7 @@ export type FromFrame =
   | { type: 'title'; title: string }
   | { type: 'icons'; icons: string[] }
   | { type: 'themeColor'; color: string | null }
-  | { type: 'menu'; facts: Omit<ContextMenuFacts, 'frameURL'>; screenX: number; screenY: number }
+  | { type: 'menu'; facts: Omit<ContextMenuFacts, 'frameId' | 'frameURL'>; screenX: number; screenY: number }
   /** The user works in a page that a service worker serves. */
   | { type: 'hasWorker' }
   /** It has unsaved work, and has stopped a load of its own for the question. */

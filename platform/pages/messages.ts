@@ -69,7 +69,7 @@ export class FrameMessages {
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':
-        this.#dispatch(String(message.name), message.data, document)
+        this.#dispatch(message, document)
         break
       case 'key':
         noteTyping(this.#live.guest.window)
@@ -108,16 +108,18 @@ export class FrameMessages {
     }
   }
 
-  async #dispatch(name: string, data: unknown, document: FrameDocument): Promise<void> {
+  async #dispatch(message: Extract<FromFrame, { type: 'message' }>, document: FrameDocument): Promise<void> {
     if (this.#navigation.isQuiet) return
+    const name = String(message.name)
     const sender = {
       page: this.#page,
       window: this.#page.window,
       frameId: document.number,
       frameURL: document.url,
+      frameOrigin: String(message.origin),
     }
     try {
-      await dispatch(document.isInternal ? 'internal' : 'content', name, data, sender)
+      await dispatch(document.isInternal ? 'internal' : 'content', name, message.data, sender)
     } catch (error) {
       console.warn(`"${name}" from ${document.url} failed:`, error instanceof Error ? error.message : error)
     }
@@ -135,11 +137,11 @@ export class FrameMessages {
   /** Frames within the page know a place only on the screen. */
   #placeMenu(
     menu: Extract<FromFrame, { type: 'menu' }>,
-    { isMainFrame, url }: FrameDocument,
+    { isMainFrame, number, url }: FrameDocument,
   ): ContextMenuFacts {
     // A web page that names a reserved host gets nothing out of it.
     const translate = namesReservedHost(toEngineAddress(url)) ? fromEngineAddress : String
-    const facts = { ...menu.facts, linkURL: translate(menu.facts.linkURL), frameURL: url }
+    const facts = { ...menu.facts, linkURL: translate(menu.facts.linkURL), frameId: number, frameURL: url }
     if (isMainFrame) return facts
     const { bounds: page, zoomFactor } = this.#page
     const { bounds: window, contentSize } = this.#live.guest.window

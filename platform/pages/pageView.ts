@@ -25,6 +25,7 @@ import { Residence, type Resident } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import { runInDocument } from './runInDocument.ts'
 import { savePage } from './savePage.ts'
+import { openSiteClient, type SiteClient } from './siteClient.ts'
 import { leaveUnattended } from './unattended.ts'
 import { interruptIfHung } from './unload.ts'
 
@@ -38,6 +39,8 @@ export interface FrameSender {
   /** As in the page's events and `sendToFrame`. */
   frameId: number
   frameURL: string
+  /** "null" for a sandboxed document and an error page, which wear a site's address without being the site. */
+  frameOrigin: string
 }
 
 export interface PageOptions {
@@ -429,6 +432,11 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Likewise for a hidden page. Hands over what lies at an address, in place of showing it. */
   async readDocument(url: string, take: TakePiece): Promise<DocumentHead> {
     return readDocument((await this.#residence.page).guest, this.#context.internalPages, url, take)
+  }
+
+  /** For a hidden page, which is good for nothing else afterwards: requests as the site's own scripts make them. */
+  async openSite(origin: string): Promise<SiteClient> {
+    return openSiteClient((await this.#residence.page).guest, this.#context.internalPages, origin)
   }
 
   /** Writes the page with its resources as one HTML file. */

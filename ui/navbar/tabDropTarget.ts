@@ -1,21 +1,12 @@
-import { DROPPED_FILE } from '../../messages/windows/droppedFile.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
+import { withDroppedFile } from '../util/droppedFile.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { tabEditor } from './tabEditor.ts'
 
-const names = globalThis as unknown as Record<string, unknown>
-
-async function addressOfFile(file: File): Promise<string> {
-  names[DROPPED_FILE] = file
-  try {
-    return await ipc.invoke('getDroppedFileURL')
-  } finally {
-    delete names[DROPPED_FILE]
-  }
-}
+const addressOfFile = (file: File) => withDroppedFile(file, () => ipc.invoke('getDroppedFileURL'))
 
 function open(address: string): void {
   const selected = tabs.getSelected()

@@ -1,3 +1,4 @@
+import { passwordItems } from '../passwords/pageMenuItems.ts'
 import { spellingItems } from '../spelling/pageMenuItems.ts'
 import { userscriptItems } from '../userscripts/pageMenuItems.ts'
 import {
@@ -17,6 +18,7 @@ export const pageMenuSections: PageMenuSection[] = [
   imageItems,
   searchItems,
   clipboardItems,
+  passwordItems,
   navigationItems,
   developerItems,
   userscriptItems,

@@ -1,6 +1,6 @@
 import { swallow } from '../../../platform/debug.ts'
-import type { PageView } from '../../../platform/pages/pageView.ts'
 import { neighbours } from '../../neighbours.ts'
+import { jsRanSinceLoad } from '../scriptedPages.ts'
 import { explainSilence, type PageCall } from './pageCall.ts'
 
 const FILL_POLL = 500
@@ -26,9 +26,6 @@ const GUARDED = {
       'run_javascript is disabled while a password field on this page is filled. Use read_page, click and the other tools instead.',
   },
 } as const
-
-/** Pages in which the model's code has run. It may still be there, waiting for a password. */
-const jsRanSinceLoad = new WeakSet<PageView>()
 
 /** Why a tool must not run now. A page that can't be searched for passwords may well hold one. */
 export async function passwordRefusal(

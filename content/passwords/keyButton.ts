@@ -1,0 +1,66 @@
+import { getLoginFields } from './fields.ts'
+import { floatNear, styled } from './floatingBox.ts'
+
+const SIZE = 20
+const GAP = 10
+const SVG = 'http://www.w3.org/2000/svg'
+const KEY_OUTLINE = 'M13.4 13.6 3 24v5h5v-3h3v-3h3l4.4-4.4a8 8 0 1 0-5-5ZM22 9a1 1 0 1 1 0 2 1 1 0 0 1 0-2Z'
+
+let currentUnlockButton: HTMLElement | undefined
+
+function drawing(name: string, attributes: Record<string, string>): SVGElement {
+  const element = document.createElementNS(SVG, name)
+  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, value)
+  return element
+}
+
+function getKeyIcon(): SVGElement {
+  const icon = drawing('svg', { viewBox: '0 0 32 32', width: '22', height: '22', 'aria-hidden': 'true' })
+  const outline = { fill: 'none', stroke: 'currentColor', 'stroke-width': '2', 'stroke-linejoin': 'round' }
+  icon.append(drawing('path', { d: KEY_OUTLINE, ...outline }))
+  Object.assign(icon.style, { display: 'block', margin: '-1px' })
+  return icon
+}
+
+function createUnlockButton(field: HTMLInputElement, onPress: () => void): HTMLElement {
+  const button = styled({
+    width: `${SIZE}px`,
+    height: `${SIZE}px`,
+    color: getComputedStyle(field).color,
+    opacity: '0.7',
+    transition: 'color 0.1s',
+    cursor: 'pointer',
+  })
+  button.id = 'password-key-button'
+  button.append(getKeyIcon())
+  button.addEventListener('mouseenter', () => button.style.setProperty('opacity', '1'))
+  button.addEventListener('mouseleave', () => button.style.setProperty('opacity', '0.7'))
+  button.addEventListener('mousedown', event => event.isTrusted && onPress())
+  return button
+}
+
+function removeUnlockButton(): void {
+  currentUnlockButton?.remove()
+  currentUnlockButton = undefined
+}
+
+/** Puts a key into the username or password field for as long as it has the focus. */
+export function offerKeyButton(onPress: () => void): void {
+  function maybeAddUnlockButton(target: EventTarget | null): void {
+    if (!(target instanceof HTMLInputElement)) return
+    const fields = getLoginFields()
+    if (target !== fields?.username && target !== fields?.password) return
+    removeUnlockButton()
+    const { right, top, height } = target.getBoundingClientRect()
+    currentUnlockButton = createUnlockButton(target, onPress)
+    floatNear(target, currentUnlockButton, right - SIZE - GAP, top + (height - SIZE) / 2)
+  }
+
+  maybeAddUnlockButton(document.activeElement)
+  addEventListener('blur', removeUnlockButton, true)
+  addEventListener('focus', ({ target }) => maybeAddUnlockButton(target), true)
+}
+
+export function showThatNothingIsSaved(): void {
+  currentUnlockButton?.style.setProperty('color', 'rgb(180, 0, 0)')
+}

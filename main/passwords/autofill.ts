@@ -1,0 +1,99 @@
+import { BUILT_IN, type ManagerName, neverSaveDomains } from '../../ext/settings/passwords.ts'
+import { isRecord } from '../../messages/define.ts'
+import type { Login } from '../../messages/passwords.ts'
+import type { FrameSender } from '../../platform/pages/pageView.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { jsRanSinceLoad } from '../agent/scriptedPages.ts'
+import { settings } from '../settings/settings.ts'
+import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
+import { sharedRuns } from '../util/overlap.ts'
+import { serviceAddress } from '../util/serviceAddress.ts'
+import { showMessageBox } from '../windows/dialogs.ts'
+import { domainOf, hostOfDocument } from './hosts.ts'
+import type { PasswordManager } from './manager.ts'
+import { activeManagerName, loadManager } from './registry.ts'
+
+const unlocks = sharedRuns<ManagerName, boolean>()
+
+/** Requests that meet the lock together share one unlock, and a cancel ends them all. */
+export const unlock = (manager: PasswordManager, window: NativeWindow): Promise<boolean> =>
+  unlocks(manager.name, () => manager.unlock(window))
+
+/** Nothing while the manager stays locked. An automatic request opens no dialog. */
+async function getLogins(
+  manager: PasswordManager,
+  hostname: string,
+  auto: boolean,
+  window: NativeWindow,
+): Promise<Login[] | undefined> {
+  if ((auto && !manager.isUnlocked()) || !(await manager.checkIfConfigured())) return undefined
+  const logins = await manager.getSuggestions(hostname, auto)
+  if (logins || auto) return logins
+  return (await unlock(manager, window)) ? manager.getSuggestions(hostname, auto) : undefined
+}
+
+/** Who asks, as far as it is a site in a tab. What the frame says about itself is never used. */
+function askerOf({
+  page,
+  frameURL,
+  frameOrigin,
+}: FrameSender): { hostname: string; window: NativeWindow } | undefined {
+  const hostname = hostOfDocument(frameURL, frameOrigin)
+  const window = getTabIDFromWebContents(page) === undefined ? undefined : listenerOf(page)
+  return hostname && window ? { hostname, window } : undefined
+}
+
+/** A login has no scheme, and anybody on the way can forge a host's http page. */
+const mayFillUnasked = ({ page, frameURL }: FrameSender) =>
+  serviceAddress(frameURL) !== undefined && !jsRanSinceLoad.has(page)
+
+const logFailure = (error: unknown) =>
+  console.error(`Failed to get password suggestions: ${(error as Error).message}`)
+
+export async function answerRequest(data: unknown, sender: FrameSender): Promise<void> {
+  const auto = isRecord(data) && data.auto === true
+  const name = activeManagerName()
+  const asker = askerOf(sender)
+  if (!name || !asker || (auto && !mayFillUnasked(sender))) return
+  const { hostname, window } = asker
+  try {
+    const logins = await getLogins(await loadManager(name), hostname, auto, window)
+    if (!logins) return
+    const credentials = logins.map(({ username, password }) => ({ username, password }))
+    // Dropped if the frame has gone on to another document meanwhile.
+    await sender.page.sendToFrame(sender.frameId, 'password-autofill-match', { credentials, hostname, auto })
+  } catch (error) {
+    logFailure(error)
+    if (auto) return
+    const detail = (error as Error).message
+    await showMessageBox({
+      parent: window,
+      type: 'error',
+      message: 'Nothing was filled in',
+      detail,
+      buttons: ['OK'],
+    })
+  }
+}
+
+/** Has the window offer to save a submitted login, unless it is saved already. */
+export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
+  const asker = askerOf(sender)
+  if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
+  const { username, password } = data
+  const domain = domainOf(asker.hostname)
+  if (typeof username !== 'string' || typeof password !== 'string') return
+  if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
+  try {
+    const saved = await getLogins(
+      await loadManager(BUILT_IN),
+      asker.hostname,
+      data.auto === true,
+      asker.window,
+    )
+    if (saved?.some(login => login.username === username && login.password === password)) return
+    asker.window.send('offerToSavePassword', { domain, username, password })
+  } catch (error) {
+    logFailure(error)
+  }
+}

@@ -1,0 +1,68 @@
+import { readFile } from 'node:fs/promises'
+import writeFileAtomic from 'write-file-atomic'
+import { isRecord } from '../../messages/define.ts'
+import type { Credential } from '../../messages/passwords.ts'
+import type { Secrets } from '../../platform/services/secrets.ts'
+import { oneAtATime } from '../util/overlap.ts'
+import { parseSecretJson } from './secretJson.ts'
+
+const CANNOT_OPEN =
+  'The saved passwords cannot be opened. If your keyring is locked, unlock it and restart Corvella. Nothing was changed.'
+
+interface SavedPasswords {
+  version: unknown
+  credentials: Credential[]
+}
+
+type Account = Omit<Credential, 'password'>
+
+/** The logins in one encrypted file, in the order in which they were saved. Nothing of it stays in memory. */
+export interface CredentialStore {
+  list(): Promise<Credential[]>
+  /** Each takes the place of the saved ones with its domain and username. */
+  add(credentials: readonly Credential[]): Promise<void>
+  remove(account: Account): Promise<void>
+}
+
+const keyOf = ({ domain, username }: Account) => `${domain} ${username}`
+
+/** A file that can't be read is never written over: its key may be back at the next start. */
+export function openCredentialStore(file: string, secrets: Secrets): CredentialStore {
+  const inLine = oneAtATime()
+
+  async function readSavedPasswordFile(): Promise<SavedPasswords> {
+    try {
+      const stored = parseSecretJson(await secrets.decrypt(await readFile(file, 'utf8')))
+      if (!isRecord(stored) || !Array.isArray(stored.credentials))
+        throw new Error('It holds no list of logins.')
+      return stored as unknown as SavedPasswords
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { version: 1, credentials: [] }
+      console.warn('The saved passwords could not be read:', (error as Error).message)
+      throw new Error(CANNOT_OPEN)
+    }
+  }
+
+  async function writeSavedPasswordFile(saved: SavedPasswords): Promise<void> {
+    try {
+      await writeFileAtomic(file, await secrets.encrypt(JSON.stringify(saved)), { mode: 0o600 })
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException
+      throw new Error(`The saved passwords could not be written (${code ?? message}).`)
+    }
+  }
+
+  const replace = (accounts: readonly Account[], added: readonly Credential[]) =>
+    inLine(async () => {
+      const saved = await readSavedPasswordFile()
+      const gone = new Set(accounts.map(keyOf))
+      const kept = saved.credentials.filter(credential => !gone.has(keyOf(credential)))
+      await writeSavedPasswordFile({ ...saved, credentials: [...kept, ...added] })
+    })
+
+  return {
+    list: () => inLine(async () => (await readSavedPasswordFile()).credentials),
+    add: credentials => replace(credentials, credentials),
+    remove: account => replace([account], []),
+  }
+}

@@ -1,0 +1,63 @@
+import { swallow } from '../../platform/debug.ts'
+import { handle } from '../../platform/router.ts'
+import { neighbours } from '../neighbours.ts'
+import { answering } from '../util/answers.ts'
+import { answerRequest, handleReportedLogin, unlock } from './autofill.ts'
+import { activeManagerName, loadManager } from './registry.ts'
+
+const keychain = () => import('./keychain.ts')
+const pin = async () => (await keychain()).corvellaPasswordPin
+const setup = () => import('./tools/setup.ts')
+const vault = async () => (await import('./lockhaven/lockhaven.ts')).vault
+const answer = answering('passwords')
+
+function answerPages(): void {
+  handle('password-autofill-check', async (_, { page, frameId }) => {
+    if (activeManagerName()) await page.sendToFrame(frameId, 'password-autofill-enabled')
+  })
+  handle('password-autofill', answerRequest)
+  handle('password-form-filled', handleReportedLogin)
+  neighbours.passwords = { fill: page => void page.send('password-autofill-shortcut').catch(swallow) }
+}
+
+function answerWindows(): void {
+  handle('credentialStoreGetCredentials', async () => (await keychain()).getAllCredentials())
+  handle('credentialStoreSetPassword', async credential => (await keychain()).saveCredential(credential))
+  handle('credentialStoreDeletePassword', async (account, window) =>
+    (await keychain()).deleteCredential(account, window),
+  )
+  handle('credentialStoreImport', async (_, window) => (await keychain()).importCredentials(window))
+  handle('credentialStoreExport', async (_, window) => (await keychain()).exportCredentials(window))
+
+  handle('passwordPin:status', async () => (await pin()).status())
+  handle(
+    'passwordPin:verify',
+    answer(async typed => (await pin()).verify(typed)),
+  )
+  handle(
+    'passwordPin:create',
+    answer(async typed => (await pin()).create(typed)),
+  )
+  handle(
+    'passwordPin:change',
+    answer(async ({ current, next }) => (await pin()).change(current, next)),
+  )
+  handle('passwordPin:lock', async () => (await pin()).lock())
+
+  handle('passwordSetup:check', async name => (await setup()).checkSetup(name))
+  handle('passwordSetup:install', async (name, window) => (await setup()).installDroppedFile(name, window))
+  handle('passwordSetup:signIn', async (name, window) => (await setup()).afterInstall(name, window))
+
+  handle('lockhaven:status', async () => (await vault()).state())
+  handle('lockhaven:requestUnlock', async (_, window) => {
+    await unlock(await loadManager('Lockhaven'), window)
+  })
+  handle('lockhaven:lock', async () => (await vault()).lockSoft())
+  handle('lockhaven:forget', async () => (await vault()).lock())
+}
+
+/** Saved logins: frames are answered from here, and a window gets passwords only for its bar and its dialog. */
+export function initialize(): void {
+  answerPages()
+  answerWindows()
+}
