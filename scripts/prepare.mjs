@@ -37,6 +37,9 @@ function packageOf(program) {
   const isUbuntu = /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'))
   const others = {
     chromium: isUbuntu ? 'chromium-browser' : 'chromium',
+    'dbus-daemon': 'dbus',
+    'dbus-send': 'dbus',
+    'gnome-keyring-daemon': 'gnome-keyring',
     ip: 'iproute2',
     ps: 'procps',
     unshare: 'util-linux',

@@ -7,7 +7,8 @@ import { giveUp, root, run } from './process.mjs'
 import { sources } from './sources.mjs'
 import { tidyUpAtExit } from './tidy.mjs'
 
-const linuxPrograms = [...displayPrograms, ...networkPrograms, 'xdotool', 'xprop', 'ps']
+const keyringPrograms = ['dbus-daemon', 'dbus-send', 'gnome-keyring-daemon']
+const linuxPrograms = [...displayPrograms, ...networkPrograms, ...keyringPrograms, 'xdotool', 'xprop', 'ps']
 const testFiles = sources().filter(path => path.endsWith('.test.ts'))
 const evidence = join(root, 'test-results', new Date().toISOString().replaceAll(':', '-'))
 

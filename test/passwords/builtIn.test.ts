@@ -16,6 +16,7 @@ import {
   FIELDS,
   FORM,
   focusField,
+  HAS_TAB,
   holds,
   invoke,
   type LoginSite,
@@ -32,7 +33,7 @@ const library = (name: string) =>
 
 const PAGES = {
   scripted: `<form method="post" action="/session">${FIELDS}</form><a id="go" href="#" onclick="document.forms[0].submit()">Go</a>`,
-  late: `<button id="open" onclick="this.outerHTML = form.innerHTML">Open</button><template id="form">${FORM}</template>`,
+  late: `<button id="open" onclick="this.outerHTML = later.innerHTML">Open</button><template id="later">${FORM}</template>`,
   strict: FORM,
   signUp: `<form>${FIELDS}<input type="password" name="confirm"></form>`,
   framed: `<iframe src="http://other.localhost:PORT/reporting"></iframe><script>onmessage = ({ data }) => (globalThis.inFrame = data)</script>`,
@@ -158,7 +159,7 @@ test('after a restart nothing secret lies in the profile, and a page that loads 
   assertUnreadable(userDataPath, [SECRET, PIN, 'by-enter', 'by-script'])
   browser = await startBrowser({
     userDataPath,
-    isReady: 'document.hasFocus() && document.querySelector(".tab-item")',
+    isReady: HAS_TAB,
   })
   const page = await visit(browser, site.at('shop', 'login'))
   await focusField(page)

@@ -124,3 +124,6 @@ export function assertUnreadable(profile: string, secrets: string[]): void {
     }
   }
 }
+
+/** A window that comes back with its tabs is not editing an address. */
+export const HAS_TAB = `document.hasFocus() && document.querySelector('.tab-item')`
