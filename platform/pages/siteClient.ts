@@ -29,9 +29,11 @@ const EMPTY_PAGE = '/.corvella-empty-page'
 async function enterOrigin(guest: Guest, internalPages: InternalPages, origin: string): Promise<boolean> {
   const { session } = guest
   const url = origin + EMPTY_PAGE
+  // Without an icon of its own the engine would ask the site for one.
+  const body = btoa('<link rel="icon" href="data:,">')
   session.on('Fetch.requestPaused', ({ requestId }) => {
     const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
-    session.tell('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: '' })
+    session.tell('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body })
   })
   await session.send('Fetch.enable', { patterns: [{ urlPattern: url, resourceType: 'Document' }] })
   const arrived = new Promise<boolean>(resolve => {

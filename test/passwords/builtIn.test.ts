@@ -228,6 +228,7 @@ test('two logins give a list, which only the user can choose from', async () => 
   await becomes(() => page.evaluate(`${LIST}.map(row => row.textContent)`), ['ada', 'cy'])
   await page.evaluate(`${LIST}[0].click()`)
   await holds(page, '', '')
+  await page.click('#user')
   await page.click('#password-autocomplete-list > :last-child')
   await holds(page, 'cy', 'second')
   assert.equal(await page.evaluate(`${LIST}.length`), 0)
