@@ -323,7 +323,7 @@ test('a changed PIN, entered in one window, unlocks all', async () => {
   await invoke(browser, 'passwordPin:lock')
 
   await browser.evaluate('globalThis.isFirst = true')
-  browser.press('ctrl+n')
+  browser.press('ctrl+shift+n')
   const second = await browser.findWindow(
     `!globalThis.isFirst && document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`,
   )

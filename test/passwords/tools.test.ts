@@ -119,7 +119,7 @@ test('Bitwarden asks again after a wrong master password, fills, and is open in 
   await holds(page, 'ada', 'from-bitwarden')
 
   await browser.evaluate('globalThis.isFirst = true')
-  browser.press('ctrl+n')
+  browser.press('ctrl+shift+n')
   await browser.findWindow(
     `!globalThis.isFirst && document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`,
   )

@@ -287,6 +287,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       await dragBetween(page, start, end)
     },
     async dropFile(path, selector) {
+      await pointAt(page, selector, fromWindow(page))
       const point = await middleOfElement(page, selector)
       const data = { items: [], files: [path], dragOperationsMask: 1 }
       for (const type of ['dragEnter', 'dragOver', 'drop']) {

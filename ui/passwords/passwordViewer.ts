@@ -155,7 +155,8 @@ async function showUnlocked(): Promise<void> {
     say('')
     renderPasswordList(credentials)
     overlay.body.replaceChildren(emptyHeading, listContainer, status, buttons)
-    overlay.focusFirst()
+    // Not its first button: a second Enter after the PIN would show a password.
+    listContainer.focus()
   } catch (error) {
     const detail = (error as Error).message
     await showMessageBox({ type: 'error', message: l('savedPasswordsHeading'), detail, buttons: ['OK'] })
