@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import { invoke } from '../passwords/support.ts'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
 import { freePort, keepTrying, type TabPage } from '../support/browser.ts'
 import { idOf } from '../support/modelPlan.ts'
@@ -216,8 +217,9 @@ test('scripts run in the page, but never beside a password', async () => {
   await answers([['run_javascript', { code: '1' }, disabled]])
 
   const { id } = await open('login')
-  await answers([['fill_saved_login', {}, /^Nothing was filled/]])
-  await browser.tool('installPasswords', { password: 'hunter22' })
+  const login = { domain: '127.0.0.1', username: 'ada', password: 'hunter22' }
+  await invoke(browser, 'passwordPin:create', '1234')
+  await invoke(browser, 'credentialStoreSetPassword', login)
   await answers([
     ['fill_saved_login', {}, /^Filled the saved login\./],
     ['screenshot', {}, /image\/jpeg/],
@@ -226,6 +228,16 @@ test('scripts run in the page, but never beside a password', async () => {
     ['screenshot', {}, /^screenshot is disabled while a filled password/],
     ['run_javascript', { code: 'secret.value' }, disabled],
   ])
+})
+
+test("a sign-in form that the model's code has made is not filled by itself", async () => {
+  const code = `new Promise(resolve => {
+    document.body.innerHTML = '<input name="user"><input type="password" id="bait">'
+    setTimeout(() => resolve(bait.value), 1500)
+  })`
+  await open('second')
+  await answers([['run_javascript', { code }, '""']])
+  await invoke(browser, 'passwordPin:lock')
 })
 
 test('a password stays unread however the page shows it, also one that came before the agent', async () => {

@@ -4,7 +4,6 @@ import '../../main/main.ts'
 import { runAlone } from '../../main/agent/sessions.ts'
 import { runTool } from '../../main/agent/tools/runTool.ts'
 import { selectedContents } from '../../main/agent/tools/selectedTab.ts'
-import { neighbours } from '../../main/neighbours.ts'
 import { showMessageBox } from '../../main/windows/dialogs.ts'
 import { windows } from '../../main/windows/windows.ts'
 
@@ -28,10 +27,6 @@ const extras: Record<string, (input: never) => unknown> = {
       })
     }),
   endTask: () => endTask(),
-  installPasswords({ password }: { password: string }) {
-    const script = `document.querySelector('[type=password]').value = '${password}'`
-    neighbours.passwords = { fill: page => void page.executeJavaScript(script) }
-  },
 }
 
 createServer(async (request, response) => {
