@@ -3,16 +3,9 @@ import { join } from 'node:path'
 import { openCredentialStore } from '../main/passwords/credentialStore.ts'
 import { openSecrets } from '../platform/services/secrets.ts'
 import { ACCOUNT, openLockhavenServer } from '../test/passwords/lockhavenServer.ts'
-import {
-  answer,
-  focusField,
-  holds,
-  invoke,
-  KEY,
-  newFolder,
-  openLoginSite,
-} from '../test/passwords/support.ts'
+import { answer, focusField, holds, KEY, newFolder, openLoginSite } from '../test/passwords/support.ts'
 import { keepTrying, startBrowser } from '../test/support/browser.ts'
+import { invoke } from '../test/support/ipc.ts'
 import { visit } from '../test/support/tabs.ts'
 import { median, report } from './support/figures.ts'
 

@@ -41,7 +41,7 @@ export const passwordMessages = {
   'password-autofill-check': fromContent(),
   /** Asks for the logins of the sender's own host. `auto`: the user has not asked, so no dialog may open. */
   'password-autofill': fromContent<{ auto: boolean }>(),
-  /** A login was submitted or generated. `auto`: by a page that the user has not touched. */
+  /** A login was submitted or generated. `auto`: not just after a key or click of the user. */
   'password-form-filled': fromContent<Login & { auto: boolean }>(),
 
   /** Null while the PIN is locked. */

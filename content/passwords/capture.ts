@@ -1,8 +1,14 @@
+import type { Login } from '../../messages/passwords.ts'
 import { getLoginFields } from './fields.ts'
 
+let reported: Login | undefined
+
+/** Without the user's hand a page opens no PIN prompt, and does not bring back a bar that they have closed. */
 export function reportLogin(username: string, password: string): void {
-  const auto = !navigator.userActivation.hasBeenActive
-  corvellaPage.send('password-form-filled', { username, password, auto })
+  const auto = !navigator.userActivation.isActive
+  if (auto && reported?.username === username && reported.password === password) return
+  reported = { username, password }
+  corvellaPage.send('password-form-filled', { ...reported, auto })
 }
 
 function handleFormSubmit(): void {

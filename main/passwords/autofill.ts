@@ -1,23 +1,32 @@
 import { BUILT_IN, type ManagerName, neverSaveDomains } from '../../ext/settings/passwords.ts'
 import { isRecord } from '../../messages/define.ts'
 import type { Login } from '../../messages/passwords.ts'
+import { swallow } from '../../platform/debug.ts'
 import type { FrameSender } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { jsRanSinceLoad } from '../agent/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
 import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
-import { sharedRuns } from '../util/overlap.ts'
 import { serviceAddress } from '../util/serviceAddress.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { domainOf, hostOfDocument } from './hosts.ts'
 import type { PasswordManager } from './manager.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
-const unlocks = sharedRuns<ManagerName, boolean>()
+const unlocks = new Map<ManagerName, { window: NativeWindow; outcome: Promise<boolean> }>()
 
 /** Requests that meet the lock together share one unlock, and a cancel ends them all. */
-export const unlock = (manager: PasswordManager, window: NativeWindow): Promise<boolean> =>
-  unlocks(manager.name, () => manager.unlock(window))
+export function unlock(manager: PasswordManager, window: NativeWindow): Promise<boolean> {
+  const running = unlocks.get(manager.name)
+  if (running) {
+    // The user would wait for a prompt that they can't see.
+    if (running.window !== window) running.window.focus().catch(swallow)
+    return running.outcome
+  }
+  const outcome = manager.unlock(window).finally(() => unlocks.delete(manager.name))
+  unlocks.set(manager.name, { window, outcome })
+  return outcome
+}
 
 /** Nothing while the manager stays locked. An automatic request opens no dialog. */
 async function getLogins(

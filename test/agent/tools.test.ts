@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { invoke } from '../passwords/support.ts'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
 import { freePort, keepTrying, type TabPage } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { openSite, type Site } from '../support/site.ts'
 

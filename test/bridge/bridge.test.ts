@@ -15,10 +15,10 @@ import {
   answerApproval,
   type BrowserWithBridge,
   callTool,
-  invoke,
   profileWithBridge,
   startWithBridge,
 } from '../support/bridge.ts'
+import { invoke } from '../support/ipc.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { visit } from '../support/tabs.ts'

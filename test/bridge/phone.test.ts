@@ -2,9 +2,10 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type BrowserWithBridge, invoke, startWithBridge } from '../support/bridge.ts'
+import { type BrowserWithBridge, startWithBridge } from '../support/bridge.ts'
 import { type Claude, startClaude } from '../support/claude.ts'
 import { type ClaudeHome, makeClaudeHome } from '../support/claudeCode.ts'
+import { invoke } from '../support/ipc.ts'
 import { keepTrying } from '../support/wait.ts'
 
 const tools = [{ name: 'tap', description: 'Taps.', input_schema: { type: 'object' } }]

@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 import type { Credential } from '../../messages/passwords.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
+import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -18,7 +19,6 @@ import {
   focusField,
   HAS_TAB,
   holds,
-  invoke,
   type LoginSite,
   newFolder,
   noDialog,

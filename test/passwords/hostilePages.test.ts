@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
@@ -10,7 +11,6 @@ import {
   FORM,
   focusField,
   holds,
-  invoke,
   KEY,
   keyTurnsRed,
   type LoginSite,

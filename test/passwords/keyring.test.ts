@@ -5,8 +5,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { keepTrying, nextEvent } from '../support/wait.ts'
-import { answer, dialogSays, HAS_TAB, invoke, newFolder } from './support.ts'
+import { answer, dialogSays, HAS_TAB, newFolder } from './support.ts'
 
 const home = newFolder()
 const userDataPath = newFolder()

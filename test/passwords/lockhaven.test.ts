@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import type { LockhavenState } from '../../messages/passwords.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -122,10 +124,7 @@ test('a PIN unlock picks up what was added on the site', async () => {
   await openMenu()
   await choose(browser, 'Unlock with PIN…')
   await answer(browser, 'Enter your Lockhaven PIN', PIN)
-  await becomes(
-    () => browser.evaluate(`corvellaWindow.endpoint.invoke('lockhaven:status').then(({ count }) => count)`),
-    2,
-  )
+  await becomes(async () => (await invoke<LockhavenState>(browser, 'lockhaven:status')).count, 2)
 })
 
 test('the PIN reopens the vault after a restart, offline', async () => {

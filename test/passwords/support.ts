@@ -101,10 +101,6 @@ export async function answer(browser: Browser, words: string, ...entries: string
   await browser.until(`!answered[0].isConnected || answered[0].textContent !== answered[1]`)
 }
 
-/** Sends a message as the window's own modules do. */
-export const invoke = <Answer>(window: BrowserWindow, name: string, data?: unknown): Promise<Answer> =>
-  window.evaluate(`corvellaWindow.endpoint.invoke(${JSON.stringify(name)}, ${JSON.stringify(data)})`)
-
 let output = ''
 const write = process.stderr.write.bind(process.stderr) as (...args: unknown[]) => boolean
 // The program prints through the test's process.

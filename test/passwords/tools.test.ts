@@ -51,8 +51,7 @@ before(async () => {
   site = await openLoginSite()
   server = await openBitwardenServer(folder, [
     ['https://www.shop.localhost/login', 'ada', 'from-bitwarden'],
-    ['https://empty.other.localhost', null, null],
-    ['https://ab.localhost', 'eve', 'of-another-host'],
+    ['https://shop.localhost', null, null],
   ])
   browser = await startBrowser({ userDataPath, environment })
 })
@@ -139,11 +138,9 @@ test("another host of the domain is filled only at the user's request; a look-al
   await holds(sibling, 'ada', 'from-bitwarden')
   assert.equal(await sibling.evaluate('fills'), 1)
 
-  for (const host of ['a_b', 'empty.other.localhost']) {
-    const page = await visit(browser, site.at(host, 'login'))
-    await pressKey(page)
-    await keyTurnsRed(page)
-  }
+  const lookAlike = await visit(browser, site.at('sh_op', 'login'))
+  await pressKey(lookAlike)
+  await keyTurnsRed(lookAlike)
 })
 
 test('after the vault was locked outside, the next request of the user asks again', async () => {

@@ -88,10 +88,6 @@ export async function callTool(
   return (isError ? 'Failed: ' : '') + (content as { text?: string }[]).map(block => block.text).join('\n')
 }
 
-/** Sends a message of the interface, as its own code would. */
-export const invoke = <Answer>(window: BrowserWindow, name: string, data?: unknown): Promise<Answer> =>
-  window.evaluate(`corvellaWindow.endpoint.invoke('${name}', ${JSON.stringify(data)})`)
-
 export const APPROVAL = `document.querySelector('.message-box')`
 
 export async function answerApproval(
