@@ -2,6 +2,7 @@ import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'n
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { swallow } from '../../platform/debug.ts'
+import { oneAtATime } from './overlap.ts'
 
 const MAX_OUTPUT = 25 * 1024 * 1024
 /** How long a tool has to end by itself once it was asked to. */
@@ -145,7 +146,7 @@ export class ProcessError extends Error {
   }
 }
 
-let lastInLine: Promise<unknown> = Promise.resolve()
+const inLine = oneAtATime()
 
 /** A call of a command-line tool, for those who want only what it prints. */
 export class ProcessSpawner {
@@ -175,9 +176,7 @@ export class ProcessSpawner {
   /** The same for tools that must not run side by side, with a text for them to read. */
   async executeInLine(input?: string, options: Pick<RunOptions, 'cwd' | 'signal'> = {}): Promise<string> {
     const run = () => this.#run({ ...options, input, timeout: this.timeout })
-    const output = lastInLine.then(run, run)
-    lastInLine = output
-    return (await output).replace(/\r?\n$/, '')
+    return (await inLine(run)).replace(/\r?\n$/, '')
   }
 
   async checkCommandExists(): Promise<boolean> {
