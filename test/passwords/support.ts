@@ -122,4 +122,5 @@ export function assertUnreadable(profile: string, secrets: string[]): void {
 }
 
 /** A window that comes back with its tabs is not editing an address. */
-export const HAS_TAB = `document.hasFocus() && document.querySelector('.tab-item')`
+export const HAS_TAB = `document.querySelector('.tab-item') &&
+  (document.hasFocus() || document.activeElement.matches('controlledframe'))`

@@ -127,7 +127,7 @@ test('Bitwarden asks again after a wrong master password, fills, and is open in 
   await holds(await browser.findPage(address), 'ada', 'from-bitwarden')
   browser.press('ctrl+shift+w')
   await becomes(browser.countWindows, 1)
-  await browser.until('document.hasFocus()')
+  await page.until('document.hasFocus()')
 })
 
 test("another host of the domain is filled only at the user's request; a look-alike host never", async () => {
