@@ -7,7 +7,7 @@ import { after, before, test } from 'node:test'
 import { promisify } from 'node:util'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { typeAddress, visit } from '../support/tabs.ts'
-import { becomes } from '../support/wait.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 import { ACCOUNT, openBitwardenServer } from './bitwardenServer.ts'
 import {
   answer,
@@ -108,6 +108,18 @@ test('an archive, a failed copy and a refused key each give their sentence; then
   assert.equal(statSync(installed('bw')).mode & 0o777, 0o755)
 })
 
+let commandsSeen = 0
+
+/** Waits for the tool's next commands one by one: on a busy computer each takes many seconds. */
+async function toolRuns(...commands: string[]): Promise<void> {
+  for (const command of commands) {
+    commandsSeen = await keepTrying(`the tool runs "${command}"`, () => {
+      const lines = readFileSync(commandLines, 'utf8').split('\n')
+      return lines.findIndex((line, index) => index >= commandsSeen && line.startsWith(command)) + 1
+    })
+  }
+}
+
 const MASTER_PROMPT = 'Enter your Bitwarden master password'
 
 test('Bitwarden asks again after a wrong master password, fills, and is open in a second window too', async () => {
@@ -115,6 +127,7 @@ test('Bitwarden asks again after a wrong master password, fills, and is open in 
   await pressKey(page)
   await answer(browser, MASTER_PROMPT, 'wrong')
   await answer(browser, 'Invalid master password.', ACCOUNT.password)
+  await toolRuns('sync', 'list')
   await holds(page, 'ada', 'from-bitwarden')
 
   await browser.evaluate('globalThis.isFirst = true')
@@ -132,7 +145,7 @@ test('Bitwarden asks again after a wrong master password, fills, and is open in 
 
 test("another host of the domain is filled only at the user's request; a look-alike host never", async () => {
   const sibling = await visit(browser, site.at('blog.shop.localhost', 'login'))
-  await becomes(() => readFileSync(commandLines, 'utf8').includes('--url blog.shop.localhost'), true)
+  await toolRuns('list items --url blog.shop.localhost')
   await sibling.evaluate(`globalThis.fills = 0; pass.oninput = () => fills++`)
   await pressKey(sibling)
   await holds(sibling, 'ada', 'from-bitwarden')
@@ -151,6 +164,7 @@ test('after the vault was locked outside, the next request of the user asks agai
   const page = await visit(browser, site.at('shop', 'login'))
   await pressKey(page)
   await answer(browser, MASTER_PROMPT, ACCOUNT.password)
+  await toolRuns('sync', 'list')
   await holds(page, 'ada', 'from-bitwarden')
 })
 
