@@ -5,14 +5,9 @@ import { after, before, test } from 'node:test'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { SkillStep } from '../../messages/skills.ts'
 import { clickButton, entries } from '../agent/panel.ts'
-import {
-  type BrowserWithBridge,
-  callTool,
-  invoke,
-  profileWithBridge,
-  startWithBridge,
-} from '../support/bridge.ts'
+import { type BrowserWithBridge, callTool, profileWithBridge, startWithBridge } from '../support/bridge.ts'
 import { keepTrying } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { becomes } from '../support/wait.ts'
 import { openShop, type Shop } from './shop.ts'
 import { openSecondWindow, showView, texts } from './views.ts'

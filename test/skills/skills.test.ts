@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Skill } from '../../messages/skills.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
-import { invoke } from '../support/bridge.ts'
 import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
 import { blocksOf, CLAUDE_KEY, type Claude, startClaude } from '../support/claude.ts'
+import { invoke } from '../support/ipc.ts'
 import { openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { openShop, type Shop } from './shop.ts'
@@ -31,7 +31,7 @@ const says = (entry: string) => keepTrying(entry, async () => (await entries(bro
 async function start(): Promise<void> {
   browser = await startBrowser({
     userDataPath,
-    settings: { agentEngine: 'api', startupTabOption: 3 },
+    settings: { agentEngine: 'api', startupTabOption: 3, passwordManager: { name: 'none' } },
     environment: { ANTHROPIC_BASE_URL: claude.address },
   })
   await invoke(browser, 'agent:setKey', CLAUDE_KEY)
