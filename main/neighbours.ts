@@ -47,8 +47,8 @@ export interface Neighbours {
     add(item: { kind: 'screenshot'; url: string; title: string; png: string }): string
   }
   passwords: {
-    /** Fills the page's login form, as the key button does. */
-    fill(page: PageView): void
+    /** Fills the page's login form, as the key button does. `onNothing`: no login is coming. */
+    fill(page: PageView, onNothing: () => void): void
   }
   extensionHost: ExtensionHost
   sitePermissions: Pick<PermissionManager, 'popupBlocked' | 'rememberGrant'>

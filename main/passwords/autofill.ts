@@ -2,7 +2,7 @@ import { BUILT_IN, type ManagerName, neverSaveDomains } from '../../ext/settings
 import { isRecord } from '../../messages/define.ts'
 import type { Login } from '../../messages/passwords.ts'
 import { swallow } from '../../platform/debug.ts'
-import type { FrameSender } from '../../platform/pages/pageView.ts'
+import type { FrameSender, PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { jsRanSinceLoad } from '../agent/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
@@ -59,21 +59,22 @@ const mayFillUnasked = ({ page, frameURL }: FrameSender) =>
 const logFailure = (error: unknown) =>
   console.error(`Failed to get password suggestions: ${(error as Error).message}`)
 
-export async function answerRequest(data: unknown, sender: FrameSender): Promise<void> {
-  const auto = isRecord(data) && data.auto === true
+/** Gives whether the frame has got a login. */
+async function sendLogins(sender: FrameSender, auto: boolean): Promise<boolean> {
   const name = activeManagerName()
   const asker = askerOf(sender)
-  if (!name || !asker || (auto && !mayFillUnasked(sender))) return
+  if (!name || !asker || (auto && !mayFillUnasked(sender))) return false
   const { hostname, window } = asker
   try {
     const logins = await getLogins(await loadManager(name), hostname, auto, window)
-    if (!logins) return
+    if (!logins) return false
     const credentials = logins.map(({ username, password }) => ({ username, password }))
     // Dropped if the frame has gone on to another document meanwhile.
     await sender.page.sendToFrame(sender.frameId, 'password-autofill-match', { credentials, hostname, auto })
+    return credentials.length > 0
   } catch (error) {
     logFailure(error)
-    if (auto) return
+    if (auto) return false
     const detail = (error as Error).message
     await showMessageBox({
       parent: window,
@@ -82,7 +83,24 @@ export async function answerRequest(data: unknown, sender: FrameSender): Promise
       detail,
       buttons: ['OK'],
     })
+    return false
   }
+}
+
+/** Who has asked for a page to be filled, and would wait in vain without a word. */
+const waiting = new WeakMap<PageView, () => void>()
+
+export function fillPage(page: PageView, onNothing: () => void): void {
+  waiting.set(page, onNothing)
+  page.send('password-autofill-shortcut').catch(swallow)
+}
+
+export async function answerRequest(data: unknown, sender: FrameSender): Promise<void> {
+  const auto = isRecord(data) && data.auto === true
+  const hasLogins = await sendLogins(sender, auto)
+  if (auto) return
+  if (!hasLogins) waiting.get(sender.page)?.()
+  waiting.delete(sender.page)
 }
 
 /** Has the window offer to save a submitted login, unless it is saved already. */

@@ -1,8 +1,7 @@
-import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
 import { answering } from '../util/answers.ts'
-import { answerRequest, handleReportedLogin, unlock } from './autofill.ts'
+import { answerRequest, fillPage, handleReportedLogin, unlock } from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
 const keychain = () => import('./keychain.ts')
@@ -17,7 +16,7 @@ function answerPages(): void {
   })
   handle('password-autofill', answerRequest)
   handle('password-form-filled', handleReportedLogin)
-  neighbours.passwords = { fill: page => void page.send('password-autofill-shortcut').catch(swallow) }
+  neighbours.passwords = { fill: fillPage }
 }
 
 function answerWindows(): void {

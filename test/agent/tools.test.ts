@@ -219,6 +219,7 @@ test('scripts run in the page, but never beside a password', async () => {
   const { id } = await open('login')
   const login = { domain: '127.0.0.1', username: 'ada', password: 'hunter22' }
   await invoke(browser, 'passwordPin:create', '1234')
+  await answers([['fill_saved_login', {}, /^Nothing was filled/]])
   await invoke(browser, 'credentialStoreSetPassword', login)
   await answers([
     ['fill_saved_login', {}, /^Filled the saved login\./],

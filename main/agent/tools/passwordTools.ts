@@ -45,8 +45,11 @@ export async function fillSavedLogin(call: PageCall): Promise<string> {
     return 'fill_saved_login is not available on a page where run_javascript has run. Reload the page (navigate to it again), then call fill_saved_login.'
   }
   if (!neighbours.passwords) return NOTHING_FILLED
-  neighbours.passwords.fill(page)
-  for (const deadline = Date.now() + FILL_LIMIT; Date.now() < deadline; ) {
+  let deadline = Date.now() + FILL_LIMIT
+  neighbours.passwords.fill(page, () => {
+    deadline = 0
+  })
+  while (Date.now() < deadline) {
     await call.sleep(FILL_POLL)
     const state = await call.step(() => page.remote.passwords({ marksThem: true }).catch(swallow))
     if (state?.isFilled) return LOGIN_FILLED
