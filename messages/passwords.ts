@@ -41,6 +41,8 @@ export const passwordMessages = {
   'password-autofill-check': fromContent(),
   /** Asks for the logins of the sender's own host. `auto`: the user has not asked, so no dialog may open. */
   'password-autofill': fromContent<{ auto: boolean }>(),
+  /** In place of that request, from a frame without a username and a password field. */
+  'password-form-missing': fromContent(),
   /** A login was submitted or generated. `auto`: not just after a key or click of the user. */
   'password-form-filled': fromContent<Login & { auto: boolean }>(),
 

@@ -23,6 +23,7 @@ function fillCredentials({ username, password }: Login): void {
 
 function requestAutofill(): void {
   if (getLoginFields()) corvellaPage.send('password-autofill', { auto: false })
+  else corvellaPage.send('password-form-missing')
 }
 
 /** Overwrites nothing and leaves the focus alone. */
@@ -71,6 +72,7 @@ function watchForSignInForm(): void {
 /** Fills logins into the frame and reports the submitted ones. Which frame gets which, the main process decides. */
 export function passwordFill(): void {
   generateOnRequest()
+  corvellaPage.on('password-autofill-shortcut', requestAutofill)
   // Other documents would get no answer.
   if (!/^https?:$/.test(location.protocol) || corvellaPage.isInternal) return
 
@@ -79,7 +81,6 @@ export function passwordFill(): void {
     if (auto) fillUnasked(credentials)
     else fillAsked(credentials)
   })
-  corvellaPage.on('password-autofill-shortcut', requestAutofill)
   const stopWaiting = corvellaPage.on('password-autofill-enabled', () => {
     stopWaiting()
     watchForSignInForm()

@@ -87,7 +87,7 @@ async function sendLogins(sender: FrameSender, auto: boolean): Promise<boolean> 
   }
 }
 
-/** Who has asked for a page to be filled, and would wait in vain without a word. */
+/** Who has last asked for a page to be filled, and would wait in vain without a word. */
 const waiting = new WeakMap<PageView, () => void>()
 
 export function fillPage(page: PageView, onNothing: () => void): void {
@@ -95,12 +95,12 @@ export function fillPage(page: PageView, onNothing: () => void): void {
   page.send('password-autofill-shortcut').catch(swallow)
 }
 
+export const nothingIsFilled = (page: PageView): void => waiting.get(page)?.()
+
 export async function answerRequest(data: unknown, sender: FrameSender): Promise<void> {
   const auto = isRecord(data) && data.auto === true
   const hasLogins = await sendLogins(sender, auto)
-  if (auto) return
-  if (!hasLogins) waiting.get(sender.page)?.()
-  waiting.delete(sender.page)
+  if (!auto && !hasLogins) nothingIsFilled(sender.page)
 }
 
 /** Has the window offer to save a submitted login, unless it is saved already. */

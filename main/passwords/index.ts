@@ -1,7 +1,7 @@
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
 import { answering } from '../util/answers.ts'
-import { answerRequest, fillPage, handleReportedLogin, unlock } from './autofill.ts'
+import { answerRequest, fillPage, handleReportedLogin, nothingIsFilled, unlock } from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
 const keychain = () => import('./keychain.ts')
@@ -15,6 +15,7 @@ function answerPages(): void {
     if (activeManagerName()) await page.sendToFrame(frameId, 'password-autofill-enabled')
   })
   handle('password-autofill', answerRequest)
+  handle('password-form-missing', (_, { page }) => nothingIsFilled(page))
   handle('password-form-filled', handleReportedLogin)
   neighbours.passwords = { fill: fillPage }
 }
