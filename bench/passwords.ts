@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { openCredentialStore } from '../main/passwords/credentialStore.ts'
 import { openSecrets } from '../platform/services/secrets.ts'
@@ -8,13 +8,14 @@ import { keepTrying, startBrowser } from '../test/support/browser.ts'
 import { invoke } from '../test/support/ipc.ts'
 import { visit } from '../test/support/tabs.ts'
 import { median, report } from './support/figures.ts'
+import { watchPauses } from './support/pauses.ts'
 
 const LOGINS = 5000
 const ROUNDS = 15
 const PIN = '1234'
 
 const userDataPath = newFolder()
-const stallFile = join(userDataPath, 'stall')
+const pauses = watchPauses(userDataPath)
 const logins = Array.from({ length: LOGINS }, (_, index) => ({
   domain: `site${index}.localhost`,
   username: `person${index}@example.com`,
@@ -29,21 +30,14 @@ const browser = await startBrowser({
   userDataPath,
   environment: {
     LOCKHAVEN_URL: server.address,
-    NODE_OPTIONS: `--import=${new URL('support/stalls.mjs', import.meta.url)}`,
-    STALL_FILE: stallFile,
+    ...pauses.environment,
   },
 })
 
-async function longestStall(): Promise<number> {
-  rmSync(stallFile, { force: true })
-  process.kill(browser.processId!, 'SIGUSR2')
-  return keepTrying('the figure', () => Number(readFileSync(stallFile, 'utf8')))
-}
-
 async function reportStall(what: string, unlock: () => Promise<unknown>): Promise<void> {
-  await longestStall()
+  await pauses.longest(browser)
   await unlock()
-  report(`longest stall of the main process, ${what}`, await longestStall(), 50, ' ms')
+  report(`longest stall of the main process, ${what}`, await pauses.longest(browser), 50, ' ms')
 }
 
 const { domain, username, password } = logins.at(-1)!

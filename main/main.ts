@@ -46,6 +46,7 @@ import * as pageHooks from './tabs/pageHooks.ts'
 import * as viewManager from './tabs/viewManager.ts'
 import * as tabsPort from './tabsPort/index.ts'
 import * as taskManager from './taskManager/taskManager.ts'
+import * as tools from './tools/index.ts'
 import * as translation from './translation/translation.ts'
 import * as updates from './updates/updates.ts'
 import * as userscripts from './userscripts/userscripts.ts'
@@ -100,6 +101,7 @@ const features: Features = {
   agent,
   bridge,
   claudeCode,
+  tools,
   skills,
   watchers,
   tabsPort,

@@ -10,6 +10,7 @@ import type { BridgeTools } from './agent/tools/registry.ts'
 import type { CorvClaudeCode } from './bridge/corvClaudeCode.ts'
 import type { HostZoom } from './sites/hostZoom.ts'
 import type { PermissionManager } from './sites/permissionManager.ts'
+import type { Inbox } from './tools/inbox.ts'
 
 export type { BridgeTool, ToolContext } from './agent/tools/registry.ts'
 
@@ -42,10 +43,7 @@ export interface Neighbours {
   /** The number of the tabs-only DevTools port, once it listens. */
   corvTabsPort: number
   /** What the user has sent to Claude Code. */
-  corvInbox: {
-    /** Gives the item's id; throws when it is refused. `png` is plain base64. */
-    add(item: { kind: 'screenshot'; url: string; title: string; png: string }): string
-  }
+  corvInbox: Inbox
   passwords: {
     /** Fills the page's login form, as the key button does. `onNothing`: no login is coming. */
     fill(page: PageView, onNothing: () => void): void

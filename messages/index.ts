@@ -32,6 +32,7 @@ import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
 import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
 import { type TaskManagerQuestions, taskManagerMessages } from './taskManager.ts'
+import { type ToolsNotices, toolsMessages } from './tools.ts'
 import { type TranslationNotices, translationMessages } from './translation.ts'
 import { type UpdateNotices, updateMessages } from './updates.ts'
 import { type UserscriptNotices, userscriptMessages } from './userscripts.ts'
@@ -64,6 +65,7 @@ export const toMain = {
   ...siteDataMessages,
   ...zoomMessages,
   ...downloadMessages,
+  ...toolsMessages,
   ...viewerMessages,
   ...userscriptMessages,
   ...translationMessages,
@@ -100,6 +102,7 @@ export interface ToWindow
     PermissionNotices,
     ZoomNotices,
     DownloadNotices,
+    ToolsNotices,
     UserscriptNotices,
     PasswordNotices,
     UpdateNotices,

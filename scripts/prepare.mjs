@@ -45,6 +45,7 @@ function packageOf(program) {
     unshare: 'util-linux',
     xprop: 'x11-utils',
     Xvfb: 'xvfb',
+    zbarimg: 'zbar-tools',
   }
   return others[program] ?? program
 }

@@ -8,7 +8,9 @@ import { sources } from './sources.mjs'
 import { tidyUpAtExit } from './tidy.mjs'
 
 const keyringPrograms = ['dbus-daemon', 'dbus-send', 'gnome-keyring-daemon']
-const linuxPrograms = [...displayPrograms, ...networkPrograms, ...keyringPrograms, 'xdotool', 'xprop', 'ps']
+/** They act as the user, or judge what the browser has made. */
+const otherPrograms = ['xdotool', 'xprop', 'ps', 'xclip', 'zbarimg', 'qrencode']
+const linuxPrograms = [...displayPrograms, ...networkPrograms, ...keyringPrograms, ...otherPrograms]
 const testFiles = sources().filter(path => path.endsWith('.test.ts'))
 const evidence = join(root, 'test-results', new Date().toISOString().replaceAll(':', '-'))
 

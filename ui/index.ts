@@ -68,6 +68,7 @@ import { browserParity } from './tabs/browserParity.ts'
 import { sessionRestore } from './tabs/sessionRestore.ts'
 import { taskManager } from './taskManager/taskManager.ts'
 import { taskOverlay } from './taskOverlay/taskOverlay.ts'
+import { tools } from './tools/tools.ts'
 import { pageTranslations } from './translation/pageTranslations.ts'
 import { updateNotifications } from './updates/updateNotifications.ts'
 import { userscripts } from './userscripts/userscripts.ts'
@@ -131,6 +132,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['bookmarkConverter', bookmarkConverter],
   ['newTabPage', newTabPage],
   ['agentPanel', agentPanel],
+  ['tools', tools],
   ['recording', recording],
   ['unreadWatchers', unreadWatchers],
   ['omnibox', omnibox],

@@ -169,6 +169,8 @@ async function findPlaces(): Promise<ChooserPlace[]> {
   return places.filter((place, index) => existsSync(place.path) && (index === 0 || place.path !== home))
 }
 
+export const downloadsFolder = async (): Promise<string> => usualFolder(await findPlaces(), 'save')
+
 const findRoots = (): ChooserPlace[] =>
   process.platform === 'win32'
     ? [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].map(letter => ({

@@ -24,12 +24,12 @@ function openTab(url: string, isPrivate: boolean): void {
 }
 
 /** An embedded page counts as a link to itself. */
-function linkOf({ linkURL, frameURL, tab }: PageClick): string {
+export function linkOf({ linkURL, frameURL, tab }: PageClick): string {
   const link = linkURL || (frameURL !== tab.url ? frameURL : '')
   return link === 'about:srcdoc' ? '' : link
 }
 
-const imageOf = ({ mediaType, srcURL }: PageClick): string => (mediaType === 'image' ? srcURL : '')
+export const imageOf = ({ mediaType, srcURL }: PageClick): string => (mediaType === 'image' ? srcURL : '')
 
 export function linkItems(click: PageClick): MenuItem[] {
   const link = linkOf(click)

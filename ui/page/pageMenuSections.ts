@@ -1,5 +1,6 @@
 import { passwordItems } from '../passwords/pageMenuItems.ts'
 import { spellingItems } from '../spelling/pageMenuItems.ts'
+import { inboxItems } from '../tools/pageMenuItems.ts'
 import { userscriptItems } from '../userscripts/pageMenuItems.ts'
 import {
   clipboardItems,
@@ -20,6 +21,7 @@ export const pageMenuSections: PageMenuSection[] = [
   clipboardItems,
   passwordItems,
   navigationItems,
+  inboxItems,
   developerItems,
   userscriptItems,
 ]

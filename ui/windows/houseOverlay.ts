@@ -12,6 +12,10 @@ export interface OverlayOptions {
   sub?: string
   /** For tables and lists. */
   wide?: boolean
+  /** In pixels, where neither of the usual widths will do. */
+  width?: number
+  /** For screen readers; else "Close" and the title. */
+  closeLabel?: string
   /** Of the card; "is-tall" for one with a fixed height. */
   className?: string
   /** Called at every close, when the content is gone. */
@@ -41,11 +45,11 @@ export function closeAll(): void {
   opened?.close()
 }
 
-function closeButton(title: string, close: () => void): HTMLElement {
+function closeButton({ title, closeLabel }: OverlayOptions, close: () => void): HTMLElement {
   const button = make('button', 'icon-button house-close', icon('carbon:close'))
   button.type = 'button'
   button.title = 'Close (Esc)'
-  button.ariaLabel = `Close ${title.toLowerCase()}`
+  button.ariaLabel = closeLabel ?? `Close ${title.toLowerCase()}`
   button.addEventListener('click', close)
   return button
 }
@@ -65,7 +69,7 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
   function draw(panel: HTMLElement): void {
     panel.id = options.id
     panel.querySelector('.dialog-title')?.prepend(icon(options.icon))
-    panel.prepend(closeButton(options.title, closeUnlessBusy))
+    panel.prepend(closeButton(options, closeUnlessBusy))
     panel.append(body)
     // The engine can close a dialog by itself.
     panel.addEventListener('close', overlay.close)
@@ -94,7 +98,7 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
       openDialog<void>({
         title: options.title,
         description: options.sub,
-        width: options.wide ? 720 : 560,
+        width: options.width ?? (options.wide ? 720 : 560),
         className: `house-overlay ${options.className ?? ''}`,
         dismissed: undefined,
         draw(panel, close) {

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { day, minute } from '../../../ext/clock/clock.ts'
 import type { Place } from '../../../messages/places/places.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { places } from '../../places/history.ts'
@@ -37,16 +38,9 @@ export async function getConsoleLogs(window: NativeWindow, { limit }: { limit?: 
   return lines.join('\n') || 'No console messages since this page loaded.'
 }
 
-function localTime(time: number): string {
-  const date = new Date(time)
-  const two = (number: number) => String(number).padStart(2, '0')
-  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
-}
-
 const historyLine = ({ lastVisit, visitCount, isBookmarked, title, url }: Place) =>
   [
-    lastVisit ? localTime(lastVisit) : '?',
+    lastVisit ? `${day(lastVisit)} ${minute(lastVisit)}` : '?',
     `x${visitCount || 1}`,
     isBookmarked && '[bookmark]',
     title || 'Untitled',

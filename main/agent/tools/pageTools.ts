@@ -1,3 +1,4 @@
+import { imageBlock } from '../../util/pictures.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 import type { ToolOutput } from './catalogue.ts'
 import type { PageCall } from './pageCall.ts'
@@ -59,14 +60,7 @@ export async function screenshot(call: PageCall): Promise<ToolOutput> {
   const png = await call.step(() => call.page.remote.picture())
   if (!png)
     throw new Error('The page gives no picture now; its window may be minimised. Use read_page instead.')
-  const { default: sharp } = await import('sharp')
-  const jpeg = await sharp(png)
-    .resize({ width: PICTURE_WIDTH, withoutEnlargement: true })
-    .jpeg({ quality: PICTURE_QUALITY })
-    .toBuffer()
-  return [
-    { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data: jpeg.toString('base64') } },
-  ]
+  return [await imageBlock(png, { width: PICTURE_WIDTH, quality: PICTURE_QUALITY })]
 }
 
 export async function click(call: PageCall, { id }: { id: number }): Promise<string> {

@@ -4,7 +4,7 @@ import { swallow } from '../../debug.ts'
 import type { ToFrame } from '../../inPage/wire.ts'
 import { RESERVED_HOSTS } from '../../internalPages.ts'
 import { evaluate } from '../../protocol/evaluate.ts'
-import { capture } from '../capture.ts'
+import { capture, captureWhole, RENEW_SCROLL_BARS, type WholePicture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
@@ -130,6 +130,15 @@ export class PageRemote {
       if (address) return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
     }
     return undefined
+  }
+
+  /** All of the page, down to `maxHeight` CSS pixels. */
+  wholePicture(maxHeight: number): Promise<WholePicture> {
+    return this.#whileDrawn(({ guest, frames }) =>
+      captureWhole(guest, maxHeight).finally(() => {
+        for (const document of frames.all()) frames.evaluate(document, RENEW_SCROLL_BARS).catch(swallow)
+      }),
+    )
   }
 
   /**

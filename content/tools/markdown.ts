@@ -1,0 +1,164 @@
+import type { PageMarkdown } from '../../messages/tools.ts'
+
+/** Of characters written, and of elements looked at. */
+const LIMIT = 60_000
+const SKIPPED =
+  'script,style,noscript,template,nav,canvas,iframe,input,textarea,select,option,button,head,object,embed,dialog,svg'
+const BLOCKS =
+  'address,article,aside,blockquote,dd,div,dl,dt,fieldset,figcaption,figure,footer,form,h1,h2,h3,h4,h5,h6,header,hr,li,main,ol,p,pre,section,table,ul,details,summary,body,center'
+const LISTS = 'ul,ol'
+
+let visited = 0
+let written = 0
+let truncated = false
+
+const clean = (text: string) => text.replace(/\s+/g, ' ').trim()
+const tidy = (text: string) =>
+  text
+    .replace(/[ \t]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .trim()
+const withoutBrackets = (text: string) => text.replace(/[[\]]/g, '')
+const absolute = (address: string) => URL.parse(address, document.baseURI)?.href ?? address
+
+function isHidden(element: Element): boolean {
+  if (++visited > LIMIT) {
+    truncated = true
+    return true
+  }
+  if (element.hasAttribute('hidden') || element.ariaHidden === 'true') return true
+  const { display, visibility } = getComputedStyle(element)
+  return display === 'none' || visibility === 'hidden'
+}
+
+const isRead = (node: Node): node is Element =>
+  node instanceof Element && !node.matches(SKIPPED) && !isHidden(node)
+const isList = (node: Node): node is Element => node instanceof Element && node.matches(LISTS)
+
+/** A framework's own element around a whole page is a block in all but its name. */
+const isBlock = (element: Element) =>
+  element.matches(BLOCKS) || (element.localName !== 'a' && element.querySelector(BLOCKS) !== null)
+
+function image(element: HTMLImageElement): string {
+  const alt = withoutBrackets(element.alt)
+  const source = element.currentSrc || element.src
+  return source && !/^(data|blob):/.test(source) ? `![${alt}](${absolute(source)})` : alt
+}
+
+function inlineElement(element: Element): string {
+  if (element.localName === 'br') return '\n'
+  if (element instanceof HTMLImageElement) return image(element)
+  const content = inline(element.childNodes)
+  const words = clean(content)
+  switch (element.localName) {
+    case 'a': {
+      const address = element.getAttribute('href')
+      if (address === null || /^javascript:/i.test(absolute(address)) || !words) return content
+      return `[${withoutBrackets(words)}](${absolute(address)})`
+    }
+    case 'code':
+    case 'kbd':
+    case 'samp':
+      return words && `\`${words}\``
+    case 'strong':
+    case 'b':
+      return words && ` **${words}** `
+    case 'em':
+    case 'i':
+      return words && ` *${words}* `
+    default:
+      // The paragraphs of one item or cell must not run into each other.
+      return element.matches(`${BLOCKS},td,th`) ? ` ${content} ` : content
+  }
+}
+
+function inline(nodes: Iterable<Node>): string {
+  let text = ''
+  for (const node of nodes) {
+    if (node instanceof Text) text += node.data.replace(/\s+/g, ' ')
+    else if (isRead(node)) text += inlineElement(node)
+  }
+  return text
+}
+
+function list(element: Element, depth: number): string[] {
+  const items = [...element.children].filter(child => child.localName === 'li' && !isHidden(child))
+  return items.flatMap((item, index) => {
+    const parts = [...item.childNodes]
+    const mark = element.localName === 'ol' ? `${index + 1}.` : '-'
+    const line = `${'  '.repeat(depth)}${mark} ${clean(inline(parts.filter(part => !isList(part))))}`
+    const deeper = parts.filter(isList).filter(each => !isHidden(each))
+    return [line, ...deeper.flatMap(each => list(each, depth + 1))]
+  })
+}
+
+function table(element: Element): string {
+  const cellsOf = (row: HTMLTableRowElement) =>
+    Array.from(row.cells, cell => clean(inline([cell])).replaceAll('|', '\\|'))
+  const [header, ...rows] = [...element.querySelectorAll('tr')]
+    .filter(row => row.closest('table') === element && !isHidden(row))
+    .map(cellsOf)
+  if (!header) return ''
+  const width = rows.reduce((most, row) => Math.max(most, row.length), Math.max(header.length, 1))
+  const line = (cells: string[]) =>
+    `| ${Array.from({ length: width }, (_, at) => cells[at] ?? '').join(' | ')} |`
+  return [line(header), `|${' --- |'.repeat(width)}`, ...rows.map(line)].join('\n')
+}
+
+function code(text: string): string {
+  const longestRun = (text.match(/`+/g) ?? []).reduce((most, run) => Math.max(most, run.length), 2)
+  const fence = '`'.repeat(longestRun + 1)
+  return `${fence}\n${text.replace(/\n+$/, '')}\n${fence}`
+}
+
+/** Nothing for an element that only holds other blocks. */
+function leafBlock(element: Element): string | undefined {
+  const [, level] = /^h([1-6])$/.exec(element.localName) ?? []
+  if (level) {
+    const words = clean(inline(element.childNodes))
+    return words && `${'#'.repeat(Number(level))} ${words}`
+  }
+  if (element.matches(LISTS)) return list(element, 0).join('\n')
+  // biome-ignore lint/performance/useDomNodeTextContent: lines of code are often elements of their own
+  if (element instanceof HTMLPreElement) return code(element.innerText)
+  if (element.localName === 'p') return tidy(inline(element.childNodes))
+  if (element.localName === 'table') return table(element)
+  return element.localName === 'hr' ? '---' : undefined
+}
+
+function blocksIn(parent: Element): string[] {
+  const blocks: string[] = []
+  let line = ''
+  const add = (text: string) => {
+    if (!text || written > LIMIT) return
+    blocks.push(text)
+    written += text.length + 2
+    truncated ||= written > LIMIT
+  }
+  for (const node of parent.childNodes) {
+    if (truncated) break
+    if (node instanceof Text) line += inline([node])
+    if (!isRead(node)) continue
+    if (!isBlock(node)) {
+      line += inlineElement(node)
+      continue
+    }
+    add(tidy(line))
+    line = ''
+    const leaf = leafBlock(node)
+    if (leaf !== undefined) add(leaf)
+    else {
+      const inner = blocksIn(node)
+      const isQuote = node.localName === 'blockquote' && inner.length > 0
+      blocks.push(...(isQuote ? [inner.join('\n\n').replace(/^/gm, '> ')] : inner))
+    }
+  }
+  add(tidy(line))
+  return blocks
+}
+
+/** What the page shows of its content, without its navigation and controls. It only reads. */
+export function pageMarkdown(): PageMarkdown {
+  const markdown = document.body ? blocksIn(document.body).join('\n\n') : ''
+  return { markdown: markdown.slice(0, LIMIT), truncated: truncated || markdown.length > LIMIT }
+}

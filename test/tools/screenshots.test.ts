@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import sharp, { type Region } from 'sharp'
+import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { answerSaveDialog } from '../support/fileChooser.ts'
+import { invoke } from '../support/ipc.ts'
+import { dragBetween, type Point } from '../support/pointer.ts'
+import { openSite, type Site } from '../support/site.ts'
+import { openTab, visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import { closeDialog, PREVIEW, pressButton, says, takeScreenshot } from './dialog.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'corvella-shots-'))
+let site: Site
+let browser: Browser
+let saved = 0
+
+before(async () => {
+  site = await openSite({
+    squares: `<body style="margin:0;background:red;height:3000px">
+      <div style="position:absolute;inset:100px;width:100px;height:100px;background:lime"></div>
+      <div style="position:absolute;inset:2000px 100px;width:100px;height:100px;background:blue"></div>`,
+    tall: '<body style="margin:0"><div style="height:16000px;background:blue"></div><div style="height:4000px;background:lime"></div>',
+    login: '<input type=password autofocus>',
+  })
+  browser = await startBrowser()
+})
+
+after(async () => {
+  await browser.close()
+  site.close()
+  rmSync(folder, { recursive: true })
+})
+
+async function save(): Promise<Buffer> {
+  const file = join(folder, `${++saved}.png`)
+  await pressButton(browser, 'Save PNG')
+  assert.match(await answerSaveDialog(browser, file), /^corvella-127\.0\.0\.1-\d+-\d{8}-\d{6}\.png$/)
+  await says(browser, `Saved to ${file}`)
+  return readFileSync(file)
+}
+
+/** Its size, and its colour if it has only one. */
+async function describe(whole: Buffer, part?: Region): Promise<string> {
+  const png = part ? await sharp(whole).extract(part).toBuffer() : whole
+  const { width, height } = await sharp(png).metadata()
+  const channels = (await sharp(png).stats()).channels.slice(0, 3)
+  return `${width} x ${height} ${channels.every(({ min, max }) => min === max) ? channels.map(({ min }) => min) : 'mixed'}`
+}
+
+/** The keys zoom in steps that pass 150 % by. */
+async function zoomTo(page: TabPage, factor: number): Promise<void> {
+  const id = await browser.evaluate(`document.querySelector('.tab-item.active').dataset.tab`)
+  await invoke(browser, 'callViewMethod', { id, method: 'zoomFactor', args: [factor] })
+  await page.until(`Math.abs(devicePixelRatio - ${factor}) < 0.01`)
+}
+
+test('a tall page is cut at its limit, and is afterwards as it was', async () => {
+  const page = await visit(browser, `${site.address}/tall`)
+  const state = () => page.evaluate<number[]>('[document.documentElement.clientWidth, innerHeight, scrollY]')
+  await page.evaluate('scrollTo(0, 500)')
+  const was = await state()
+  await takeScreenshot(browser, 'Full page')
+  await browser.until(`${PREVIEW}.textContent.includes('Page cut at 16384 px (it is 20000 px tall).')`)
+  const whole = await save()
+  assert.equal(await describe(whole), `${was[0]} x 16384 mixed`)
+  assert.equal(
+    await describe(whole, { left: 0, top: 0, width: was[0]!, height: 16_000 }),
+    `${was[0]} x 16000 0,0,255`,
+  )
+  assert.equal(await describe(whole, { left: 0, top: 16_000, width: 10, height: 384 }), '10 x 384 0,255,0')
+  await becomes(state, was)
+
+  await pressButton(browser, 'Send to agent')
+  await says(browser, 'x 4000 px to fit the model limits.')
+  await browser.until(`!${PREVIEW} && document.querySelector('#agent-panel img')`)
+  browser.press('ctrl+shift+a')
+})
+
+test('a dragged area holds exactly the chosen square, also in a zoomed page', async () => {
+  const page = await visit(browser, `${site.address}/squares`)
+  for (const side of [100, 150]) {
+    await zoomTo(page, side / 100)
+    await takeScreenshot(browser, 'Select area')
+    // Too small to count, and it shows that the pointer gets there.
+    await browser.click('.shot-stage')
+    const [x, y] = await browser.evaluate<
+      [number, number]
+    >(`(({ left, top }) => [screenX + left, screenY + top])(
+      document.querySelector('.shot-stage').getBoundingClientRect())`)
+    const [start, end] = [2 * side, side].map(offset => ({ x: x + offset, y: y + offset })) as [Point, Point]
+    xdotool('mousemove', start.x, start.y)
+    await dragBetween(browser, start, end)
+    await pressButton(browser, 'Copy')
+    await says(browser, 'Copied to the clipboard.')
+    const copied = execFileSync('xclip', ['-selection', 'clipboard', '-t', 'image/png', '-o'], {
+      timeout: 30_000,
+    })
+    assert.equal(await describe(copied), `${side} x ${side} 0,255,0`)
+    await closeDialog(browser)
+  }
+})
+
+test('a zoomed page is taken whole, and a file that is not written leaves the preview open', async () => {
+  const page = await browser.findPage('/squares')
+  const width = await page.evaluate<number>('visualViewport.width * 1.5')
+  await takeScreenshot(browser, 'Full page')
+  await pressButton(browser, 'Save PNG')
+  await answerSaveDialog(browser, '/proc/self/shot.png')
+  await browser.until(`${PREVIEW}.querySelector('.tools-status.error').textContent`)
+  const whole = await save()
+  assert.equal(await describe(whole, { left: 150, top: 3000, width: 150, height: 150 }), '150 x 150 0,0,255')
+  const { width: taken, height } = await sharp(whole).metadata()
+  assert.ok(Math.abs(taken - width) <= 1 && height === 4500, `${taken} x ${height}`)
+  await closeDialog(browser)
+  await zoomTo(page, 1)
+})
+
+test('a picture of a readable password is not sent, though the page has hidden it again', async () => {
+  const page = await visit(browser, `${site.address}/login`)
+  await page.click('input')
+  browser.type('correct horse')
+  await page.until(`document.querySelector('input').value === 'correct horse'`)
+  await page.evaluate(`document.querySelector('input').type = 'text'`)
+  await takeScreenshot(browser, 'Visible area')
+  await page.evaluate(`document.querySelector('input').type = 'password'`)
+  for (const caption of ['Send to agent', 'Send to Claude Code']) {
+    await browser.evaluate(`${PREVIEW}.querySelector('.tools-status').textContent = ''`)
+    await pressButton(browser, caption)
+    await says(browser, 'Not sent: a filled password on this page is shown as plain text.')
+  }
+  await closeDialog(browser)
+})
+
+test('a private tab offers only Copy and Save', async () => {
+  await openTab(browser, `${site.address}/private`, 'ctrl+shift+p')
+  await (await browser.findPage('/private')).until('document.hasFocus()')
+  await takeScreenshot(browser, 'Visible area')
+  const captions = `[...${PREVIEW}.querySelectorAll('.button')].map(button => button.textContent)`
+  assert.deepEqual(await browser.evaluate(captions), ['Copy', 'Save PNG'])
+})

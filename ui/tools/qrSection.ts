@@ -1,0 +1,105 @@
+import { make } from '../elements/make.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
+import { ipc, refusal } from '../util/ipc.ts'
+import { corvTools } from './consoleHandle.ts'
+import { hostOf, row, saySaved, small, statusLine, toolButton } from './parts.ts'
+import * as qrcode from './qrcode/qrcode.ts'
+
+const QUIET_ZONE = 4
+const NO_NETWORK = 'No network connection found, so a phone cannot reach this computer.'
+
+const lookOf = ({ size }: qrcode.QrSymbol): qrcode.Look => ({
+  border: QUIET_ZONE,
+  scale: Math.min(6, Math.max(2, Math.floor(220 / (size + 2 * QUIET_ZONE)))),
+})
+
+function tryToEncode(url: string): qrcode.QrSymbol | undefined {
+  try {
+    return qrcode.encode(url)
+  } catch (error) {
+    return swallow(error)
+  }
+}
+
+export function qrSection() {
+  let pageUrl = ''
+  let qrUrl = ''
+  let symbol: qrcode.QrSymbol | undefined
+
+  const status = statusLine()
+  const canvas = make('canvas', 'tools-qr')
+  canvas.role = 'img'
+  const qrText = make('p', 'tools-address')
+  /** Stays as the user has left it, also over pages for which it is not offered. */
+  const lanBox = Object.assign(make('input'), { type: 'checkbox' })
+  const lanRow = make('label', 'tools-check', lanBox, "Use this PC's network address (for your phone)")
+  const lanSelect = make('select', 'field')
+  lanSelect.ariaLabel = 'Network address'
+  const lanHint = make('p', 'tools-note')
+  const copy = small(toolButton('Copy URL', 'carbon:copy-link', copyUrl))
+  const save = small(toolButton('Save QR as PNG', 'carbon:download', saveCode))
+
+  function copyUrl(): void {
+    navigator.clipboard.writeText(qrUrl).then(
+      () => status.say('URL copied.'),
+      (error: Error) => status.say(error.message, true),
+    )
+  }
+
+  async function saveCode(): Promise<void> {
+    if (!symbol) return
+    const suggestedName = `corvella-qr-${hostOf(qrUrl)}.png`
+    const dataUrl = qrcode.toDataURL(symbol, lookOf(symbol))
+    saySaved(status, await ipc.invoke('tools:save-image', { dataUrl, suggestedName }).catch(refusal))
+  }
+
+  function renderQr(): void {
+    const usesLan = lanBox.checked && lanSelect.length > 0
+    lanSelect.hidden = !usesLan || lanSelect.length === 1
+    qrUrl = usesLan ? lanSelect.value : pageUrl
+    const isShared = qrUrl !== '' && !qrUrl.startsWith('zuli:')
+    symbol = isShared ? tryToEncode(qrUrl) : undefined
+    canvas.hidden = !symbol
+    save.disabled = !symbol
+    copy.disabled = !isShared
+    qrText.classList.toggle('is-sentence', !symbol)
+    if (!symbol) {
+      qrText.textContent = isShared
+        ? 'This address is too long for a QR code.'
+        : 'Open a web page to share it by QR code.'
+      return
+    }
+    qrcode.toCanvas(symbol, canvas, lookOf(symbol))
+    canvas.ariaLabel = `QR code for ${qrUrl}`
+    qrText.textContent = qrUrl
+  }
+
+  async function prepareQr(): Promise<void> {
+    const url = tabs.get(tabs.getSelected() ?? '')?.url ?? ''
+    pageUrl = url
+    lanRow.hidden = true
+    lanHint.hidden = true
+    lanSelect.replaceChildren()
+    renderQr()
+    const answer = await ipc.invoke('tools:lan-urls', { url }).catch(swallow)
+    if (!answer?.local || pageUrl !== url) return
+    const { urls, names = [], hint } = answer
+    lanHint.textContent = urls.length > 0 ? hint : NO_NETWORK
+    lanHint.hidden = false
+    lanRow.hidden = urls.length === 0
+    lanSelect.replaceChildren(
+      ...urls.map((each, at) => new Option(names[at] ? `${each}  (${names[at]})` : each, each)),
+    )
+    renderQr()
+  }
+
+  lanBox.addEventListener('change', renderQr)
+  lanSelect.addEventListener('change', renderQr)
+
+  const side = make('div', 'tools-qr-side', qrText, lanRow, lanSelect, lanHint, row(copy, save))
+  const promise = make('p', 'tools-note', 'Made on this computer. Nothing is sent anywhere.')
+  return { content: [make('div', 'tools-qr-box', canvas, side), promise, status.element], prepareQr }
+}
+
+corvTools.qrcode = qrcode

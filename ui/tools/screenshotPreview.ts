@@ -1,0 +1,81 @@
+import { clock, day } from '../../ext/clock/clock.ts'
+import type { Capture } from '../../messages/tools.ts'
+import { make } from '../elements/make.ts'
+import { toast } from '../elements/toast.ts'
+import { neighbours } from '../neighbours.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { ipc, refusal } from '../util/ipc.ts'
+import { makeOverlay } from '../windows/houseOverlay.ts'
+import { hostOf, row, saySaved, statusLine, toolButton } from './parts.ts'
+import { toastSent } from './sendToInbox.ts'
+
+const PRIVATE = 'Private tab: the screenshot can be copied or saved, but not sent.'
+
+const stamp = (time: number) => `${day(time).replaceAll('-', '')}-${clock(time).replaceAll(':', '')}`
+
+export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId: string): void {
+  const tab = tabs.get(tabId)
+  const host = hostOf(tab?.url)
+  const status = statusLine()
+  const overlay = makeOverlay({
+    id: 'shot-preview',
+    title: 'Screenshot',
+    icon: 'carbon:camera',
+    width: 760,
+    closeLabel: 'Close',
+    onClose: () => ipc.send('tools:drop-image', { id }),
+  })
+
+  async function copy(): Promise<void> {
+    const answer = await ipc.invoke('tools:copy-image', { id }).catch(refusal)
+    if ('error' in answer) status.say(answer.error || 'Could not copy.', true)
+    else status.say('Copied to the clipboard.')
+  }
+
+  async function save(): Promise<void> {
+    const suggestedName = `corvella-${host}-${stamp(Date.now())}.png`
+    saySaved(status, await ipc.invoke('tools:save-image', { id, suggestedName }).catch(refusal))
+  }
+
+  async function sendToAgent(): Promise<void> {
+    const answer = await ipc.invoke('tools:model-image', { tabId, id }).catch(refusal)
+    if ('error' in answer) return status.say(answer.error || 'Could not send.', true)
+    // A second press, or a close while the picture was made smaller.
+    if (!overlay.isOpen()) return
+    overlay.close()
+    const isTaken = await neighbours.agentPanel?.attachImage(answer.dataUrl, `Screenshot of ${host}`)
+    if (isTaken && answer.note) toast(answer.note)
+  }
+
+  async function sendToInbox(): Promise<void> {
+    const answer = await ipc
+      .invoke('tools:inbox-add', { kind: 'screenshot', tabId, data: { id } })
+      .catch(refusal)
+    if ('error' in answer) return status.say(answer.error || 'Could not send.', true)
+    overlay.close()
+    toastSent(answer.count)
+  }
+
+  const buttons = row(
+    toolButton('Copy', 'carbon:copy', copy),
+    toolButton('Save PNG', 'carbon:download', save),
+  )
+  overlay.show()
+  if (tab?.private) overlay.body.append(make('p', 'tools-note', PRIVATE))
+  else {
+    buttons.append(
+      toolButton('Send to agent', 'carbon:magic-wand', sendToAgent),
+      toolButton('Send to Claude Code', 'carbon:send', sendToInbox),
+    )
+  }
+  overlay.body.append(
+    Object.assign(make('img', 'shot-picture'), {
+      src: dataUrl,
+      alt: `Screenshot of ${tab?.title || 'the page'}`,
+    }),
+    make('p', 'tools-note', `${width} x ${height} px${note && `. ${note}`}`),
+    buttons,
+    status.element,
+  )
+  overlay.focusFirst()
+}

@@ -1,0 +1,79 @@
+import type { ViewBounds } from '../../messages/tabs/pages.ts'
+import type { Area, Capture } from '../../messages/tools.ts'
+import { openDialog } from '../elements/dialog.ts'
+import { make } from '../elements/make.ts'
+import { small, toolButton } from './parts.ts'
+
+const SMALLEST = 4
+const HOW = 'Drag to select an area. Enter takes the whole view, Esc cancels.'
+
+function place({ style }: HTMLElement, { x, y, width, height }: Area): void {
+  Object.assign(style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
+}
+
+/** Lets the user drag an area out of a picture that lies exactly on the page. */
+function makeStage({ dataUrl }: Capture, bounds: ViewBounds, take: (area: Area) => void): HTMLElement {
+  const picture = Object.assign(make('img'), { src: dataUrl, alt: '', draggable: false })
+  const size = make('span', 'shot-size')
+  const box = make('div', 'shot-sel', size)
+  const stage = make('div', 'shot-stage', picture, box)
+  box.hidden = true
+  place(stage, bounds)
+
+  const pointOf = ({ clientX, clientY }: PointerEvent) => ({
+    x: Math.min(Math.max(clientX - bounds.x, 0), bounds.width),
+    y: Math.min(Math.max(clientY - bounds.y, 0), bounds.height),
+  })
+  let start: { x: number; y: number } | undefined
+
+  function areaTo(event: PointerEvent): Area | undefined {
+    if (!start) return undefined
+    const { x, y } = pointOf(event)
+    const [width, height] = [Math.abs(x - start.x), Math.abs(y - start.y)]
+    return { x: Math.min(x, start.x), y: Math.min(y, start.y), width, height }
+  }
+
+  stage.addEventListener('pointerdown', event => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    stage.setPointerCapture(event.pointerId)
+    start = pointOf(event)
+  })
+  stage.addEventListener('pointermove', event => {
+    const area = areaTo(event)
+    if (!area) return
+    place(box, area)
+    size.textContent = `${Math.round(area.width)} x ${Math.round(area.height)}`
+    box.hidden = false
+  })
+  stage.addEventListener('pointerup', event => {
+    const area = areaTo(event)
+    start = undefined
+    if (area && area.width >= SMALLEST && area.height >= SMALLEST) take(area)
+    else box.hidden = true
+  })
+  return stage
+}
+
+/** Gives the chosen area of the page, "whole", or nothing after a cancel. */
+export function selectArea(capture: Capture, bounds: ViewBounds): Promise<Area | 'whole' | undefined> {
+  return openDialog<Area | 'whole' | undefined>({
+    className: 'shot-region',
+    dismissed: undefined,
+    draw(panel, answer) {
+      const whole = small(toolButton('Whole view', 'carbon:fit-to-screen', () => answer('whole')))
+      const cancel = small(toolButton('Cancel', 'carbon:close', () => answer(undefined)))
+      whole.autofocus = true
+      panel.ariaLabel = 'Select an area of the page'
+      panel.append(
+        makeStage(capture, bounds, answer),
+        make('div', 'shot-bar', make('span', 'tools-name', HOW), whole, cancel),
+      )
+      panel.addEventListener('keydown', event => {
+        if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
+        event.preventDefault()
+        answer('whole')
+      })
+    },
+  })
+}
