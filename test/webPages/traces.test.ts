@@ -46,8 +46,8 @@ before(async () => {
   try {
     await browser.launchAgain('http://shop.example/public')
     await showsTabs(browser, '[form]')
-    await openTab(browser, `http://hidden.localhost:${port}/unspeakable`, 'ctrl+shift+p')
-    const page = await browser.findPage('/unspeakable')
+    await openTab(browser, `http://hidden.localhost:${port}/unspoken-zq7`, 'ctrl+shift+p')
+    const page = await browser.findPage('/unspoken-zq7')
     await page.click('#field')
     browser.type('wrnog ')
     browser.press('ctrl+plus')
@@ -71,7 +71,7 @@ const filesWith = (text: string) =>
 
 test("no part of a private tab's address stays in the profile", () => {
   assert.notDeepEqual(filesWith('shop.example'), [])
-  assert.deepEqual([...filesWith('hidden.localhost'), ...filesWith('unspeakable')], [])
+  assert.deepEqual([...filesWith('hidden.localhost'), ...filesWith('unspoken-zq7')], [])
 })
 
 test('the engine asks for nothing but the pages', () => {
