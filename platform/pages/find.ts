@@ -5,6 +5,8 @@ import type { FrameDocument, Frames } from './frames.ts'
 const FIND = 'corvellaFind'
 /** A frame that does not answer must not hold up the others. */
 const FRAME_LIMIT = 3000
+/** A long page on a busy computer must not count as one without a match. */
+const PAGE_LIMIT = 20_000
 
 interface Found {
   document: FrameDocument
@@ -93,7 +95,7 @@ export class PageFind {
       return (await this.#frames.evaluate(
         document,
         name === 'search' ? `${load}; ${call}` : call,
-        FRAME_LIMIT,
+        document.isMainFrame ? PAGE_LIMIT : FRAME_LIMIT,
       )) as ReturnType<FrameFind[Name]>
     } catch {
       return undefined
