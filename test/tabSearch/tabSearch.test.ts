@@ -22,6 +22,7 @@ before(async () => {
         tabs: [tab('mail', { pinned: true }), tab('report'), tab('notes', { selected: true })],
       },
       { name: 'Holiday', tabs: [tab('trains', { selected: true }), tab('report-of-the-trip')] },
+      { name: 'Archive', tabs: Array.from({ length: 100 }, (_, index) => tab(`old-${index}`)) },
     ],
     { startupTabOption: 1 },
   )
@@ -63,6 +64,17 @@ test('the arrows stop at the ends, and the shortcut closes the search again', as
   browser.press('ctrl+shift+f')
   await showsRows()
   await page.until('document.hasFocus()')
+})
+
+test('a long list gets all its rows, and the keys reach the last', async () => {
+  browser.press('ctrl+shift+f')
+  await browser.until(IS_SEARCHING)
+  browser.type('archive')
+  await browser.until(`document.querySelectorAll('.corv-ts-row').length === 100`)
+  browser.press(...Array.from({ length: 13 }, () => 'Next'))
+  await browser.until(`document.querySelector('.corv-ts-row.active:last-child')?.id === 'corv-ts-opt-99'`)
+  browser.press('Escape')
+  await showsRows()
 })
 
 test('two words find a tab of another task, and Enter goes there', async () => {

@@ -12,6 +12,8 @@ import { closeAll, isBeside } from '../windows/houseOverlay.ts'
 import { type Candidate, collect } from './candidates.ts'
 
 const MAX_ROWS = 300
+/** More than the list has in sight. The others follow in idle moments, so that no key waits for them. */
+const ROWS_AT_ONCE = 30
 const MAX_ADDRESS = 300
 const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 }
 
@@ -21,6 +23,7 @@ const countEl = make('span', 'corv-ts-count')
 
 let rows: Candidate[] = []
 let active = -1
+let laterRows = 0
 /** There while the dialog is open. */
 let close: ((chosen?: Candidate) => void) | undefined
 
@@ -52,6 +55,15 @@ function drawRow(row: Candidate, index: number): HTMLElement {
   return element
 }
 
+/** Draws the missing rows before this index. */
+function drawRowsUpTo(end: number): void {
+  const start = list.childElementCount
+  list.append(...rows.slice(start, end).map((row, index) => drawRow(row, start + index)))
+  cancelIdleCallback(laterRows)
+  if (list.childElementCount >= rows.length) return
+  laterRows = requestIdleCallback(() => drawRowsUpTo(list.childElementCount + ROWS_AT_ONCE), { timeout: 100 })
+}
+
 function setActive(index: number): HTMLElement | undefined {
   const mark = (isActive: boolean) => {
     const element = list.children[active] as HTMLElement | undefined
@@ -61,6 +73,7 @@ function setActive(index: number): HTMLElement | undefined {
   }
   mark(false)
   active = Math.min(Math.max(index, 0), rows.length - 1)
+  if (active >= list.childElementCount) drawRowsUpTo(active + 1)
   const element = mark(true)
   if (element) input.setAttribute('aria-activedescendant', element.id)
   else input.removeAttribute('aria-activedescendant')
@@ -72,7 +85,8 @@ function render(): void {
   const all = collect()
   rows = all.filter(row => hasAllWords(`${row.title} ${row.url} ${row.taskName}`, words)).slice(0, MAX_ROWS)
   active = -1
-  list.replaceChildren(...rows.map(drawRow))
+  list.replaceChildren()
+  drawRowsUpTo(ROWS_AT_ONCE)
   if (rows.length === 0) {
     const empty = make('li', 'corv-ts-empty', all.length > 0 ? 'No open tabs match.' : 'No open tabs.')
     list.append(Object.assign(empty, { role: 'presentation' }))
