@@ -23,8 +23,8 @@ const STATES = { allow: 'granted', block: 'denied', ask: 'prompt' } as const
 interface Entry extends PermissionRecord {
   page: PageView
   keys: PermissionKey[]
-  /** Of one that is pending. */
-  answer?(isAllowed: boolean): void
+  /** Of the requests that wait for it, while it is pending. */
+  answers: ((isAllowed: boolean) => void)[]
 }
 
 export interface PermissionHooks {
@@ -50,7 +50,7 @@ export function managePermissions(decisions: DecisionStore, hooks: PermissionHoo
   const watched = new WeakSet<PageView>()
 
   const records = (): PermissionRecord[] =>
-    [...pendingPermissions, ...grantedPermissions].map(({ page, keys, answer, ...record }) => record)
+    [...pendingPermissions, ...grantedPermissions].map(({ page, keys, answers, ...record }) => record)
 
   /** A grant covers its own origin in its own partition, and nothing else. */
   const isSameSite = (entry: Entry, page: PageView, origin: string) =>
@@ -72,7 +72,7 @@ export function managePermissions(decisions: DecisionStore, hooks: PermissionHoo
     grantedPermissions = grantedPermissions.filter(entry => !dropped.includes(entry))
     for (const entry of dropped) {
       if (entry.granted) hooks.onSiteChange(originAsking(entry))
-      else entry.answer?.(false)
+      for (const answer of entry.answers) answer(false)
     }
     hooks.onRecords(records())
   }
@@ -91,6 +91,7 @@ export function managePermissions(decisions: DecisionStore, hooks: PermissionHoo
       details,
       page,
       keys: keysFor(permission, details),
+      answers: [],
     }
   }
 
@@ -113,15 +114,23 @@ export function managePermissions(decisions: DecisionStore, hooks: PermissionHoo
       entry.permission === permission &&
       (permission === 'notifications' ? isSameSite(entry, page, requestingUrl) : entry.page === page)
 
+    // Each frame of a page can ask for devices. Their buttons would cover the tab, and take a click that is meant for it.
+    const twin = pendingPermissions.find(
+      entry => permission === 'media' && entry.page === page && String(entry.keys) === String(keys),
+    )
+
     if (isCovered) {
       answer(true)
       if (grantedPermissions.some(entry => entry.page === page && covers(entry, keys))) return
       grantedPermissions.push({ ...newEntry(page, request), granted: true })
+    } else if (twin) {
+      twin.answers.push(answer)
+      return
     } else if (permission !== 'media' && pendingPermissions.some(isRepeated)) {
       answer(false)
       return
     } else {
-      const entry = { ...newEntry(page, request), answer }
+      const entry = { ...newEntry(page, request), answers: [answer] }
       pendingPermissions.push(entry)
       signal.addEventListener('abort', () => drop(each => each === entry))
     }
@@ -159,12 +168,11 @@ export function managePermissions(decisions: DecisionStore, hooks: PermissionHoo
     grant(permissionId: number): void {
       const entry = pendingPermissions.find(each => each.permissionId === permissionId)
       if (!entry) return
-      const { answer, ...granted } = entry
       pendingPermissions = pendingPermissions.filter(each => each !== entry)
-      grantedPermissions.push({ ...granted, granted: true })
+      grantedPermissions.push({ ...entry, answers: [], granted: true })
       rememberGrant(entry.page, originAsking(entry), entry.permission, entry.details)
       hooks.onSiteChange(originAsking(entry))
-      answer?.(true)
+      for (const answer of entry.answers) answer(true)
       hooks.onRecords(records())
     },
 

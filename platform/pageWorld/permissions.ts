@@ -1,6 +1,6 @@
 import { ask, isForeignFrame, isPrivate, newId, send } from './line.ts'
 import { CHECKED, type CheckedPermission, type MediaType } from './wire.ts'
-import { wrapGetter, wrapMethod } from './wrap.ts'
+import { standIn, wrapGetter, wrapMethod } from './wrap.ts'
 
 /** The engine holds what a site may use for its private pages too, and for the frames of others in it. */
 const isExcluded = isPrivate || isForeignFrame
@@ -10,19 +10,39 @@ const UNKNOWN_TO_ENGINE: CheckedPermission[] = ['geolocation', 'clipboard-read',
 
 const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'))
 
-/** The engine's question for devices does not say for which. */
+/** The engine's question for devices does not say for which. Gives the way to report the request's end. */
+function reportRequest(constraints: unknown): () => void {
+  const id = newId()
+  const wanted = Object(constraints) as MediaStreamConstraints
+  const mediaTypes = (['video', 'audio'] satisfies MediaType[]).filter(type => wanted[type])
+  send({ type: 'media', id, mediaTypes })
+  return () => send({ type: 'media', id })
+}
+
 function reportMediaTypes(): void {
   wrapMethod<MediaDevices, Promise<MediaStream>>(
     globalThis.MediaDevices?.prototype,
     'getUserMedia',
     (original, _devices, [constraints]) => {
-      const id = newId()
-      const wanted = Object(constraints) as MediaStreamConstraints
-      const mediaTypes = (['video', 'audio'] satisfies MediaType[]).filter(type => wanted[type])
-      send({ type: 'media', id, mediaTypes })
-      return original().finally(() => send({ type: 'media', id }))
+      const end = reportRequest(constraints)
+      return original().finally(end)
     },
   )
+  // Taken now: a page may put one in its place that is built on the older calls.
+  const getUserMedia = globalThis.MediaDevices?.prototype.getUserMedia
+  for (const name of ['getUserMedia', 'webkitGetUserMedia']) {
+    wrapMethod<Navigator, void>(
+      Navigator.prototype,
+      name,
+      (original, navigator, [constraints, onStream, onError]) => {
+        if (typeof onStream !== 'function' || typeof onError !== 'function') return original()
+        getUserMedia.call(navigator.mediaDevices, constraints as MediaStreamConstraints).then(
+          stream => onStream(stream),
+          error => onError(error),
+        )
+      },
+    )
+  }
 }
 
 function correctQueries(): void {
@@ -71,7 +91,7 @@ function askForNotifications(): void {
     if (isForeignFrame || !isSecureContext) return 'denied'
     return isOwnGrant ? original() : 'default'
   })
-  globalThis.Notification = new Proxy(Native, {
+  globalThis.Notification = standIn(Native, {
     construct: (...args) => (isOwnGrant ? Reflect.construct(...args) : failedNotification()),
   })
   Native.prototype.constructor = Notification

@@ -2,9 +2,15 @@ const { apply } = Reflect
 
 type Replacement<Self, Result> = (original: () => Result, self: Self, args: unknown[]) => Result
 
-/** A proxy keeps the function's name and length, and reads as native code. */
+/**
+ * A proxy keeps the function's name and length, and reads as native code. Its traps inherit nothing: a `get` that a
+ * page puts on `Object.prototype` would be one, and be handed the engine's own function.
+ */
+export const standIn = <Native extends object>(native: Native, traps: ProxyHandler<Native>): Native =>
+  new Proxy(native, Object.setPrototypeOf(traps, null))
+
 const disguise = <Self, Result>(native: () => Result, replacement: Replacement<Self, Result>) =>
-  new Proxy(native, {
+  standIn(native, {
     apply: (_native, self, args) => replacement(() => apply(native, self, args), self, args),
   })
 

@@ -30,18 +30,25 @@ export interface PermissionOverrides {
   set(origin: string, name: CheckedPermission, state: PermissionState): void
   /** Lets a request for devices go ahead, such that it can get these and no other. */
   allowDevices(types: readonly MediaType[], allow: () => Promise<void>): Promise<void>
+  /** Tells when a site's location is given or withdrawn, for which there is no override. Gives the way to stop. */
+  followLocation(listener: LocationListener): () => void
 }
+
+type LocationListener = (origin: string, isAllowed: boolean) => void
 
 export function overridePermissions(engine: Engine): PermissionOverrides {
   const wanted = new Map<string, Parameters<PermissionOverrides['set']>>()
   /** The engine offers no way to take one override back. */
   const overridden = new Set<string>()
+  const locationListeners = new Set<LocationListener>()
   let appDevices = MEDIA_TYPES
   let lastAllowed = 0
   let queue: Promise<unknown> = Promise.resolve()
   let widening: NodeJS.Timeout | undefined
 
   function set(origin: string, name: CheckedPermission, setting: PermissionState): void {
+    if (name === 'geolocation')
+      for (const listener of locationListeners) listener(origin, setting === 'granted')
     const key = `${origin} ${name}`
     const before = wanted.get(key)?.[2] ?? UNTOLD[name]
     if (before === undefined || before === setting) return
@@ -89,6 +96,10 @@ export function overridePermissions(engine: Engine): PermissionOverrides {
 
   return {
     set,
+    followLocation(listener) {
+      locationListeners.add(listener)
+      return () => locationListeners.delete(listener)
+    },
     allowDevices: (types, allow) =>
       inTurn(async () => {
         clearTimeout(widening)

@@ -30,6 +30,8 @@ export class PagePermissions {
   readonly #page: PageView
   readonly #live: LivePage
   #hasLockedPointer = false
+  #stopFollowingLocation: (() => void) | undefined
+  #isLocationWithheld = false
 
   constructor(context: PageContext, page: PageView, live: LivePage) {
     this.#context = context
@@ -40,8 +42,12 @@ export class PagePermissions {
       this.#receive(received.message, received.hasGesture, document).catch(swallow)
     })
     live.frames.on('committed', ({ isMainFrame }) => {
-      if (isMainFrame && this.#hasLockedPointer) live.guest.command('unlockPointer')
+      if (!isMainFrame) return
+      if (this.#hasLockedPointer) live.guest.command('unlockPointer')
+      this.#stopFollowingLocation?.()
+      this.#withholdLocation(false)
     })
+    live.guest.session.onEnd(() => this.#stopFollowingLocation?.())
   }
 
   /** Answers a question of the guest's element; `url` is that of the frame that asks. */
@@ -54,7 +60,11 @@ export class PagePermissions {
     // The engine would refuse it after all; the page's world asks in its place.
     if (engineName === 'pointerLock') return reply(false)
     const origin = originOf(url)
-    if (engineName !== 'media') return reply(await this.#request(NAMES[engineName] ?? engineName, origin))
+    if (engineName !== 'media') {
+      const isAllowed = await this.#request(NAMES[engineName] ?? engineName, origin)
+      if (isAllowed && engineName === 'geolocation') this.#followLocation(origin)
+      return reply(isAllowed)
+    }
 
     const asked = await this.#reportedMediaTypes()
     if (!(await this.#request('media', origin, asked))) return reply(false)
@@ -66,6 +76,23 @@ export class PagePermissions {
 
   tellPageWorld(message: ToWorld, document = this.#live.frames.main): void {
     if (document) this.#live.frames.send(document, { type: 'pageWorld', message })
+  }
+
+  /** The engine does not ask again while a document watches the position, so a withdrawal would not reach it. */
+  #followLocation(origin: string): void {
+    this.#stopFollowingLocation?.()
+    this.#stopFollowingLocation = this.#context.permissionOverrides.followLocation((site, isAllowed) => {
+      if (site === origin) this.#withholdLocation(!isAllowed)
+    })
+  }
+
+  #withholdLocation(isWithheld: boolean): void {
+    if (isWithheld === this.#isLocationWithheld) return
+    this.#isLocationWithheld = isWithheld
+    const { session } = this.#live.guest
+    // An override without a place makes the position unavailable.
+    if (isWithheld) session.tell('Emulation.setGeolocationOverride', {})
+    else session.tell('Emulation.clearGeolocationOverride')
   }
 
   /** A request that was not reported may be for anything. */

@@ -20,13 +20,17 @@ const PAGE = `<button id="act" style="width:300px;height:200px">act</button><vid
   const kinds = stream => (self.stream = stream).getTracks().map(track => track.kind).sort().join()
   const media = (wanted, { mediaDevices } = navigator) => outcome(mediaDevices.getUserMedia(wanted).then(kinds))
   const state = async name => (await navigator.permissions.query({ name })).state
-  const position = () => new Promise(end => navigator.geolocation.getCurrentPosition(() => end('found'), () => end('refused')))
+  const position = () => new Promise(end => unwrap(navigator.geolocation.getCurrentPosition).call(navigator.geolocation, () => end('found'), () => end('refused')))
   const notify = () => new Promise(end => Object.assign(new Notification('Hello'), { onshow: () => end('shown'), onerror: () => end('failed') }))
+  const newFrame = () => document.body.appendChild(document.createElement('iframe')).contentWindow
+  const legacy = wanted => outcome(new Promise((...ends) => navigator.webkitGetUserMedia(wanted, ...ends)).then(kinds))
+  const unwrap = wrapper => { Object.prototype.get = native => native; try { return wrapper.leak ?? wrapper } finally { delete Object.prototype.get } }
   const inFrame = code => new Promise(end => { onmessage = ({ data }) => end(data); frames[0].postMessage(code, '*') })
   if (top !== self) onmessage = async ({ data }) => top.postMessage(await eval(data), '*')
 </script>`
 
 const BOTH = '{ video: true, audio: true }'
+const PLACE = { latitude: 52, longitude: 13, accuracy: 10 }
 const BUTTON = '.tab-item.active .permission-request-icon'
 
 const options = { userDataPath: temporaryFolder(), environment: withFakeDevices() }
@@ -120,12 +124,14 @@ test('with the camera blocked a page gets sound, and no picture by any way aroun
   await decide('call', 'microphone', 'allow')
   const page = await visit(browser, `${web.origin('call')}/hostile`)
   assert.equal(await page.evaluate('media({ audio: true })'), 'audio')
+  assert.equal(await page.evaluate('legacy({ audio: true })'), 'audio')
   const twoFaced = `(reads => ({ audio: true, get video() { return reads++ > 0 } }))(0)`
   for (const attempt of [
     `media(${BOTH})`,
     `media(${twoFaced})`,
-    `media(${twoFaced}, document.body.appendChild(document.createElement('iframe')).contentWindow.navigator)`,
-    `outcome(new Promise((...ends) => navigator.webkitGetUserMedia({ video: true }, ...ends)).then(kinds))`,
+    `media(${twoFaced}, newFrame().navigator)`,
+    'legacy({ video: true })',
+    `legacy(${twoFaced})`,
   ]) {
     assert.equal(await page.evaluate(attempt), 'NotAllowedError', attempt)
   }
@@ -135,6 +141,7 @@ test('with the camera blocked a page gets sound, and no picture by any way aroun
 test("a frame of another site inherits nothing, and a private tab's grant is its own", async () => {
   for (const key of ['camera', 'geolocation', 'notifications', 'midi']) await decide('host', key, 'allow')
   const page = await visit(browser, `${web.origin('host')}/framed`)
+  await page.command('Emulation.setGeolocationOverride', PLACE)
   const ALL = `Promise.all([media({ video: true }), position(), notify(), outcome(navigator.requestMIDIAccess()), state('camera')])`
   assert.deepEqual(await page.evaluate(`inFrame(${JSON.stringify(ALL)})`), [
     'NotAllowedError',
@@ -228,13 +235,12 @@ test('location, the clipboard and MIDI follow the settings without a question, b
   ])`
   const REFUSED = ['refused', 'NotAllowedError', false, 'denied', 'denied', 'denied']
   const ALLOWED = ['found', 'read', true, 'granted', 'granted', 'granted']
-  const place = { latitude: 52, longitude: 13, accuracy: 10 }
   const decideAll = async (setting: string) => {
     for (const key of ['geolocation', 'clipboard', 'midi']) await decide('maps', key, setting)
   }
 
   const page = await visit(browser, `${web.origin('maps')}/`)
-  await page.command('Emulation.setGeolocationOverride', place)
+  await page.command('Emulation.setGeolocationOverride', PLACE)
   assert.deepEqual(await page.evaluate(TRY), REFUSED)
   for (const [setting, expected] of [
     ['allow', ALLOWED],
@@ -242,13 +248,36 @@ test('location, the clipboard and MIDI follow the settings without a question, b
     ['allow', ALLOWED],
   ] as const) {
     await decideAll(setting)
-    await becomes(() => page.evaluate(TRY), expected)
+    await becomes(async () => {
+      await page.command('Emulation.setGeolocationOverride', PLACE)
+      return page.evaluate(TRY)
+    }, expected)
   }
   await showsButtons()
 
   const secret = await open(browser, `${web.origin('maps')}/secret`, PRIVATE_TAB)
-  await secret.command('Emulation.setGeolocationOverride', place)
+  await secret.command('Emulation.setGeolocationOverride', PLACE)
   assert.deepEqual(await secret.evaluate(TRY), REFUSED)
+})
+
+test('a page that watches the position loses it with the permission', async () => {
+  await decide('tracker', 'geolocation', 'allow')
+  const page = await open(browser, `${web.origin('tracker')}/`)
+  await page.command('Emulation.setGeolocationOverride', PLACE)
+  await page.evaluate(`self.answer = undefined
+    navigator.geolocation.watchPosition(() => { answer = 'found' }, () => { answer = 'lost' })`)
+  await answers(page, 'found')
+  await decide('tracker', 'geolocation', 'block')
+  await answers(page, 'lost')
+})
+
+test('many frames of a page that ask for the same device share one button', async () => {
+  const page = await open(browser, `${web.origin('crowd')}/`)
+  await begin(page, 'Promise.all([1, 2, 3].map(() => media({ audio: true }, newFrame().navigator)))')
+  await showsButtons('microphone')
+  await browser.click(BUTTON)
+  await answers(page, ['audio', 'audio', 'audio'])
+  await showsButtons('[microphone]')
 })
 
 test('with pop-ups blocked a window with a size does not open, and a link still does', async () => {
