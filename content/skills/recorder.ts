@@ -54,6 +54,14 @@ function finishWriting(): void {
   writing = undefined
 }
 
+/** A saved login is filled in without a word from the user's keys. Left out, the replay would send an empty form. */
+function reportFilledLogin(form: HTMLFormElement | null): void {
+  for (const field of form ? document.getElementsByTagName('input') : []) {
+    const isFilled = field.value !== '' && field.value !== field.defaultValue
+    if (field.form === form && isFilled && isPasswordField(field)) reportTyping(field)
+  }
+}
+
 function onWriting({ target }: Event): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
@@ -73,10 +81,12 @@ function onClick(event: MouseEvent): void {
   isEcho = undefined
   const element = wasEcho ? undefined : clickedControl(event.target)
   if (!element) return
-  const control = element instanceof HTMLLabelElement ? element.control : null
-  if (control) isEcho = ({ target }) => target === control
-  if (!event.isTrusted || isTextField(control)) return
+  // Also what is drawn in a label in the place of its box hands the click on.
+  const control = element.closest('label')?.control
+  if (control && control !== element) isEcho = ({ target }) => target === control
+  if (!event.isTrusted || (element instanceof HTMLLabelElement && isTextField(control))) return
   finishWriting()
+  if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
   report({ t: 'click', el: corvDescribe(element) })
 }
 
@@ -97,6 +107,7 @@ function onKey(event: KeyboardEvent): void {
   onWriting(event)
   if (key !== 'Enter' || isComposing || !(target instanceof HTMLInputElement && isTextField(target))) return
   reportTyping(target, { repeatsSecret: true })
+  reportFilledLogin(target.form)
   report({ t: 'key', key: 'Enter' })
   // The engine sends the form by a click on its button.
   isEcho = ({ detail }) => detail === 0

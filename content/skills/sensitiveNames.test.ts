@@ -2,12 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { isSensitive } from './sensitiveNames.ts'
 
-test('codes and card numbers are known by whole words', () => {
+test('codes are known by whole words, card numbers also inside a name', () => {
   for (const names of [
     'Card number',
     'card_number',
     'CardNumber',
     'card-num',
+    'credit_card_number',
+    'creditCardNumber',
     'x PIN',
     'Security code',
     'user-otp',

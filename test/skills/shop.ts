@@ -41,6 +41,10 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/account': `<form action="/pay" method="post"><input name="user" placeholder="User">
       <input type="password" name="secret">
       <button type="button" class="show" onclick="this.form.secret.type = 'text'">Show</button><button>Sign in</button></form>`,
+    // A "new" password is filled only on request.
+    '/club': `<form action="/order" method="post"><input name="user" placeholder="User">
+      <input type="password" name="secret" id="pass" autocomplete="new-password">
+      <label><input type="checkbox" name="stay" hidden><span role="switch">Stay</span></label><button>Sign in</button></form>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

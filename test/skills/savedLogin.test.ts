@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { clickButton, entries } from '../agent/panel.ts'
+import { holds, pressKey } from '../passwords/support.ts'
+import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
+import { visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import { openShop, type Shop } from './shop.ts'
+import { fillIn, showView, texts } from './views.ts'
+
+let browser: Browser
+let shop: Shop
+
+before(async () => {
+  shop = await openShop()
+  browser = await startBrowser()
+  await invoke(browser, 'passwordPin:create', '1234')
+  const login = { domain: '127.0.0.1', username: 'ada', password: 'hunter22' }
+  await invoke(browser, 'credentialStoreSetPassword', login)
+})
+
+after(async () => {
+  await browser?.close()
+  shop?.close()
+})
+
+test('a sign-in with the saved login is recorded as one, and replayed', async () => {
+  const page = await visit(browser, `${shop.address}/club`)
+  await showView(browser, 'Skills')
+  await clickButton(browser, 'Record a new skill')
+  await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
+  await pressKey(page)
+  await holds(page, 'ada', 'hunter22', 'on')
+  await page.click('[role="switch"]')
+  await page.click('button')
+  await page.until(`location.pathname === '/order'`)
+  await clickButton(browser, 'Stop')
+  await becomes(
+    () => texts(browser, '.skill-review li > :first-child'),
+    [`Open ${new URL(shop.address).host}/club`, 'Click "Stay"', 'Fill your saved login', 'Click "Sign in"'],
+  )
+  await fillIn(browser, '.agent-sub-view input[type="text"]', 'Club')
+  browser.press('Return')
+  await browser.until(`document.querySelector('.agent-card[aria-label="Club"]')`)
+  assert.doesNotMatch(readFileSync(join(browser.userDataPath, 'skills.json'), 'utf8'), /hunter22/)
+
+  shop.requests.length = 0
+  await clickButton(browser, 'Run')
+  await keepTrying('the end', async () => (await entries(browser)).includes('action: Skill "Club": done'))
+  assert.deepEqual(shop.requests, ['GET /club', 'POST /order user=ada&secret=hunter22&stay=on'])
+})
