@@ -46,7 +46,8 @@ async function runSteps(
       emit({ kind: 'action', label: numberedStep(step, index) })
       const work = (call: PageCall) =>
         step.t === 'navigate' ? loadInTab(window, tabId, call, step.url) : runStep(call, step, params)
-      await PageCall.run(page, work, signal)
+      // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.
+      await PageCall.run(page, work, { signal, waitsForDialogs: true })
     } catch (error) {
       // It goes on in the middle of other sentences.
       return { failedAt: index, error: messageOf(error).replace(/\.$/, ''), tabId, isStopped: signal.aborted }

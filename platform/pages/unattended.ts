@@ -12,7 +12,7 @@ const SILENCE = `{
   }
   if (window.Notification) {
     const construct = () => Object.assign(new EventTarget(), { close() {} })
-    window.Notification = new Proxy(Notification, { construct })
+    window.Notification = Notification.prototype.constructor = new Proxy(Notification, { construct })
   }
   if (window.ServiceWorkerRegistration) ServiceWorkerRegistration.prototype.showNotification = async () => {}
 }`

@@ -271,3 +271,17 @@ test('a code that the replay has typed is hidden from the agent that takes over'
   assert.match(JSON.stringify(claude.requests.at(-1)), /\(filled\)/)
   assert.doesNotMatch(JSON.stringify(claude.requests.at(-1)), /775533/)
 })
+
+test("a replay waits for the answer to a page's dialog, and goes on", async () => {
+  const steps = [
+    { t: 'navigate', url: `${shop.address}/return` },
+    { t: 'click', el: { tag: 'button', text: 'Return' } },
+    { t: 'type', el: { tag: 'input', aria: 'Remark' }, value: 'Broken' },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Return', steps: steps.map(step => ({ step })) })
+  await run('Return', {})
+  await browser.until(`document.querySelector('.page-dialog')`)
+  await browser.click('.page-dialog .primary')
+  await says('action: Skill "Return": done')
+  await becomes(() => shop.requests, ['GET /return', 'GET /feedback', 'GET /remark?Broken'])
+})

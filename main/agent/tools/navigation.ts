@@ -9,7 +9,7 @@ import { PageCall } from './pageCall.ts'
 import { followSelection, NO_TAB, workingTabId } from './selectedTab.ts'
 
 const LOAD_LIMIT = 20_000
-const POLL = 50
+const POLL = 10
 /** After a failure the window may try the address again without HTTPS. */
 const SECOND_TRY = 500
 const ABORTED = -3

@@ -12,6 +12,8 @@ import { wrapUntrusted } from '../untrusted.ts'
 export const ISOLATED_WORLD = 1847
 
 const SCRIPT_LIMIT = 15_000
+const ANSWER_LIMIT = 60_000
+const ANSWER_POLL = 100
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
 
@@ -23,6 +25,13 @@ function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
   return new Error(`${opening} (${type}). ${advice}\n${wrapUntrusted(undefined, text)}`)
 }
 
+interface CallOptions {
+  /** Ends the work as the page's loss does. */
+  signal?: AbortSignal | undefined
+  /** A dialog ends nothing: a pause lasts until the user has answered it. */
+  waitsForDialogs?: boolean
+}
+
 /**
  * A piece of work in one page, whichever tab is selected meanwhile. When the page closes, crashes or opens a dialog,
  * the step in progress fails with a sentence that says so, and no further step begins.
@@ -30,28 +39,33 @@ function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
 export class PageCall {
   readonly page: PageView
   readonly #ended = new AbortController()
+  readonly #waitsForDialogs: boolean
 
-  private constructor(page: PageView) {
+  private constructor(page: PageView, waitsForDialogs: boolean) {
     this.page = page
+    this.#waitsForDialogs = waitsForDialogs
   }
 
-  /** `signal` ends the work in the same way. */
   static async run<Value>(
     page: PageView,
     work: (call: PageCall) => Promise<Value>,
-    signal?: AbortSignal,
+    { signal, waitsForDialogs = false }: CallOptions = {},
   ): Promise<Value> {
     const dialog = dialogOf(page)
-    if (dialog) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
-    const call = new PageCall(page)
+    if (dialog && !waitsForDialogs) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
+    const call = new PageCall(page, waitsForDialogs)
     const end = (error: Error) => call.#ended.abort(error)
     const onClosed = () => end(new Error(LOST.closed))
     const onCrashed = () => end(new Error(LOST.crashed))
     page.on('destroyed', onClosed).on('render-process-gone', onCrashed)
     const onStopped = () => end(signal?.reason)
     signal?.addEventListener('abort', onStopped)
-    const stop = onDialog(page, shown => end(aboutDialog('The page opened a dialog', shown)))
+    const stop = onDialog(
+      page,
+      shown => waitsForDialogs || end(aboutDialog('The page opened a dialog', shown)),
+    )
     try {
+      if (dialog) await call.sleep(0)
       return await work(call)
     } catch (error) {
       const loss = lossOfPage(error)
@@ -75,8 +89,15 @@ export class PageCall {
     })
   }
 
-  sleep(time: number): Promise<void> {
-    return this.step(() => sleep(time))
+  async sleep(time: number): Promise<void> {
+    await this.step(() => sleep(time))
+    if (!this.#waitsForDialogs || !dialogOf(this.page)) return
+    for (const deadline = Date.now() + ANSWER_LIMIT; dialogOf(this.page); ) {
+      if (Date.now() > deadline) throw new Error("the page's dialog was not answered")
+      await this.step(() => sleep(ANSWER_POLL))
+    }
+    // The page has stood still, and the time was meant for it.
+    await this.sleep(time)
   }
 
   /** Gives the page time to begin a load, to end it within `limit`, and to draw what came. */
