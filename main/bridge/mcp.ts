@@ -56,11 +56,15 @@ async function resultOf(server: McpServer, method: unknown, params: Record<strin
   }
 }
 
-/** Answers JSON-RPC over HTTP, for a request whose credential has been checked. */
+/**
+ * Answers JSON-RPC over HTTP, for a request whose credential has been checked. It can be withdrawn while the body is on
+ * its way or a batch is at work, so `isStillValid` is asked before each message.
+ */
 export async function serveMcp(
   server: McpServer,
   request: IncomingMessage,
   response: ServerResponse,
+  isStillValid: () => boolean,
 ): Promise<void> {
   if (request.method === 'DELETE') return answerEmpty(response, 200)
   if (request.method !== 'POST') return answerEmpty(response, 405, { Allow: 'POST' })
@@ -74,6 +78,7 @@ export async function serveMcp(
   const answers: object[] = []
   for (const message of Array.isArray(body) ? body : [body]) {
     if (!isRecord(message) || message.id === undefined || message.id === null) continue
+    if (!isStillValid()) return answerEmpty(response, 401)
     const { id, method, params } = message
     const result = await resultOf(server, method, isRecord(params) ? params : {})
     const error = { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` }

@@ -24,8 +24,9 @@ export async function route(
     return isLocal ? handlePhoneMcp(request, response, path) : answerEmpty(response, 403)
   if (!isLocal && !servesLan) return answerEmpty(response, 403)
 
-  const [, panel] = [...panelRuns].find(([credential]) => isBearerOf(authorization, credential)) ?? []
-  if (!panel && !isBearerOf(authorization, bridge.token)) return answerEmpty(response, 401)
+  const findPanel = () => [...panelRuns].find(([credential]) => isBearerOf(authorization, credential))?.[1]
+  const isValid = () => findPanel() !== undefined || isBearerOf(authorization, bridge.token)
+  if (!isValid()) return answerEmpty(response, 401)
   if (path !== '/mcp') return answerEmpty(response, 404)
-  return serveMcp(browserServer(panel), request, response)
+  return serveMcp(browserServer(findPanel()), request, response, isValid)
 }

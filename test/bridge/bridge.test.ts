@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
+import { type IncomingMessage, request } from 'node:http'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -22,6 +23,7 @@ import { invoke } from '../support/ipc.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { visit } from '../support/tabs.ts'
+import { nextEvent } from '../support/wait.ts'
 
 const PING = { jsonrpc: '2.0', id: 1, method: 'ping' }
 const REFUSED = /^Failed: The user did not allow this app/
@@ -193,7 +195,12 @@ test('other computers are served only while the user allows it', async () => {
 
 test('a new token shuts the old one out and asks anew; "Always allow" holds over a restart', async () => {
   const old = browser.record()
+  const headers = { Authorization: `Bearer ${old.token}`, Expect: '100-continue' }
+  const begun = request(`http://127.0.0.1:${old.port}/mcp`, { method: 'POST', agent: false, headers })
+  await nextEvent(begun, 'continue')
   await invoke(browser, 'agent:regenerateBridgeToken')
+  const [late] = (await nextEvent(begun.end(JSON.stringify(PING)), 'response')) as [IncomingMessage]
+  assert.equal(late.resume().statusCode, 401)
   assert.equal((await browser.ask('/mcp', { token: old.token, body: PING })).status, 401)
   const asked = callTool(await browser.connect(), 'list_tabs')
   await answerApproval(browser, 'Always allow')

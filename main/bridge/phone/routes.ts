@@ -97,5 +97,5 @@ export async function handlePhoneMcp(
     tools: () => run.tools,
     call: run.call.bind(run),
   }
-  await serveMcp(server, request, response)
+  await serveMcp(server, request, response, () => run === currentRun)
 }
