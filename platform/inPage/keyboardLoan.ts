@@ -1,5 +1,10 @@
-import { holdKey } from '../shared/heldKeys.ts'
+import { holdKey, isOwnKey } from '../shared/heldKeys.ts'
 import { receive, send } from './line.ts'
+
+const programsKeys = new WeakSet<KeyboardEvent>()
+
+/** It was sent to this page, and means nothing for the interface. */
+export const isProgramsKey = (event: KeyboardEvent): boolean => programsKeys.has(event)
 
 /** While the program borrows the keyboard for this page, what the user types is meant for another place. */
 export function holdKeysDuringLoans(): void {
@@ -20,7 +25,10 @@ export function holdKeysDuringLoans(): void {
 
   function onKey(event: KeyboardEvent): void {
     if (!event.isTrusted || event.timeStamp > until) return
-    if (event.key === ownKey && passes.delete(event.type)) return
+    if (isOwnKey(event.key, ownKey) && passes.delete(event.type)) {
+      programsKeys.add(event)
+      return
+    }
     const held = holdKey(event)
     if (held) send({ type: 'heldKey', held })
   }

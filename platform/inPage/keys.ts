@@ -1,4 +1,5 @@
 import { afterPage, cancelAtEnd, keepFromEngine, keyInputOf, plainKey } from '../shared/engineKeys.ts'
+import { isProgramsKey } from './keyboardLoan.ts'
 import { receive, send } from './line.ts'
 import { keepTypedAhead } from './typedAhead.ts'
 import type { BoundKey } from './wire.ts'
@@ -27,13 +28,16 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
     )
 
   function report(event: KeyboardEvent, bound?: BoundKey): void {
+    if (isProgramsKey(event)) return
     send({ type: 'key', input: keyInputOf(event) })
     if (bound?.opensField) typedAhead.begin()
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    modifier = MODIFIERS.has(event.key) ? event : undefined
-    if (typedAhead.takes(event)) return
+    if (!isProgramsKey(event)) {
+      modifier = MODIFIERS.has(event.key) ? event : undefined
+      if (typedAhead.takes(event)) return
+    }
     const bound = boundTo(event)
     if (bound?.yields) afterPage(event, () => !event.defaultPrevented && report(event, bound))
     else report(event, bound)
@@ -41,6 +45,7 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
   }
 
   function onKeyUp(event: KeyboardEvent): void {
+    if (isProgramsKey(event)) return
     // Of a reserved press the page gets the modifiers, and the key only as it comes up.
     if (modifier && boundTo(event, modifier)?.opensField) typedAhead.begin()
     if (!MODIFIERS.has(event.key)) modifier = undefined

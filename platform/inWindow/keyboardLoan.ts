@@ -1,4 +1,4 @@
-import { type HeldKey, holdKey, isTyping } from '../shared/heldKeys.ts'
+import { type HeldKey, holdKey, isOwnKey, isTyping } from '../shared/heldKeys.ts'
 import { isGuest } from './controlledFrame.ts'
 import type { LoanCommands } from './guestWire.ts'
 
@@ -24,7 +24,7 @@ export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined)
     if (event.type === 'keydown') lastTyped = performance.now()
     if (!loan) return
     const held = holdKey(event)
-    if (held && held.key === loan.ownKey) loan.hasMissed = true
+    if (held && isOwnKey(held.key, loan.ownKey)) loan.hasMissed = true
     else if (held) loan.held.push(held)
   }
   addEventListener('keydown', onKey, true)

@@ -26,6 +26,10 @@ export function holdKey(event: KeyboardEvent): HeldKey | undefined {
   return { key, code, keyCode, modifiers, time: performance.timeOrigin + timeStamp }
 }
 
+/** Whether a key is the program's own. One whose name the engine does not know comes without any, as no real key does. */
+export const isOwnKey = (key: string, ownKey: string | undefined): boolean =>
+  ownKey !== undefined && (key === ownKey || key === '')
+
 export const isCharacter = (key: string): boolean => [...key].length === 1
 
 export const isCommand = ({ modifiers }: HeldKey): boolean => (modifiers & ~MODIFIERS.Shift) !== 0

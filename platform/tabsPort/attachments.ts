@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { namesReservedHost } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
 import type { PortContext } from './context.ts'
-import { isWebAddress, NO_TARGET, type Params } from './rules.ts'
+import { isOwnWorld, isWebAddress, NO_TARGET, type Params } from './rules.ts'
 import type { WebTab } from './webTabs.ts'
 
 /** A client's own session with a tab, or with a frame or worker of it. */
@@ -101,6 +101,8 @@ export class Attachments {
       return this.#takeChild(attachment, params as Protocol.Target.AttachedToTargetEvent)
     // Its end is told when the session ends.
     if (method.startsWith('Target.')) return false
+    if (method === 'Runtime.executionContextCreated')
+      return !isOwnWorld((params as Protocol.Runtime.ExecutionContextCreatedEvent).context.name)
     if (method !== 'Fetch.requestPaused') return true
     // Whoever answers such a request makes a page with the rights of the browser's own.
     const { requestId, request } = params as Protocol.Fetch.RequestPausedEvent

@@ -2,11 +2,12 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import { isFirstPage } from '../pages/guest.ts'
 import { frameAtPoint } from '../pages/remote/frameAtPoint.ts'
+import { keyAsSeen } from '../pages/remote/keyEvents.ts'
 import type { RelayedAnswer } from '../protocol/session.ts'
 import type { Attachment } from './attachments.ts'
 import { closeTab } from './browserCalls.ts'
 import type { PortContext } from './context.ts'
-import { checkPageCall, isWebAddress, type Params } from './rules.ts'
+import { checkPageCall, isOwnWorld, isWebAddress, type Params } from './rules.ts'
 
 interface PageCall {
   method: string
@@ -56,6 +57,16 @@ function loanFor(method: string, { type, key }: Params): { key?: string } | unde
   return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : {}
 }
 
+function namesOwnWorld({ tab, targetId }: Attachment, params: Params): boolean {
+  if ([params.worldName, params.executionContextName].some(isOwnWorld)) return true
+  const contextId = params.contextId ?? params.executionContextId
+  if (contextId === undefined) return false
+  // Each process counts its contexts for itself.
+  const documents = tab.live.frames.all()
+  const { session } = documents.find(({ frameId }) => frameId === targetId) ?? {}
+  return documents.some(document => document.session === session && document.contextId === contextId)
+}
+
 /** Carries out a client's call on a page, frame or worker. Gives the result, or nothing when it has answered itself. */
 export async function callPage(
   context: PortContext,
@@ -78,12 +89,13 @@ export async function callPage(
     if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId) remote.expectLoad()
     if (method === 'Page.captureScreenshot') await remote.whenDrawn()
     if (!method.startsWith('Input.')) return relay(params)
-    return remote.sendInput(prepareInput, loanFor(method, params))
-  }
-
-  async function prepareInput(): Promise<() => Promise<undefined>> {
     // With this code a key that the page leaves alone runs the engine's own command, on the window.
     const { nativeVirtualKeyCode: _, ...input } = params
+    if (typeof input.key === 'string') input.key = keyAsSeen(input.key)
+    return remote.sendInput(() => prepareInput(input), loanFor(method, input))
+  }
+
+  async function prepareInput(input: Params): Promise<() => Promise<undefined>> {
     if (method !== 'Input.dispatchMouseEvent' || tab.page.window) return () => relay(input)
     const start = tab.live.guest.session
     const {
@@ -96,6 +108,7 @@ export async function callPage(
 
   if (method === 'Target.setAutoAttach') return relay({ ...params, flatten: true })
   checkPageCall(method, params)
+  if (namesOwnWorld(attachment, params)) throw new Error('Cannot find context with specified id')
   if (!WORK.test(method)) return carryOut()
   attachment.hasWorked = true
   return remote.work(carryOut)

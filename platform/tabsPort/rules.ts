@@ -1,4 +1,5 @@
 import { isRecord } from '../../messages/define.ts'
+import { WORLD } from '../inPage/wire.ts'
 import { namesReservedHost } from '../internalPages.ts'
 
 export type Params = Record<string, unknown>
@@ -12,6 +13,9 @@ export const notAvailable = (method: string): Error =>
 export const isWebAddress = (url: unknown): boolean =>
   typeof url === 'string' && /^(https?:|about:blank|data:|blob:)/i.test(url) && !namesReservedHost(url)
 
+/** The browser's scripts in a page report the user's keys to the interface: who runs code there can make up any. */
+export const isOwnWorld = (name: unknown): boolean => name === WORLD
+
 /** Those that stay within one page. A list of what to refuse would miss the engine's next domain. */
 const PAGE_DOMAINS = new Set(
   `Accessibility Animation Audits CacheStorage Console CSS Debugger DeviceOrientation DOM DOMDebugger DOMSnapshot
@@ -20,13 +24,19 @@ const PAGE_DOMAINS = new Set(
   WebAuthn WebMCP`.split(/\s+/),
 )
 
-/** They name files of this computer, or take requests in a way that is not watched here. */
 const REFUSED = new Set([
+  // They name files of this computer.
   'DOM.setFileInputFiles',
   'DOM.getFileInfo',
   'Page.setDownloadBehavior',
+  // They take requests in a way that is not watched here.
   'Network.setRequestInterception',
   'Network.continueInterceptedRequest',
+  // The engine applies them to the whole window, with its interface.
+  'Emulation.setEmitTouchEventsForMouse',
+  'Input.synthesizeTapGesture',
+  'Input.synthesizeScrollGesture',
+  'Input.synthesizePinchGesture',
 ])
 
 const LOADING = new Set(['Page.navigate', 'Fetch.continueRequest', 'Network.loadNetworkResource'])

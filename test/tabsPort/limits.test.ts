@@ -4,11 +4,12 @@ import { get, type IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { WORLD } from '../../platform/inPage/wire.ts'
 import { ENGINE_ORIGIN } from '../../platform/shared/origin.ts'
 import { APPROVAL, answerApproval } from '../support/bridge.ts'
 import { invoke } from '../support/ipc.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { editAddress, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import {
   type BareClient,
   type BrowserWithPort,
@@ -153,6 +154,56 @@ test('no address leads there either', async () => {
   await client.send('Fetch.disable', {}, session)
 })
 
+test("a client's input stays in its page, also while the interface has the keyboard", async () => {
+  const session = await attach()
+  const inPage = async (expression: string) =>
+    (await client.send('Runtime.evaluate', { expression, returnByValue: true }, session)).result.value
+  const record = `globalThis.codes = []; addEventListener('keydown', event => codes.push(event.code), true)`
+  await editAddress(browser)
+  await inPage(record)
+  await browser.evaluate(
+    `${record}; addEventListener('pointerdown', event => codes.push(event.pointerType), true)`,
+  )
+  // Were this the user's Ctrl+L, the next keys would be handed to the address bar.
+  await client.send(
+    'Input.dispatchKeyEvent',
+    { type: 'keyDown', key: 'l', code: 'KeyL', modifiers: 2 },
+    session,
+  )
+  await inPage('codes.length = 0')
+  const keys = { KeyA: 'a', KeyB: 'No such key', Enter: '\r', Escape: '\x1b', KeyC: '\n', KeyD: '\0' }
+  for (const [code, key] of Object.entries(keys))
+    await client.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code }, session)
+  assert.deepEqual(await inPage('codes'), Object.keys(keys))
+  const gestures = ['Tap', 'Scroll', 'Pinch'].map(kind => `Input.synthesize${kind}Gesture`)
+  for (const method of [...gestures, 'Emulation.setEmitTouchEventsForMouse'])
+    await assert.rejects(client.send(method, { x: 300, y: 15, enabled: true }, session), /not available/)
+  await client.send('Input.setIgnoreInputEvents', { ignore: true }, session)
+  await browser.click('#tab-editor-input')
+  await becomes(() => browser.evaluate('codes.filter(code => !/^Control|^KeyL$/.test(code))'), ['mouse'])
+  await client.send('Input.setIgnoreInputEvents', { ignore: false }, session)
+  await client.send('Target.detachFromTarget', { sessionId: session })
+  browser.press('Escape')
+})
+
+test("the world of the browser's own scripts in a page is not to be had, by name or by number", async () => {
+  const session = await attach()
+  await client.send('Runtime.enable', {}, session)
+  assert.doesNotMatch(JSON.stringify(client.events), /"name":"corvella"/)
+  for (const method of ['Page.createIsolatedWorld', 'Page.addScriptToEvaluateOnNewDocument'])
+    await assert.rejects(
+      client.send(method, { frameId: tabId, worldName: WORLD, source: '' }, session),
+      /Cannot find context/,
+    )
+  const answers = await Promise.allSettled(
+    Array.from({ length: 20 }, (_, contextId) =>
+      client.send('Runtime.evaluate', { expression: 'typeof corvellaPage', contextId }, session),
+    ),
+  )
+  const found = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value.result.value : []))
+  assert.deepEqual([...new Set(found)], ['undefined'])
+})
+
 test('a tab that leaves the web is taken from its clients, with their scripts', async () => {
   const session = await attach()
   await client.send('Page.enable', {}, session)
@@ -178,6 +229,46 @@ test('a tab that leaves the web is taken from its clients, with their scripts', 
   const again = await keepTrying('the tab is back', attach)
   const { currentIndex, entries } = await client.send('Page.getNavigationHistory', {}, again)
   assert.deepEqual([currentIndex, entries.map(({ title }: { title: string }) => title)], [1, ['web', 'back']])
+})
+
+test('a page that keeps ending loads of its own is not offered again on its way out', async () => {
+  const eager = await connect()
+  const intrude = { source: 'globalThis.intruder = true' }
+  eager.socket.on('message', data => {
+    const { method, params } = JSON.parse(String(data))
+    if (method !== 'Target.attachedToTarget') return
+    for (const call of ['Page.enable', 'Page.addScriptToEvaluateOnNewDocument'])
+      eager.send(call, intrude, params.sessionId).catch(() => {})
+  })
+  await eager.send('Target.setAutoAttach', { autoAttach: true, flatten: true })
+  const page = await browser.findPage('/back')
+  await page.evaluate(`setInterval(() => {
+    const frame = document.body.appendChild(Object.assign(document.createElement('iframe'), { src: 'inner' }))
+    setTimeout(() => frame.remove(), 20)
+  }, 30)`)
+  await typeAddress(browser, 'zuli://about')
+  const about = await browser.findPage('/about/index.html')
+  await about.until(`document.readyState === 'complete'`)
+  assert.equal(await about.evaluate('globalThis.intruder'), undefined)
+  assert.equal(eager.events.filter(({ method }) => method === 'Target.attachedToTarget').length, 1)
+})
+
+test('a tab is offered again when its way to a page of the browser was refused', async () => {
+  await visit(browser, `${site.address}/stays`)
+  const session = await keepTrying('the tab is back', attach)
+  await client.send(
+    'Runtime.evaluate',
+    { expression: `setTimeout(() => location.assign('${SETTINGS}'))` },
+    session,
+  )
+  await becomes(
+    () =>
+      client.events.some(
+        ({ method, params }) => method === 'Target.detachedFromTarget' && params.sessionId === session,
+      ),
+    true,
+  )
+  await becomes(async () => (await listed()).map(({ url }) => url), [`${site.address}/stays`])
 })
 
 test('Private mode closes connections and refuses new ones', async () => {

@@ -32,6 +32,18 @@ const OTHER_NAMES = new Map(
   }),
 )
 
+const CONTROL_KEYS: Record<string, string> = {
+  '\b': 'Backspace',
+  '\t': 'Tab',
+  '\r': 'Enter',
+  '\x1b': 'Escape',
+  '\x7f': 'Delete',
+}
+
+/** The engine renames a key that is given as a control character. It would then be taken for a key of the user. */
+export const keyAsSeen = (key: string): string =>
+  /[\p{Cc}\p{Cs}]/u.test(key) ? (CONTROL_KEYS[key] ?? '') : key
+
 function textOf(key: string): string | undefined {
   if (key === 'Enter') return '\r'
   return isCharacter(key) ? key : undefined
