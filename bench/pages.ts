@@ -15,6 +15,9 @@ const RUNS = 15
 const SWITCHES = 60
 const TABS = 20
 const CLOSED_TABS = 30
+const REQUESTS = 5000
+/** In the address of what is answered at once. */
+const QUICK = 'quick'
 
 /** EasyList has a rule for this path. */
 const AD = 'ads/banners/banner'
@@ -35,7 +38,7 @@ function pictures(path: string): string {
 }
 
 const server = createServer(async ({ url = '' }, response) => {
-  await sleep(url.includes(AD) ? AD_DELAY : ANSWER_DELAY)
+  if (!url.includes(QUICK)) await sleep(url.includes(AD) ? AD_DELAY : ANSWER_DELAY)
   const isPicture = url.endsWith('.gif')
   response.setHeader('Content-Type', isPicture ? 'image/gif' : 'text/html')
   response.setHeader('Cache-Control', 'no-store')
@@ -144,13 +147,40 @@ async function reportGrowth(): Promise<void> {
   )
 }
 
+async function compareCapture(): Promise<void> {
+  const times = { on: [] as number[], off: [] as number[] }
+  for (let run = 0; run < RUNS; run++) {
+    for (const state of ['off', 'on'] as const) {
+      await browser.evaluate(`corvellaWindow.endpoint.invoke('devtools:set-capture', ${state === 'on'})`)
+      times[state].push(await timeOf(await load(`/capture-${state}-${run}`)))
+    }
+  }
+  report('load with network capture against without', median(times.on) / median(times.off), 1.05, ' times')
+}
+
+async function makeRequests(): Promise<void> {
+  console.log(`${TABS} tabs make ${REQUESTS} requests each …`)
+  for (let tab = 0; tab < TABS; tab++) {
+    const page = await browser.findPage(`/small-${tab}`)
+    for (let made = 0; made < REQUESTS; made += 250) {
+      await page.evaluate(`Promise.all(Array.from({ length: 250 }, (_, number) =>
+        fetch('/small-${QUICK}?' + number).then(answer => answer.text()))).then(() => {})`)
+    }
+  }
+}
+
 await reportGrowth()
 console.log(`Loading a page with ${RESOURCES} pictures, each answered after ${ANSWER_DELAY} ms …`)
 await compareLoads('many', 1.2)
 console.log(`The same page, with a third of them ads that answer after ${AD_DELAY} ms …`)
 await compareLoads('ads', 1)
+await compareCapture()
 await timeSwitches()
-if (process.platform === 'linux') reportMemory()
+if (process.platform === 'linux') {
+  reportMemory()
+  await makeRequests()
+  reportMemory()
+}
 await browser.close()
 server.closeAllConnections()
 server.close()

@@ -10,6 +10,7 @@ import * as browserImport from './browserImport/index.ts'
 import * as claudeCode from './claudeCode/index.ts'
 import * as keysInPages from './commands/keysInPages.ts'
 import * as menu from './commands/menu.ts'
+import * as devtools from './devtools/index.ts'
 import * as downloads from './downloads/downloads.ts'
 import * as fileView from './downloads/fileView.ts'
 import * as filtering from './filtering/index.ts'
@@ -101,6 +102,7 @@ const features: Features = {
   agent,
   bridge,
   claudeCode,
+  devtools,
   tools,
   skills,
   watchers,

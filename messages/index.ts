@@ -7,6 +7,7 @@ import { bridgeMessages } from './bridge.ts'
 import { browserImportMessages } from './browserImport.ts'
 import { claudeCodeMessages } from './claudeCode.ts'
 import { commandMessages } from './commands.ts'
+import { type DevtoolsNotices, type DevtoolsQuestions, devtoolsMessages } from './devtools.ts'
 import { type DownloadNotices, downloadMessages } from './downloads.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { newTabMessages } from './newTab.ts'
@@ -65,6 +66,7 @@ export const toMain = {
   ...siteDataMessages,
   ...zoomMessages,
   ...downloadMessages,
+  ...devtoolsMessages,
   ...toolsMessages,
   ...viewerMessages,
   ...userscriptMessages,
@@ -102,6 +104,7 @@ export interface ToWindow
     PermissionNotices,
     ZoomNotices,
     DownloadNotices,
+    DevtoolsNotices,
     ToolsNotices,
     UserscriptNotices,
     PasswordNotices,
@@ -123,6 +126,7 @@ export interface WindowQuestions
     FileChooserQuestions,
     TabStateQuestions,
     AgentQuestions,
+    DevtoolsQuestions,
     PasswordQuestions,
     TaskManagerQuestions,
     SessionQuestions,

@@ -38,6 +38,7 @@ import { pageUpdates } from './tabs/pageUpdates.ts'
 import { dialogs } from './windows/dialogs.ts'
 import { guardDragClicks } from './windows/dragClickGuard.ts'
 import './places/bookmarkStar.ts'
+import { devtools } from './devtools/devtools.ts'
 import { webviewMenu } from './page/webviewMenu.ts'
 import { bookmarksBar } from './places/bookmarksBar.ts'
 import { visitRecorder } from './places/visitRecorder.ts'
@@ -132,6 +133,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['bookmarkConverter', bookmarkConverter],
   ['newTabPage', newTabPage],
   ['agentPanel', agentPanel],
+  ['devtools', devtools],
   ['tools', tools],
   ['recording', recording],
   ['unreadWatchers', unreadWatchers],

@@ -8,7 +8,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
-import { getView } from '../tabs/viewManager.ts'
+import { getView, onTabClosed } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
 
 const MAX_STASHED = 300
@@ -83,7 +83,5 @@ export function initialize(): void {
   handle('tabs:sleep-cancel', id => {
     sleepHistory.delete(id)
   })
-  handle('tabs:closed', ids => {
-    for (const id of ids) sleepHistory.delete(id)
-  })
+  onTabClosed(id => sleepHistory.delete(id))
 }

@@ -36,6 +36,11 @@ const pageListeners: ((tabId: string, page: PageView) => void)[] = []
 /** Tells of every page that a tab gets, before its first load. */
 export const onTabPage = (listener: (typeof pageListeners)[number]): void => void pageListeners.push(listener)
 
+const closeListeners: ((tabId: string) => void)[] = []
+
+/** Tells of a tab that is gone for good, and not just asleep. */
+export const onTabClosed = (listener: (tabId: string) => void): void => void closeListeners.push(listener)
+
 export const getView = (id: string): PageView | undefined => viewMap.get(id)?.page
 
 /** Until its first address a page is an empty white rectangle. */
@@ -226,6 +231,9 @@ export function initialize(): void {
     setView(id, window)
     setBounds(id, bounds)
     if (focus && window.isFocused) await focusView(id)
+  })
+  handle('tabs:closed', ids => {
+    for (const id of ids) if (!viewMap.has(id)) for (const listener of closeListeners) listener(id)
   })
   handle('tabSelected', (id, window) => {
     windows.getState(window).selectedTab = id

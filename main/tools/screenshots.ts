@@ -6,14 +6,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import { writeClipboard } from '../../platform/services/clipboard.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { getView } from '../tabs/viewManager.ts'
-import {
-  fitForModel,
-  joinTiles,
-  openPicture,
-  type Picture,
-  readPicture,
-  toPicture,
-} from '../util/pictures.ts'
+import { fitForModel, openPicture, type Picture, readPicture, toPicture } from '../util/pictures.ts'
 import { showSaveDialog } from '../windows/dialogs.ts'
 import { downloadsFolder } from '../windows/fileChooser.ts'
 import { areaInPicture, pngFileName, pngFromDataUrl } from './screenshotRules.ts'
@@ -69,10 +62,9 @@ async function captureVisible(page: PageView): Promise<{ png: Buffer; note?: str
 }
 
 async function captureFull(page: PageView): Promise<{ png: Buffer; note?: string }> {
-  const { size, tiles, pageHeight } = await page.remote.wholePicture(MAX_PAGE_HEIGHT).catch(error => {
+  const { png, pageHeight } = await page.remote.wholePicture(MAX_PAGE_HEIGHT).catch(error => {
     throw new Error('The page could not be captured.', { cause: error })
   })
-  const png = await joinTiles(size, tiles)
   if (pageHeight <= MAX_PAGE_HEIGHT) return { png }
   return { png, note: `Page cut at ${MAX_PAGE_HEIGHT} px (it is ${pageHeight} px tall).` }
 }

@@ -1,5 +1,4 @@
 import type { Sharp } from 'sharp'
-import type { Area, Size } from '../../messages/tools.ts'
 import type { ToolBlock } from '../agent/tools/catalogue.ts'
 
 export interface Picture {
@@ -29,26 +28,6 @@ export async function readPicture(png: Buffer): Promise<Picture> {
   const { format, width, height } = await (await openPicture(png)).metadata()
   if (format !== 'png') throw new Error('Not a PNG image.')
   return { png, width, height }
-}
-
-/** One PNG of tiles that lie side by side in an area of this size. It is as sharp as they are. */
-export async function joinTiles({ width, height }: Size, tiles: (Area & { png: Buffer })[]): Promise<Buffer> {
-  const { default: sharp } = await import('sharp')
-  const first = tiles[0]!
-  const density = (await readPicture(first.png)).width / first.width
-  const [across, down] = [Math.ceil(width * density), Math.ceil(height * density)]
-  const placed = tiles.map(({ x, y, png }) => ({
-    input: png,
-    left: Math.floor(x * density),
-    top: Math.floor(y * density),
-  }))
-  return sharp({
-    create: { width: across, height: down, channels: 3, background: 'white' },
-    limitInputPixels: false,
-  })
-    .composite(placed)
-    .png()
-    .toBuffer()
 }
 
 /** Makes a picture as small as a model needs it; `note` says so when it had to. */

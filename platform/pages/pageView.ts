@@ -15,6 +15,7 @@ import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
+import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
 import { clearPartition, PartitionData } from './partitionData.ts'
@@ -74,9 +75,11 @@ export class PageView extends EventEmitter<PageEvents> {
   readonly id = ++lastId
   readonly partition: string
   readonly isUnattended: boolean
+  readonly inspector = new PageInspector()
   readonly remote = new PageRemote(
     () => this.#residence.page,
     () => this.#residence.running,
+    this.inspector,
   )
   readonly partitionData = new PartitionData(async () => (await this.#residence.page).guest)
   readonly #context: PageContext
@@ -125,6 +128,7 @@ export class PageView extends EventEmitter<PageEvents> {
         if (isUnattended) leaveUnattended(live)
         if (mayLoad) fence(context, guest, mayLoad)
         for (const name of this.#flags) frames.setFlag(name, true)
+        this.inspector.attend(live)
         this.#dress(guest)
       },
       onLost: () => {
@@ -448,7 +452,8 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** A picture of the visible part as a PNG data address; nothing when the page is not drawn. */
   async capture(size?: Size): Promise<string | undefined> {
-    return this.#shownIn ? capture((await this.#residence.page).guest, size) : undefined
+    if (!this.#shownIn) return undefined
+    return capture((await this.#residence.page).guest, { size, device: this.inspector.device })
   }
 
   async toggleDevTools(): Promise<void> {

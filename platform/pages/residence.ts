@@ -19,7 +19,7 @@ export interface Resident {
   bounds(): Rectangle
   raise: Raise
   /** Gives a new guest what the page has set. */
-  dress(live: LivePage): void
+  dress(live: RunningPage): void
   /** The guest is gone with its window or with the engine. */
   onLost(): void
 }
@@ -148,7 +148,7 @@ export class Residence {
     live.guest.session.onEnd(() => {
       if (this.running === running) this.#lose()
     })
-    dress(live)
+    dress(running)
     if (this.history.entries.length > 0) await this.#bringBack(running)
     if (!live.guest.session.isOpen) throw new Error('The page went with its window')
     this.running = running

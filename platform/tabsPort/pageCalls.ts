@@ -96,14 +96,16 @@ export async function callPage(
   }
 
   async function prepareInput(input: Params): Promise<() => Promise<undefined>> {
-    if (method !== 'Input.dispatchMouseEvent' || tab.page.window) return () => relay(input)
+    if (method !== 'Input.dispatchMouseEvent') return () => relay(input)
+    const toPage = () => relay({ ...input, ...remote.mousePoint(Number(input.x), Number(input.y)) })
+    if (tab.page.window) return toPage
     const start = tab.live.guest.session
     const {
       session: found,
       x,
       y,
     } = await frameAtPoint(tab.live.frames, { session: start, x: Number(input.x), y: Number(input.y) })
-    return found === start ? () => relay(input) : () => relay({ ...input, x, y }, found)
+    return found === start ? toPage : () => relay({ ...input, x, y }, found)
   }
 
   if (method === 'Target.setAutoAttach') return relay({ ...params, flatten: true })

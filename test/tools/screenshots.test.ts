@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import sharp, { type Region } from 'sharp'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { pasted } from '../support/clipboard.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
 import { invoke } from '../support/ipc.ts'
 import { dragBetween, type Point } from '../support/pointer.ts'
@@ -64,6 +64,11 @@ test('a tall page is cut at its limit, and is afterwards as it was', async () =>
   const state = () => page.evaluate<number[]>('[document.documentElement.clientWidth, innerHeight, scrollY]')
   await page.evaluate('scrollTo(0, 500)')
   const was = await state()
+  // The window takes its small pictures of the page whenever it likes.
+  await browser.evaluate(`void (async () => {
+    const id = document.querySelector('.tab-item.active').dataset.tab
+    while (!${PREVIEW}) await corvellaWindow.endpoint.invoke('getCapture', { id, width: 100, height: 50 })
+  })()`)
   await takeScreenshot(browser, 'Full page')
   await browser.until(`${PREVIEW}.textContent.includes('Page cut at 16384 px (it is 20000 px tall).')`)
   const whole = await save()
@@ -97,10 +102,7 @@ test('a dragged area holds exactly the chosen square, also in a zoomed page', as
     await dragBetween(browser, start, end)
     await pressButton(browser, 'Copy')
     await says(browser, 'Copied to the clipboard.')
-    const copied = execFileSync('xclip', ['-selection', 'clipboard', '-t', 'image/png', '-o'], {
-      timeout: 30_000,
-    })
-    assert.equal(await describe(copied), `${side} x ${side} 0,255,0`)
+    assert.equal(await describe(pasted('image/png')), `${side} x ${side} 0,255,0`)
     await closeDialog(browser)
   }
 })

@@ -252,11 +252,9 @@ function endDrag({ isCancelled = false } = {}): void {
   webviews.hidePlaceholder(DRAG)
 }
 
-/** Responsive preview and the tab strip hear of every new pair. */
+/** The tab strip hears of every new pair. */
 function announce(): void {
   for (const [tabId, element] of tabBar.tabElementMap) markTab(tabId, element)
-  const detail = { active: split !== undefined, a: split?.a ?? null, b: split?.b ?? null }
-  dispatchEvent(new CustomEvent('corv:split-changed', { detail }))
 }
 
 function markTab(tabId: string, element: HTMLElement): void {

@@ -72,6 +72,8 @@ export const webviews = {
 
   hasViewForTab: (id: string): boolean => tabRecord(id)?.hasWebContents === true,
 
+  isFullScreen: (id: string): boolean => fullScreenTabs.has(id),
+
   bindEvent<Name extends keyof ViewEvents>(
     event: Name,
     fn: (tabId: string, ...args: ViewEvents[Name]) => void,

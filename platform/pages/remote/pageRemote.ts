@@ -4,9 +4,11 @@ import { swallow } from '../../debug.ts'
 import type { ToFrame } from '../../inPage/wire.ts'
 import { RESERVED_HOSTS } from '../../internalPages.ts'
 import { evaluate } from '../../protocol/evaluate.ts'
-import { capture, captureWhole, RENEW_SCROLL_BARS, type WholePicture } from '../capture.ts'
+import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
+import type { PageInspector } from '../inspector.ts'
 import type { RunningPage } from '../runningPage.ts'
+import { captureInTiles, type TiledPicture } from '../tiledCapture.ts'
 import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
 import { keyEvents } from './keyEvents.ts'
 import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
@@ -26,13 +28,18 @@ const DRIVEN_FOR = 60_000
  */
 export class PageRemote {
   readonly #running: () => Promise<RunningPage>
-
   readonly #runningNow: () => RunningPage | undefined
+  readonly #inspector: PageInspector
   readonly #periods = new WeakMap<RunningPage, WorkPeriod>()
   #lastWork = Number.NEGATIVE_INFINITY
   #lastInput: Promise<unknown> = Promise.resolve()
 
-  constructor(running: () => Promise<RunningPage>, runningNow: () => RunningPage | undefined) {
+  constructor(
+    running: () => Promise<RunningPage>,
+    runningNow: () => RunningPage | undefined,
+    inspector: PageInspector,
+  ) {
+    this.#inspector = inspector
     this.#running = running
     this.#runningNow = runningNow
   }
@@ -92,16 +99,23 @@ export class PageRemote {
     }
   }
 
+  /** A point of the page as the engine's mouse takes it, which differs while the page is shown as a smaller device. */
+  mousePoint(x: number, y: number): { x: number; y: number } {
+    const scale = this.#inspector.device?.scale ?? 1
+    return { x: x * scale, y: y * scale }
+  }
+
   /** A left click, in CSS pixels of the page's viewport at any zoom. */
   click(x: number, y: number, signal?: AbortSignal): Promise<void> {
     return this.#whileDrawn(async page => {
       const { session, window } = page.guest
+      const point = this.mousePoint(x, y)
       const moved = session
-        .send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }, MOVE_LIMIT)
+        .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, MOVE_LIMIT)
         .catch(swallow)
       if (window.state !== 'minimized') await moved
       const button = (type: 'mousePressed' | 'mouseReleased') =>
-        session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+        session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
       await withKeyboard(page, () => Promise.all([button('mousePressed'), button('mouseReleased')]), {
         signal,
       })
@@ -122,23 +136,23 @@ export class PageRemote {
   async picture(): Promise<Buffer | undefined> {
     // A request that meets a hidden page on its way to being drawn is sometimes never answered.
     for (const limit of PICTURE_LIMITS) {
-      const address = await this.#whileDrawn(async ({ guest, frames }) => {
+      const png = await this.#whileDrawn(async page => {
+        const { guest, frames } = page
         if (guest.window.state === 'minimized' || !frames.main) return undefined
         await frames.evaluate(frames.main, TWO_FRAMES, MOVE_LIMIT).catch(swallow)
-        return capture(guest, undefined, limit)
+        const { device } = this.#inspector
+        if (device) return (await captureInTiles(page, device).catch(swallow))?.png
+        const address = await capture(guest, { limit })
+        return address ? Buffer.from(address.slice(address.indexOf(',') + 1), 'base64') : undefined
       })
-      if (address) return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
+      if (png) return png
     }
     return undefined
   }
 
   /** All of the page, down to `maxHeight` CSS pixels. */
-  wholePicture(maxHeight: number): Promise<WholePicture> {
-    return this.#whileDrawn(({ guest, frames }) =>
-      captureWhole(guest, maxHeight).finally(() => {
-        for (const document of frames.all()) frames.evaluate(document, RENEW_SCROLL_BARS).catch(swallow)
-      }),
-    )
+  wholePicture(maxHeight: number): Promise<TiledPicture> {
+    return this.#whileDrawn(page => captureInTiles(page, this.#inspector.device, maxHeight))
   }
 
   /**

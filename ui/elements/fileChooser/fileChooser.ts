@@ -10,6 +10,7 @@ import type { FileFilter } from '../../../messages/windows/windows.ts'
 import { ipc, startRecord } from '../../util/ipc.ts'
 import { button, openDialog } from '../dialog.ts'
 import { type IconName, icon } from '../icon.ts'
+import { iconButton } from '../iconButton.ts'
 import { showMessageBox } from '../messageBox.ts'
 import { showPrompt } from '../prompt.ts'
 import { FileList } from './fileList.ts'
@@ -326,15 +327,6 @@ async function mayReplace({ name }: FoundPath): Promise<boolean> {
     defaultId: 1,
   })
   return chosen === replace
-}
-
-function iconButton(name: IconName, label: string, onClick: () => void): HTMLButtonElement {
-  const element = button('', onClick)
-  element.className = 'icon-button'
-  element.title = label
-  element.ariaLabel = label
-  element.append(icon(name))
-  return element
 }
 
 function draw<Tag extends keyof HTMLElementTagNameMap>(

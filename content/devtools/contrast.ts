@@ -1,0 +1,85 @@
+import type { AuditSection } from '../../messages/devtools.ts'
+import { isBlank, isVisible, section } from './section.ts'
+
+const MAX_ELEMENTS = 400
+
+interface Color {
+  channels: number[]
+  alpha: number
+}
+
+const WHITE: Color = { channels: [255, 255, 255], alpha: 1 }
+
+/** Nothing for a colour in another space, such as `oklch()`. */
+function parse(text: string): Color | undefined {
+  const numbers = /^rgba?\((.+)\)$/
+    .exec(text)?.[1]
+    ?.split(/[\s,/]+/)
+    .map(Number)
+  return numbers && { channels: numbers.slice(0, 3), alpha: numbers[3] ?? 1 }
+}
+
+const over = ({ channels, alpha }: Color, ground: Color): Color => ({
+  channels: channels.map((channel, at) => channel * alpha + ground.channels[at]! * (1 - alpha)),
+  alpha: 1,
+})
+
+function luminance({ channels }: Color): number {
+  const [red = 0, green = 0, blue = 0] = channels
+    .map(channel => channel / 255)
+    .map(share => (share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4))
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
+}
+
+/** "image" when a picture shows through; nothing when a colour can't be read. */
+function backgroundOf(element: Element | null): Color | 'image' | undefined {
+  if (!element) return WHITE
+  const { backgroundImage, backgroundColor } = getComputedStyle(element)
+  if (backgroundImage !== 'none') return 'image'
+  const own = parse(backgroundColor)
+  if (!own || own.alpha >= 1) return own
+  const below = backgroundOf(element.parentElement)
+  return typeof below === 'object' ? over(own, below) : below
+}
+
+/** The first text of each visible element that has one. */
+function firstTexts(): Map<Element, string> {
+  const found = new Map<Element, string>()
+  const met = new Set<Element>()
+  const walker = document.createTreeWalker(document.body ?? document.documentElement, NodeFilter.SHOW_TEXT)
+  while (found.size < MAX_ELEMENTS && walker.nextNode()) {
+    const { parentElement: parent, data } = walker.currentNode as Text
+    if (!parent || isBlank(data) || met.has(parent)) continue
+    met.add(parent)
+    if (!parent.matches('script, style, noscript, template, option') && isVisible(parent))
+      found.set(parent, data)
+  }
+  return found
+}
+
+function complaint(element: Element, background: Color): string | undefined {
+  const { color, fontSize, fontWeight } = getComputedStyle(element)
+  const foreground = parse(color)
+  if (!foreground) return undefined
+  const both = [over(foreground, background), background].map(luminance)
+  const ratio = (Math.max(...both) + 0.05) / (Math.min(...both) + 0.05)
+  const size = Number.parseFloat(fontSize) || 16
+  const needed = size >= 24 || (size >= 18.66 && Number(fontWeight) >= 700) ? 3 : 4.5
+  if (ratio >= needed) return undefined
+  const ground = background.channels.map(Math.round).join(', ')
+  return `Low contrast ${ratio.toFixed(2)}:1 (needs ${needed}:1) for ${Math.round(size)}px text, ${color} on rgb(${ground})`
+}
+
+export const auditContrast = (): AuditSection =>
+  section('contrast', 'Text contrast', add => {
+    const texts = firstTexts()
+    let skipped = 0
+    for (const [element, text] of texts) {
+      const background = backgroundOf(element)
+      if (background === 'image') skipped++
+      const message = typeof background === 'object' && complaint(element, background)
+      if (message) add('warn', message, element, text)
+    }
+    const unchecked = skipped > 0 ? `, ${skipped} not checked (text over a background image)` : ''
+    return `${texts.size} text element(s) checked${unchecked}. Quick check: overlapping or positioned backgrounds are not detected.`
+  })

@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { logText } from './logText.ts'
+import { TabLog } from './tabLog.ts'
+
+function start(log: TabLog, id: string, more = {}): void {
+  const url = `http://a.example/${id}`
+  log.hear({ kind: 'started', id, url, method: 'GET', type: 'fetch', isPage: false, date: 0, ...more })
+}
+
+test("a form's answer stays known as one, whatever its page loads and though a download follows", () => {
+  const log = new TabLog(() => {})
+  log.hear({ kind: 'load', url: 'http://a.example/pay' })
+  start(log, 'pay', { method: 'POST', type: 'document', isPage: true })
+  log.hear({ kind: 'committed', id: 'pay' })
+  for (let frame = 0; frame < 500; frame++) start(log, `frame${frame}`, { type: 'document' })
+  log.hear({ kind: 'load', url: 'http://a.example/receipt' })
+  start(log, 'receipt', { type: 'document', isPage: true })
+  assert.equal(log.currentDocument?.method, 'POST')
+  assert.deepEqual([log.entries.length, log.entries[0]!.id], [500, 3])
+})
+
+test('what a page has left open ends when the next page is there', () => {
+  const log = new TabLog(() => {})
+  start(log, 'poll')
+  log.hear({ kind: 'load', url: 'https://a.example/next' })
+  start(log, 'next', { isPage: true })
+  log.hear({ kind: 'committed', id: 'next' })
+  start(log, 'inline', { url: 'data:,' })
+  assert.deepEqual(
+    log.entries.map(({ durationMs }) => durationMs === null),
+    [false, true],
+  )
+  assert.equal(log.skipped, 1)
+})
+
+test('an answer that is too long loses its oldest lines, and counts what is left', () => {
+  const log = new TabLog(() => {})
+  for (let request = 1; request <= 100; request++) start(log, `${'x.'.repeat(500)}${request}`)
+  const state = { enabled: true, capturing: true, since: 0, late: false, docId: 0, entries: log.entries }
+  const text = logText(state, { total: 100, limit: 500, hasPage: true })
+  assert.match(text, new RegExp(`100 match, ${text.match(/^#\d+ /gm)!.length} shown`))
+  assert.match(text, /\n#100 [^\n]+x\.100\n<\/untrusted_data>$/)
+  assert.doesNotMatch(text, /^#1 /m)
+})
