@@ -19,6 +19,8 @@ const SHOWN_TAB = `document.querySelector('.tab-item.active').dataset.tab`
 
 /** Keys that follow Ctrl+L at once would still go to the page. */
 export async function editAddress(browser: Browser): Promise<void> {
+  // Nothing would show when the key has acted, and a late one empties the field.
+  if (await browser.evaluate(`${IS_EDITING} && !document.activeElement.value`)) return
   browser.press('ctrl+l')
   await browser.until(IS_EDITING)
 }
