@@ -21,7 +21,8 @@ export interface NavigationHistory {
 
 /** The engine answers when the server has; a slow one is not a fault of the page. */
 const LOAD_LIMIT = 600_000
-const ACTIVE_TRIES = 40
+/** A busy computer takes seconds to start a page's process. */
+const ACTIVE_LIMIT = 15_000
 const ACTIVE_PAUSE = 50
 
 /** The engine keeps a source view under the address of its page. */
@@ -32,11 +33,11 @@ function entryAddress({ url, userTypedURL }: Protocol.Page.NavigationEntry): str
 
 /** Between two pages there is a moment in which the engine has none to ask. */
 async function whenActive<Result>(ask: () => Promise<Result>): Promise<Result> {
-  for (let tries = 1; ; tries++) {
+  for (const deadline = Date.now() + ACTIVE_LIMIT; ; ) {
     try {
       return await ask()
     } catch (error) {
-      if (tries === ACTIVE_TRIES || !String(error).includes('active page')) throw error
+      if (Date.now() > deadline || !String(error).includes('active page')) throw error
       await sleep(ACTIVE_PAUSE)
     }
   }

@@ -7,11 +7,15 @@ const LIMIT = 1500
 
 /** A script that never ends would keep its process, and all later pages of its site with it. */
 export async function interruptIfHung(session: Session): Promise<void> {
+  let hasLeft = false
+  const stop = session.on('Page.frameNavigated', ({ frame }) => {
+    hasLeft ||= !frame.parentId
+  })
   try {
-    await evaluate(session, { expression: '0' }, LIMIT)
+    await evaluate(session, { expression: '0' }, LIMIT).finally(stop)
   } catch (error) {
     // It would hit the page that comes next.
-    if (lossOfPage(error)) return
+    if (hasLeft || lossOfPage(error)) return
     await session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
   }
 }

@@ -1,4 +1,5 @@
 import { saveAddress } from '../downloads/saveAddress.ts'
+import { fallsBack } from '../navbar/httpsFallback.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
@@ -71,7 +72,8 @@ export const pageUpdates = {
         takeAddressBack(tabId, url).catch(swallow)
       } else if (url) {
         abortedTabs.delete(tabId)
-        webviews.update(tabId, errorPageFor(code, url))
+        // Of two loads at once, the engine may take either for the later one.
+        if (!fallsBack(code, url)) webviews.update(tabId, errorPageFor(code, url))
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
