@@ -41,6 +41,10 @@ test('tools in line follow each other, and one that hangs is ended', async () =>
   assert.deepEqual(finished, ['slow: 1', 'hanging: ETIMEDOUT', 'quick: 3'])
 })
 
+test('a tool that hangs beside the line is ended too', { timeout: 30_000 }, async () => {
+  await assert.rejects(script('setInterval(() => {}, 1000)', 200).execute(), { reason: 'ETIMEDOUT' })
+})
+
 test('a run tells both streams and how it ended', async () => {
   const run = (source: string, options = {}) => runProcess(process.execPath, ['-e', source], options)
   const cwd = realpathSync(tmpdir())

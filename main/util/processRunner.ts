@@ -138,11 +138,14 @@ export class ProcessError extends Error {
   override name = 'ProcessError'
   readonly error: string
   readonly data: string
+  /** As `failure` of a result. */
+  readonly reason: string
 
   constructor(error: string, data: string, reason: string) {
     super(`Process terminated: ${error}, ${reason}`)
     this.error = error
     this.data = data
+    this.reason = reason
   }
 }
 
@@ -168,14 +171,14 @@ export class ProcessSpawner {
     this.timeout = timeout
   }
 
-  /** Gives what the tool prints, however long it takes; fails with a `ProcessError`. */
+  /** Gives what the tool prints, however much it is; fails with a `ProcessError`. */
   execute(options: Pick<RunOptions, 'cwd' | 'signal'> = {}): Promise<string> {
     return this.#run({ ...options, maxOutput: Number.POSITIVE_INFINITY })
   }
 
   /** The same for tools that must not run side by side, with a text for them to read. */
   async executeInLine(input?: string, options: Pick<RunOptions, 'cwd' | 'signal'> = {}): Promise<string> {
-    const run = () => this.#run({ ...options, input, timeout: this.timeout })
+    const run = () => this.#run({ ...options, input })
     return (await inLine(run)).replace(/\r?\n$/, '')
   }
 
@@ -184,7 +187,8 @@ export class ProcessSpawner {
   }
 
   async #run(options: RunOptions): Promise<string> {
-    const { failure, out, errOut } = await runProcess(this.command, this.args, { ...options, env: this.env })
+    const { command, args, env, timeout } = this
+    const { failure, out, errOut } = await runProcess(command, args, { ...options, env, timeout })
     if (failure) throw new ProcessError(errOut, out, failure)
     return out
   }

@@ -11,6 +11,7 @@ import {
   findTool,
   localPathOf,
   logToolError,
+  TOOL_LIMIT,
   type ToolManager,
   unlockWithMasterPassword,
 } from './tool.ts'
@@ -24,8 +25,8 @@ interface Item {
 }
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
-/** What the tool takes as a host. Given nothing, it would print the whole vault. */
-const PLAIN_HOST = /^[a-z\d.-]+$/i
+/** What the tool takes as a host. Given nothing, it would print the whole vault; a leading hyphen makes an option. */
+const PLAIN_HOST = /^[a-z\d][a-z\d.-]*$/i
 const KEY_IS_VOID = /vault is locked|not logged in/i
 
 let path: string | undefined
@@ -35,7 +36,7 @@ const listings = sharedRuns<string, Item[] | undefined>()
 
 /** Left to itself the tool asks for what is missing, and without an answer it ends as if all were well. */
 const run = (args: string[], env: Record<string, string> = {}) =>
-  new ProcessSpawner(path ?? 'bw', args, { BW_NOINTERACTION: 'true', ...env }).execute()
+  new ProcessSpawner(path ?? 'bw', args, { BW_NOINTERACTION: 'true', ...env }, TOOL_LIMIT).execute()
 
 async function loadItems(hostname: string, key: string): Promise<Item[] | undefined> {
   try {

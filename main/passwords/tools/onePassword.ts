@@ -12,6 +12,7 @@ import {
   findTool,
   localPathOf,
   logToolError,
+  TOOL_LIMIT,
   type ToolManager,
   unlockWithMasterPassword,
 } from './tool.ts'
@@ -63,11 +64,11 @@ const run = (
     path ?? 'op',
     args,
     { OP_DEVICE: deviceID(), ...options.env },
-    options.limit,
+    options.limit ?? TOOL_LIMIT,
   ).executeInLine(options.input)
 
 async function checkVersion(command: string): Promise<boolean> {
-  const version = await new ProcessSpawner(command, ['--version']).executeInLine()
+  const version = await new ProcessSpawner(command, ['--version'], {}, TOOL_LIMIT).executeInLine()
   return compareVersions(OLDEST_VERSION, version) >= 0
 }
 

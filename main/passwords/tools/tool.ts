@@ -21,6 +21,9 @@ export interface ToolManager extends PasswordManager {
   signInAndSave(window: NativeWindow): Promise<void>
 }
 
+/** All windows wait for one unlock, so no run of a tool may last for ever. A large vault needs many seconds. */
+export const TOOL_LIMIT = 60_000
+
 export class NoCredentials extends Error {
   constructor() {
     super('no credentials entered')
@@ -42,8 +45,10 @@ export async function findTool(command: string): Promise<string | undefined> {
 }
 
 /** What a tool has said about its failure. Its standard output is left out: that holds passwords. */
-export const errorOutputOf = (error: unknown): string =>
-  (error instanceof ProcessError && error.error) || (error as Error).message
+export function errorOutputOf(error: unknown): string {
+  if (!(error instanceof ProcessError)) return (error as Error).message
+  return error.reason === 'ETIMEDOUT' ? 'The tool did not answer in time.' : error.error || error.message
+}
 
 export const logToolError = (name: ToolManagerName, error: unknown): void =>
   console.error(`Error accessing ${name} CLI. STDERR: ${errorOutputOf(error).trim()}`)
