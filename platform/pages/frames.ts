@@ -218,6 +218,16 @@ export class Frames extends EventEmitter<FrameEvents> {
     this.ask(document, message).catch(swallow)
   }
 
+  /**
+   * For what no other site may read. A call that meets a navigation is run in the next document, and there the number
+   * of our world can be that of the page's own. No page can forge `location`.
+   */
+  sendPrivately(document: FrameDocument, message: ToFrame): void {
+    const { origin } = document
+    const guard = /^https?:/.test(origin) ? `location.origin === ${JSON.stringify(origin)} && ` : ''
+    this.evaluate(document, guard + callReceiver(message)).catch(swallow)
+  }
+
   /** Gives the answer of the script's receiver. */
   ask(document: FrameDocument, message: ToFrame, limit?: number): Promise<unknown> {
     return this.evaluate(document, callReceiver(message), limit)

@@ -379,7 +379,7 @@ export class PageView extends EventEmitter<PageEvents> {
   async sendToFrame(frameId: number, name: string, data?: unknown): Promise<void> {
     const { frames } = await this.#residence.page
     const document = frames.byNumber(frameId)
-    if (document) frames.send(document, { type: 'message', name, data })
+    if (document) frames.sendPrivately(document, { type: 'message', name, data })
   }
 
   /** Tells the content scripts of all frames, and while it is on those of each new document, before the page's own. */
