@@ -4,7 +4,7 @@ import type { Login } from '../../messages/passwords.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { FrameSender, PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { jsRanSinceLoad } from '../agent/scriptedPages.ts'
+import { isScripted } from '../agent/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
 import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
 import { serviceAddress } from '../util/serviceAddress.ts'
@@ -54,7 +54,7 @@ function askerOf({
 
 /** A login has no scheme, and anybody on the way can forge a host's http page. */
 const mayFillUnasked = ({ page, frameURL }: FrameSender) =>
-  serviceAddress(frameURL) !== undefined && !jsRanSinceLoad.has(page)
+  serviceAddress(frameURL) !== undefined && !isScripted(page)
 
 const logFailure = (error: unknown) =>
   console.error(`Failed to get password suggestions: ${(error as Error).message}`)

@@ -4,6 +4,7 @@ import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest } from '../../platform/pages/questions.ts'
 import { shell } from '../../platform/services/shell.ts'
+import { noteLinkedWindow } from '../agent/scriptedPages.ts'
 import { neighbours } from '../neighbours.ts'
 import { mayLeave, maySendAgain, showDialog } from '../page/pageDialogs.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
@@ -27,7 +28,9 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   const isLink = url !== '' && url !== 'about:blank' && !hasFeatures
   if (!isLink && neighbours.sitePermissions?.popupBlocked(page)) return
   const popupId = randomUUID()
-  keepPopup(popupId, request.adopt())
+  const popup = request.adopt()
+  keepPopup(popupId, popup)
+  if (hasOpener) noteLinkedWindow(page, popup)
   // A program can click in a tab that the user is not in: what opens there must not take their keyboard.
   const isInFront = page.window !== undefined || windows.getState(window).selectedTab === tabId
   // What the opener writes into the window must not wear the address that it has only asked for.

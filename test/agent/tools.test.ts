@@ -238,6 +238,22 @@ test("a sign-in form that the model's code has made is not filled by itself", as
   })`
   await open('second')
   await answers([['run_javascript', { code }, '""']])
+})
+
+test("nor is one in a window that the model's code has opened", async () => {
+  const code = `(async () => {
+    const pause = time => new Promise(resolve => setTimeout(resolve, time))
+    const opened = open('login')
+    while (!opened.secret) await pause(50)
+    await pause(1500)
+    const { value } = opened.secret
+    opened.close()
+    return value
+  })()`
+  await open('second')
+  await answers([['run_javascript', { code }, '""']])
+  await keepTrying('the window is gone', async () => !(await browser.tool('list_tabs')).includes('\n'))
+  await answers([['fill_saved_login', {}, /^fill_saved_login is not available in a tab that run_javascript/]])
   await invoke(browser, 'passwordPin:lock')
 })
 

@@ -1,6 +1,6 @@
 import { swallow } from '../../../platform/debug.ts'
 import { neighbours } from '../../neighbours.ts'
-import { jsRanSinceLoad } from '../scriptedPages.ts'
+import { inReachOfScript, jsRanSinceLoad } from '../scriptedPages.ts'
 import { explainSilence, type PageCall } from './pageCall.ts'
 
 const FILL_POLL = 500
@@ -41,6 +41,9 @@ export async function passwordRefusal(
 
 export async function fillSavedLogin(call: PageCall): Promise<string> {
   const { page } = call
+  if (inReachOfScript.has(page)) {
+    return 'fill_saved_login is not available in a tab that run_javascript can reach through a window it has opened. Open the page with new_tab, then call fill_saved_login.'
+  }
   if (jsRanSinceLoad.has(page)) {
     return 'fill_saved_login is not available on a page where run_javascript has run. Reload the page (navigate to it again), then call fill_saved_login.'
   }
