@@ -1,5 +1,5 @@
 import { displayPrograms, useVirtualDisplay } from './display.mjs'
-import { prepare } from './prepare.mjs'
+import { installPackages, prepare } from './prepare.mjs'
 import { giveUp, run } from './process.mjs'
 import { sources } from './sources.mjs'
 import { tidyUpAtExit } from './tidy.mjs'
@@ -10,7 +10,9 @@ const named = process.argv.slice(2)
 const unknown = named.find(name => !benchmarks.includes(name))
 if (unknown) giveUp(`There is no benchmark ${unknown}. There are: ${benchmarks.join(', ')}.`)
 
-await prepare(['chromium', ...(isLinux ? displayPrograms : [])])
+await prepare(['chromium', ...(isLinux ? [...displayPrograms, 'xdotool'] : [])])
+// Benchmarks borrow the tests' stand-ins and clients.
+await installPackages('test')
 tidyUpAtExit()
 if (isLinux) await useVirtualDisplay()
 
