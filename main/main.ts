@@ -13,6 +13,7 @@ import * as menu from './commands/menu.ts'
 import * as devtools from './devtools/index.ts'
 import * as downloads from './downloads/downloads.ts'
 import * as fileView from './downloads/fileView.ts'
+import * as extensions from './extensions/index.ts'
 import * as filtering from './filtering/index.ts'
 import * as filterLists from './filtering/lists.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
@@ -122,6 +123,7 @@ const features: Features = {
   viewers,
   userscripts,
   translation,
+  extensions,
   updates,
   taskManager,
   keyringWarning,

@@ -1,7 +1,6 @@
 import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
 import type { PermissionDetails } from '../messages/sites/permissions.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
-import type { ProcessItem } from '../messages/taskManager.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
@@ -71,14 +70,16 @@ export interface Neighbours {
     current(): { id: string; isGuest: boolean; isDefault: boolean }
   }
   /** Tells sync that something of this kind has changed. */
-  corvSyncNotify: (kind: 'profile' | 'tabs') => void
+  corvSyncNotify: (kind: 'profile' | 'tabs' | 'extensions') => void
   /** More tools for Claude Code and connected apps. They are listed in the order in which the features start. */
   corvBridgeTools: BridgeTools
-  /** Whose page it is, for one that an extension runs. */
-  extensionOfPage: (page: PageView) => Omit<Extract<ProcessItem, { kind: 'extension' }>, 'kind'> | undefined
   extensions: {
     tabCreated(view: PageView, window: NativeWindow): void
     tabSelected(view: PageView, window: NativeWindow): void
+    /** The user has left this page's requests to extensions: the browser's own steps pass over it. */
+    filtersRequests(page: PageView): boolean
+    /** The loaded extension that a page or worker belongs to. */
+    ownerOfAddress(url: string): { id: string; name: string; isBackground: boolean } | undefined
   }
 }
 

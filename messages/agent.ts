@@ -133,9 +133,10 @@ export interface ListedTab {
 export interface UiActions {
   'list-tabs': { data: undefined; result: ListedTab[] }
   'switch-tab': { data: { id: string }; result: boolean }
-  'close-tab': { data: { id: string }; result: boolean }
-  /** Without an address the address editor opens. */
-  'new-tab': { data: { url: string }; result: true }
+  /** Without `inAnyTask` only a tab of the shown task. */
+  'close-tab': { data: { id: string; inAnyTask?: boolean }; result: boolean }
+  /** Without an address the address editor opens. Gives the tab's id. */
+  'new-tab': { data: { url: string }; result: string }
   /** Gives the tab's id, when the main process has its page. */
   'open-tab': { data: { url: string; inBackground: boolean }; result: string }
   /** Of whichever task: the window switches to that. */

@@ -9,6 +9,7 @@ import { claudeCodeMessages } from './claudeCode.ts'
 import { commandMessages } from './commands.ts'
 import { type DevtoolsNotices, type DevtoolsQuestions, devtoolsMessages } from './devtools.ts'
 import { type DownloadNotices, downloadMessages } from './downloads.ts'
+import { type ExtensionNotices, extensionMessages } from './extensions.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { newTabMessages } from './newTab.ts'
 import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
@@ -86,6 +87,7 @@ export const toMain = {
   ...textFileMessages,
   ...signInWindowMessages,
   ...profileMessages,
+  ...extensionMessages,
 }
 export type ToMain = typeof toMain
 
@@ -103,6 +105,7 @@ export interface ToWindow
     ProfileNotices,
     PermissionNotices,
     ZoomNotices,
+    ExtensionNotices,
     DownloadNotices,
     DevtoolsNotices,
     ToolsNotices,

@@ -1,4 +1,10 @@
 import { readFile } from 'node:fs/promises'
+import {
+  fromStandInAddress,
+  isStandInAddress,
+  STAND_IN_ADDRESSES,
+  toStandInAddress,
+} from './extensions/standIn.ts'
 import { contentType, fileInside } from './files.ts'
 import {
   fromLocalAddress,
@@ -19,7 +25,7 @@ import { withinLimit } from './timeLimit.ts'
 const APP = 'zuli://app'
 
 /** What the step of these pages has to see. */
-export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, LOCAL_ADDRESSES]
+export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, LOCAL_ADDRESSES, STAND_IN_ADDRESSES]
 
 export const RESERVED_HOSTS = RESERVED_ADDRESSES.map(address => new URL(address).hostname)
 
@@ -28,11 +34,12 @@ const SERVED = ['/pages/', '/reader/', '/ext/', '/languages/', '/icons.css']
 
 export function toEngineAddress(url: string): string {
   const isInternal = url === APP || url.startsWith(`${APP}/`)
-  return isInternal ? ENGINE_ORIGIN + url.slice(APP.length) : toLocalAddress(url)
+  return isInternal ? ENGINE_ORIGIN + url.slice(APP.length) : toLocalAddress(toStandInAddress(url))
 }
 
 export function fromEngineAddress(url: string): string {
   if (isInternalAddress(url)) return APP + url.slice(ENGINE_ORIGIN.length)
+  if (isStandInAddress(url)) return fromStandInAddress(url)
   return isLocalAddress(url) ? fromLocalAddress(url) : url
 }
 
@@ -40,11 +47,14 @@ export function fromEngineAddress(url: string): string {
 export const isInternalAddress = (url: string): boolean =>
   url === ENGINE_ORIGIN || url.startsWith(`${ENGINE_ORIGIN}/`)
 
-/** Whose pages no web page may load: the browser's own, and the files of this computer. */
-type Reserved = 'internal' | 'local'
+/** Whose pages no web page may load: the browser's own, the files of this computer, and those of extensions. */
+type Reserved = 'internal' | 'local' | 'standIn'
 
-const reservedFor = (url: string): Reserved | undefined =>
-  isInternalAddress(url) ? 'internal' : isLocalAddress(url) ? 'local' : undefined
+function reservedFor(url: string): Reserved | undefined {
+  if (isInternalAddress(url)) return 'internal'
+  if (isStandInAddress(url)) return 'standIn'
+  return isLocalAddress(url) ? 'local' : undefined
+}
 
 /**
  * Whether an address names one of the reserved hosts, in whatever spelling. Such an address never loads: whoever may
@@ -70,7 +80,11 @@ export interface InternalPages {
   widenPolicy(page: string, sources: Policy): void
   /** Answers our own pages, and no others, when they fetch or show what lies under a path in place of a file. */
   provide(path: string, provider: Provider): void
+  /** Asked whether a frame may stand in for this page of an extension; until somebody answers, none may. */
+  onStandIn(mayStandIn: MayStandIn): void
 }
+
+type MayStandIn = (frameId: string, url: string) => Promise<boolean>
 
 type Provider = (request: PageRequest) => Verdict | Promise<Verdict>
 
@@ -131,6 +145,7 @@ export function createInternalPages(appFolder: string): InternalPages {
   /** By the address of a folder. */
   const widened = new Map<string, Policy>()
   const providers = new Map<string, Provider>()
+  let mayStandIn: MayStandIn | undefined
 
   function stateOf(frameId: string): FrameState {
     const frame = frames.get(frameId) ?? {}
@@ -168,11 +183,19 @@ export function createInternalPages(appFolder: string): InternalPages {
   function judge(request: PageRequest, reserved: Reserved): Verdict | Promise<Verdict> {
     const { url, type } = request
     if (!mayLoad(request, reserved)) return { action: type === 'Document' ? 'stay' : 'block' }
+    if (reserved === 'standIn') return serveStandIn(request)
     if (reserved === 'local') return serveLocalFile(request)
     const provider = [...providers].find(([path]) => url.startsWith(ENGINE_ORIGIN + path))?.[1]
     // What comes from elsewhere must never be a page, or a script, of our origin.
     if (provider && PROVIDED_TYPES.includes(type)) return provider(request)
     return serve(url)
+  }
+
+  async function serveStandIn({ type, frameId, url }: PageRequest): Promise<Verdict> {
+    if (type !== 'Document' || !(await mayStandIn?.(frameId, fromStandInAddress(url))))
+      return { action: 'block' }
+    const headers = { ...PAGE_HEADERS, 'Content-Type': 'text/html' }
+    return { action: 'answer', status: 200, headers, body: Buffer.from('<!doctype html>') }
   }
 
   async function serve(url: string): Promise<Verdict> {
@@ -228,6 +251,9 @@ export function createInternalPages(appFolder: string): InternalPages {
     provide: (path, provider) => void providers.set(path, provider),
     widenPolicy(page, sources) {
       widened.set(new URL('.', toEngineAddress(page)).href, sources)
+    },
+    onStandIn(answer) {
+      mayStandIn = answer
     },
   }
 }

@@ -2,8 +2,11 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { offerOnLoopback } from './loopback.ts'
+import { changeResponse, responseOf } from './responses.ts'
 
 export interface PageRequest {
+  /** The same through all redirects. */
+  readonly id: string
   readonly url: string
   readonly method: string
   readonly headers: Readonly<Record<string, string>>
@@ -17,6 +20,16 @@ export interface Answer {
   headers: Record<string, string>
   body: Buffer
 }
+/** In their order; a name may come more than once. */
+export type HeaderList = { name: string; value: string }[]
+
+/** The head of a server's answer, or why there is none. */
+export type PageResponse = { status: number; statusText: string; headers: HeaderList } | { error: string }
+
+export type ResponseVerdict =
+  { action: 'block' } | { action: 'redirect'; url: string } | { action: 'headers'; headers: HeaderList }
+
+export type ResponseStep = (response: PageResponse) => Promise<ResponseVerdict | undefined>
 
 export type Verdict =
   | { action: 'block' }
@@ -35,6 +48,8 @@ export type Verdict =
   | { action: 'headers'; headers: Record<string, string> }
   /** Likewise goes on to this address, of which the page never learns. */
   | { action: 'address'; url: string }
+  /** Leaves without the steps that follow, if wanted with just these headers and with a look at the answer. */
+  | { action: 'send'; headers?: HeaderList; onResponse?: ResponseStep }
 
 /** Judges a request, or lets it pass by answering nothing. All pages wait while it thinks. */
 export type RequestStep = (request: PageRequest) => Verdict | undefined | Promise<Verdict | undefined>
@@ -46,6 +61,7 @@ const ORDER = [
   'internalPages',
   'newWindows',
   'initiators',
+  'extensions',
   'filter',
   'userAgent',
 ] as const
@@ -76,6 +92,8 @@ export interface RequestPipeline {
   onRedirect(mayFollow: MayFollow): void
 }
 
+const MAX_AWAITED = 2000
+
 const entries = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }))
 
@@ -92,6 +110,7 @@ function withHeaders(request: PageRequest, changed: Record<string, string>): Pag
 export async function createRequestPipeline(engine: Engine): Promise<RequestPipeline> {
   const steps = new Map<StepName, RequestStep>()
   const addresses = new Map<StepName | 'signIn', readonly string[]>()
+  const responseSteps = new Map<string, ResponseStep>()
   let ordered: RequestStep[] = []
   let signIn: SignIn | undefined
   let mayFollow: MayFollow = () => true
@@ -109,13 +128,19 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     return { request: current }
   }
 
-  function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): void {
+  async function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
+    const step = responseSteps.get(requestId)
+    responseSteps.delete(requestId)
     const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400
     const next = isRedirect && responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value
     const target = next && URL.canParse(next, request.url) && new URL(next, request.url).href
-    if (!target || mayFollow(target, frameId)) engine.browser.tell('Fetch.continueRequest', { requestId })
-    else engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    if (target && !mayFollow(target, frameId)) {
+      return engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    }
+    const verdict = step && (await step(responseOf(paused)))
+    if (verdict) await changeResponse(engine.browser, paused, verdict)
+    else engine.browser.tell('Fetch.continueRequest', { requestId })
   }
 
   async function onPaused(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
@@ -123,6 +148,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     const { browser } = engine
     const { requestId } = paused
     const asked: PageRequest = {
+      id: paused.networkId ?? requestId.replace(/\.\d+$/, ''),
       url: paused.request.url,
       method: paused.request.method,
       headers: paused.request.headers,
@@ -138,6 +164,14 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
           headers: request.headers === asked.headers ? undefined : entries(request.headers),
         })
         break
+      case 'send': {
+        const { headers, onResponse } = verdict
+        if (onResponse) responseSteps.set(requestId, onResponse)
+        // Of a request that its page gives up nothing more is heard.
+        if (responseSteps.size > MAX_AWAITED) responseSteps.delete(responseSteps.keys().next().value!)
+        browser.tell('Fetch.continueRequest', { requestId, headers, interceptResponse: onResponse && true })
+        break
+      }
       case 'block':
         browser.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
         break

@@ -1,5 +1,5 @@
 import { displayPrograms, useVirtualDisplay } from './display.mjs'
-import { installPackages, prepare } from './prepare.mjs'
+import { fetchRealExtensions, installPackages, prepare } from './prepare.mjs'
 import { giveUp, run } from './process.mjs'
 import { sources } from './sources.mjs'
 import { tidyUpAtExit } from './tidy.mjs'
@@ -13,6 +13,7 @@ if (unknown) giveUp(`There is no benchmark ${unknown}. There are: ${benchmarks.j
 await prepare(['chromium', ...(isLinux ? [...displayPrograms, 'xdotool'] : [])])
 // Benchmarks borrow the tests' stand-ins and clients.
 await installPackages('test')
+await fetchRealExtensions()
 tidyUpAtExit()
 if (isLinux) await useVirtualDisplay()
 

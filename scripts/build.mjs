@@ -55,6 +55,7 @@ const BUNDLES = [
       [/^platform\/inPage\/find\/index\.ts$/, 'inPageFind'],
       [/^platform\/inPage\/sandboxed\.ts$/, 'inPageSandboxed'],
       [/^platform\/pageWorld\/index\.ts$/, 'pageWorld'],
+      [/^platform\/extensions\/inside\/(\w+)\/index\.ts$/, '$1Extension'],
       [/^content\/index\.ts$/, 'content'],
       [/^content\/pageWorld\.ts$/, 'contentPageWorld'],
       [/^content\/(\w+)\/onDemand\.ts$/, '$1Page'],

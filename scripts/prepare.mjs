@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { giveUp, root, run } from './process.mjs'
 
@@ -101,6 +101,25 @@ async function fetchFilterLists(isForTests) {
   console.log('Fetching the lists of ads and trackers.')
   const updater = ['--import', 'tsx', 'ext/filterLists/update.ts', ...(isForTests ? ['--debian'] : [])]
   await run(process.execPath, updater, { minutes: MINUTES })
+}
+
+/** Unpacks the extensions that tests run against, without installing them. The tests that need one fail without it. */
+export async function fetchRealExtensions() {
+  const names = ['webext-ublock-origin-chromium', 'webext-keepassxc-browser']
+  const target = join(root, 'test/node_modules/.debian')
+  const missing = names.filter(name => !existsSync(join(target, name)))
+  if (missing.length === 0 || !isOnPath('apt-get')) return
+  console.log(`Fetching ${missing.join(', ')}.`)
+  mkdirSync(target, { recursive: true })
+  const inTarget = (command, ...args) =>
+    run(command, args, { minutes: MINUTES, cwd: target, stdio: 'ignore' })
+  const download = () => inTarget('apt-get', 'download', ...missing)
+  // A new computer knows no packages yet, and an old one versions that are gone.
+  if (!(await download())) await inTarget('apt-get', 'update').then(download)
+  for (const archive of readdirSync(target).filter(name => name.endsWith('.deb'))) {
+    await inTarget('dpkg-deb', '-x', archive, archive.split('_')[0])
+    rmSync(join(target, archive))
+  }
 }
 
 /** Makes the program ready to run, with these other programs beside it. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { displayPrograms } from './display.mjs'
 import { closedNetwork, networkPrograms, testEnvironment } from './isolation.mjs'
-import { installPackages, prepare } from './prepare.mjs'
+import { fetchRealExtensions, installPackages, prepare } from './prepare.mjs'
 import { giveUp, root, run } from './process.mjs'
 import { sources } from './sources.mjs'
 import { tidyUpAtExit } from './tidy.mjs'
@@ -49,6 +49,7 @@ const steps = only ? [only] : Object.keys(STEPS)
 if (only === 'check') await installPackages()
 else await prepare(['chromium', ...(process.platform === 'linux' ? linuxPrograms : [])])
 await installPackages('test')
+if (steps.includes('e2e')) await fetchRealExtensions()
 tidyUpAtExit()
 
 const failed = []

@@ -10,6 +10,7 @@ import { contextMenu } from './commands/contextMenu.ts'
 import { defaultKeybindings } from './commands/defaultKeybindings.ts'
 import { menuRenderer } from './commands/menuRenderer.ts'
 import { downloads } from './downloads/downloads.ts'
+import { extensions } from './extensions/extensions.ts'
 import './filtering/contentBlockingToggle.ts'
 import { addTabButton } from './navbar/addTabButton.ts'
 import { barFocus } from './navbar/barFocus.ts'
@@ -127,6 +128,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['theme', theme],
   ['corvTheme', corvTheme],
   ['profileMenu', profileMenu],
+  ['extensions', extensions],
   ['statistics', statistics],
   ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],

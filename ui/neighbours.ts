@@ -47,6 +47,11 @@ export interface Neighbours {
     /** Puts a PNG data address beside the next message; false when it is refused. */
     attachImage(dataUrl: string, label?: string): Promise<boolean>
   }
+  extensionManager: {
+    /** With an id, that extension's details are shown. */
+    open(focusId?: string): void
+    loadUnpacked(): void
+  }
   profileMenu: {
     /** The profile's name for the window's title; empty for the main profile. */
     titleSuffix(): string

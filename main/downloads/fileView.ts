@@ -1,5 +1,6 @@
 import { platform } from '../../platform/index.ts'
 import { VIEW_SOURCE } from '../../platform/pages/addresses.ts'
+import { neighbours } from '../neighbours.ts'
 import { listenerOf, onTabPage } from '../tabs/viewManager.ts'
 
 /** Tells the window whether a tab shows a page or a file, and hands a PDF to the viewer. */
@@ -10,7 +11,11 @@ export function initialize(): void {
       const window = listenerOf(page)
       window?.send('set-file-view', { tabId, url, isFileView: type !== '' && type !== 'text/html' })
       // The viewer asks for the address again, without what a form has sent.
-      if (type === 'application/pdf' && !platform.pages.wasPosted(page))
+      if (
+        type === 'application/pdf' &&
+        !platform.pages.wasPosted(page) &&
+        !neighbours.extensions?.filtersRequests(page)
+      )
         window?.send('openPDF', { tabId, url })
     })
   })

@@ -43,6 +43,7 @@ function handleRequest(request: PageRequest): Verdict | undefined {
 }
 
 function filterPopups(url: string, opener: PageView): boolean {
+  if (neighbours.extensions?.filtersRequests(opener)) return true
   const request = { url, elementType: 'popup', pageHost: hostOf(opener.url) } as const
   if (!isListed(parsedFilterData, enabledFilteringOptions, request)) return true
   unsavedBlockedRequests++

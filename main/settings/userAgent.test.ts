@@ -22,7 +22,8 @@ test("only requests to Google's sign-in itself say Firefox", () => {
     },
   }
   enableGoogleUASwitcher(requests)
-  const judge = (url: string) => step?.({ url, method: 'GET', headers: {}, type: 'Document', frameId: '' })
+  const judge = (url: string) =>
+    step?.({ id: '1', url, method: 'GET', headers: {}, type: 'Document', frameId: '' })
   assert.deepEqual(judge('https://accounts.google.com/signin'), {
     action: 'headers',
     headers: { 'User-Agent': getFirefoxUA() },

@@ -202,6 +202,12 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
   takeBackEmptyPage(view)
 }
 
+/** Also for a tab that is still empty, whose page is not shown yet. */
+export function loadInTab(page: PageView, url: string): void {
+  const id = getTabIDFromWebContents(page)
+  if (id !== undefined) loadURLInView(id, url, windowThatSelected(id)).catch(swallow)
+}
+
 function callPage(id: string, method: keyof PageMembers, args: unknown[]): unknown {
   if (!Object.hasOwn(PAGE_MEMBERS, method)) throw new Error('Not allowed')
   const page = getView(id)

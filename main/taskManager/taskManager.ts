@@ -23,9 +23,14 @@ function itemOfPage(page: PageView): ProcessItem {
   const shown = { title: page.title.slice(0, 300), url: page.url.slice(0, 500) }
   const tabId = getTabIDFromWebContents(page)
   if (tabId !== undefined) return { kind: 'tab', tabId, ...shown, private: page.isPrivate }
-  const extension = neighbours.extensionOfPage?.(page)
-  if (extension) return { kind: 'extension', ...extension, name: extension.name.slice(0, 120) }
   return page.window ? { kind: 'other', label: 'Window', ...shown } : SERVICE
+}
+
+function itemOfExtension(url: string, isWorker: boolean): ProcessItem {
+  const extension = neighbours.extensions?.ownerOfAddress(url)
+  if (!extension) return SERVICE
+  const page = isWorker ? 'service worker' : extension.isBackground ? 'background page' : 'page'
+  return { kind: 'extension', extensionId: extension.id, name: extension.name.slice(0, 120), page }
 }
 
 function itemOf(occupant: Occupant): ProcessItem | undefined {
@@ -38,6 +43,8 @@ function itemOf(occupant: Occupant): ProcessItem | undefined {
     }
     case 'worker':
       return { kind: 'worker', origin: originOf(occupant.url) }
+    case 'extension':
+      return itemOfExtension(occupant.url, occupant.isWorker)
     case 'window':
       return { kind: 'ui', label: 'Browser window' }
     case 'devTools':

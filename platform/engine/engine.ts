@@ -40,6 +40,8 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
 
   constructor(options: EngineOptions) {
     super()
+    // Every service of the layer waits for "restarted".
+    this.setMaxListeners(30)
     this.#options = options
   }
 

@@ -48,6 +48,9 @@ export interface ElementCommands {
   lockPointer(id: string): Promise<boolean>
   unlockPointer(id: string): void
 
+  /** Lays a frame with this page over the guest, in place of the last; without one the guest is bare again. */
+  cover(id: string, page?: { url: string; name: string } | null): void
+
   reload(id: string): void
   stop(id: string): void
   setZoom(id: string, factor: number): void

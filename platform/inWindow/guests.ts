@@ -3,9 +3,10 @@ import {
   type ControlledFrame,
   GUEST_TAG,
   type GuestElementEvents,
-  isGuest,
+  isPage,
   type NewWindowEvent,
 } from './controlledFrame.ts'
+import { type Cover, coverGuest } from './cover.ts'
 import { type GuestCommands, type GuestEvent, type GuestQuestion, startAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { shrink, toPng } from './pictures.ts'
@@ -35,6 +36,7 @@ const ALL_DATA = {
 
 interface Guest {
   element: ControlledFrame
+  cover?: Cover
   zoom: number
   isShown: boolean
   /** The one shown last has the highest. */
@@ -74,7 +76,8 @@ const UNSEEN = '0.002'
 /** What is covered gets one frame a second. */
 const ABOVE_ALL = 2 ** 31 - 1
 
-function draw({ element, isShown, watchers, layer }: Guest): void {
+function draw(guest: Guest): void {
+  const { element, isShown, watchers, layer } = guest
   if (!isShown) unlockPointer(element)
   const isUnseen = !isShown && watchers > 0
   Object.assign(element.style, {
@@ -83,6 +86,7 @@ function draw({ element, isShown, watchers, layer }: Guest): void {
     opacity: isUnseen ? UNSEEN : '',
     pointerEvents: isUnseen ? 'none' : 'auto',
   })
+  guest.cover?.follow()
 }
 
 /** The body is there as soon as the parser has met it, long before the page has loaded. */
@@ -114,7 +118,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   /** When something of the interface last took the keyboard. */
   let interfaceFocused = 0
   addEventListener('focusin', ({ target }) => {
-    if (!isGuest(target)) interfaceFocused = performance.now()
+    if (!isPage(target)) interfaceFocused = performance.now()
   })
   const letGoOfFocus = keepFocusWithPress()
 
@@ -255,6 +259,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       if (!guest) return
       stopListening(guest)
       guest.element.remove()
+      guest.cover?.remove()
       guests.delete(id)
     },
     clear: async id => elementOf(id)?.clearData({ since: 0 }, ALL_DATA),
@@ -281,8 +286,10 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     },
     makeInert: id => elementOf(id)?.setAttribute('inert', ''),
     setBounds(id, bounds) {
-      const element = elementOf(id)
-      if (element) place(element, bounds)
+      const guest = guests.get(id)
+      if (!guest) return
+      place(guest.element, bounds)
+      guest.cover?.follow()
     },
     setBackground(id, color) {
       const element = elementOf(id)
@@ -293,7 +300,14 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       if (document.activeElement?.closest('[role="menu"]')) return
       if (interfaceFocused > performance.now() - age || holdsPointer(elementOf(id))) return
       letGoOfFocus()
-      elementOf(id)?.focus()
+      const guest = guests.get(id)
+      ;(guest?.cover ?? guest?.element)?.focus()
+    },
+    cover(id, page) {
+      const guest = guests.get(id)
+      if (!guest) return
+      guest.cover?.remove()
+      guest.cover = page ? coverGuest(guest.element, page) : undefined
     },
     async lockPointer(id) {
       const guest = guests.get(id)

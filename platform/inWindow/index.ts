@@ -1,5 +1,5 @@
 import type { StartRecord } from '../../messages/windows/start.ts'
-import { isGuest } from './controlledFrame.ts'
+import { isPage } from './controlledFrame.ts'
 import { createEndpoint } from './endpoint.ts'
 import { keepKeysFromEngine } from './engineKeys.ts'
 import { ownGuests } from './guests.ts'
@@ -24,7 +24,7 @@ const send = (message: FromPage) => toMain(JSON.stringify(message))
 const { endpoint, receive } = createEndpoint(send)
 Object.defineProperty(globalThis, RECEIVER, { value: (message: ToPage) => receive(message) })
 Object.defineProperty(globalThis, 'corvellaWindow', {
-  value: Object.freeze({ endpoint, start, isPage: isGuest }),
+  value: Object.freeze({ endpoint, start, isPage }),
 })
 
 // Lets the main process decide when the user closes the window.

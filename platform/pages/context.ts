@@ -2,6 +2,7 @@ import type { Engine } from '../engine/engine.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { Departure } from './departure.ts'
+import type { FrameStep } from './frameSteps.ts'
 import type { Frames } from './frames.ts'
 import type { LivePage, LivePages } from './livePage.ts'
 import type { PageOptions, PageView } from './pageView.ts'
@@ -27,6 +28,7 @@ export interface PageContext {
   departures: Map<string, Departure>
   /** The frames of pages that may not go everywhere, each with its page's rule. */
   fences: Map<string, (url: string) => boolean>
+  frameListeners: Set<(page: PageView, step: FrameStep) => void>
   /** A window shows pages from now on. */
   welcome(window: NativeWindow): void
 }

@@ -81,8 +81,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   /** Told of the page's session and of those of its frames from other sites. */
   readonly #onSession: (session: Session) => void
   readonly #current = new Map<string, FrameDocument>()
-  /** Also the frames that have no document yet. */
-  readonly #known = new Set<string>()
+  /** With their parents; also the frames that have no document yet. */
+  readonly #known = new Map<string, string | undefined>()
   readonly #flags = new Set<string>()
   readonly #installed = new Map<Session, Promise<string>>()
 
@@ -116,7 +116,16 @@ export class Frames extends EventEmitter<FrameEvents> {
   }
 
   ids(): string[] {
-    return [this.#mainFrameId, ...this.#known]
+    return [this.#mainFrameId, ...this.#known.keys()]
+  }
+
+  /** Also of a frame that has no document yet. */
+  parentOf(frameId: string): string | undefined {
+    return this.#known.get(frameId)
+  }
+
+  byId(frameId: string): FrameDocument | undefined {
+    return this.#current.get(frameId)
   }
 
   numberOf(frameId: string): number {
@@ -137,7 +146,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       if (reason === 'remove') this.#remove(frameId)
     })
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      this.#know(frameId)
+      this.#know(frameId, parentFrameId)
       this.#internalPages.frameAdded(frameId, parentFrameId)
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -263,8 +272,8 @@ export class Frames extends EventEmitter<FrameEvents> {
     this.emit('committed', document, isErrorPage(frame), this.#connect(document))
   }
 
-  #know(frameId: string): void {
-    this.#known.add(frameId)
+  #know(frameId: string, parentId: string | undefined): void {
+    this.#known.set(frameId, parentId)
     this.emit('added', frameId)
   }
 
@@ -281,7 +290,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       contentType: frame.mimeType.toLowerCase(),
       url: fromEngineAddress(addressOf(frame)),
     }
-    this.#know(frame.id)
+    this.#know(frame.id, frame.parentId)
     this.#current.set(frame.id, document)
     this.#internalPages.committed(frame.id, isError ? '' : frame.url)
     return document

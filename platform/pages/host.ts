@@ -10,12 +10,14 @@ import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
 import { keepInside } from './fence.ts'
+import type { FrameStep } from './frameSteps.ts'
 import { type Initiators, trackInitiators } from './initiators.ts'
 import { keepLivePages } from './livePage.ts'
 import { type PageOptions, PageView } from './pageView.ts'
 import { overridePermissions, type PermissionOverrides } from './permissionOverrides.ts'
 import { type PageQuestions, Questions } from './questions.ts'
 import { listGuests } from './targets.ts'
+import type { ScriptWorlds } from './worlds.ts'
 
 export type { BoundKey } from '../inPage/wire.ts'
 
@@ -29,6 +31,9 @@ export interface PageHost {
   all(): PageView[]
   /** Told of every page from now on, before its first event. */
   onCreate(listener: (page: PageView) => void): void
+  /** Told how the frames of all pages load. */
+  onFrameStep(listener: (page: PageView, step: FrameStep) => void): void
+  addWorld: ScriptWorlds['add']
   /** The pages that a window shows. */
   shownIn(window: NativeWindow): PageView[]
   /** The page of the frame that a request names. */
@@ -102,6 +107,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     owners,
     departures: new Map(),
     fences: new Map(),
+    frameListeners: new Set(),
 
     create(pageOptions, make) {
       context.welcome(pageOptions.window)
@@ -162,6 +168,8 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     withHiddenPage: context.withHiddenPage,
     all: () => [...pages],
     onCreate: listener => void creationListeners.push(listener),
+    onFrameStep: listener => void context.frameListeners.add(listener),
+    addWorld: livePages.addWorld,
     shownIn,
     withFrame,
     initiatorOf: initiators.of,

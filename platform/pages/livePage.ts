@@ -13,6 +13,7 @@ import { type Guest, makeGuests } from './guest.ts'
 import { clearPartition } from './partitionData.ts'
 import type { GuestTargets } from './targets.ts'
 import { unload } from './unload.ts'
+import { keepScriptWorlds, type ScriptWorlds } from './worlds.ts'
 
 /** A guest with the layer's scripts in its frames. */
 export interface LivePage {
@@ -36,6 +37,7 @@ export interface LivePages {
   /** Makes a page ahead of its use, as most of the time to a new tab's first page goes into that. */
   prepare(window: NativeWindow, partition: string, bounds: Rectangle): void
   setBoundKeys(keys: readonly BoundKey[]): void
+  addWorld: ScriptWorlds['add']
 }
 
 export const isPrivate = (partition: string): boolean => !partition.startsWith('persist:')
@@ -52,6 +54,7 @@ export function keepLivePages(
   const maker = makeGuests(engine, targets)
   const live = new Map<Guest, Frames>()
   const prepared = new Map<NativeWindow, { partition: string; page: Promise<LivePage | undefined> }>()
+  const worlds = keepScriptWorlds()
   let boundKeys: readonly BoundKey[] = []
   const channel = randomUUID()
 
@@ -73,6 +76,7 @@ export function keepLivePages(
         source: pageWorldSource(guest),
         runImmediately: true,
       })
+      worlds.serve(each, guest.partition, isAdopted && each === session)
       onSession(each, window)
     })
     live.set(guest, frames)
@@ -138,6 +142,8 @@ export function keepLivePages(
       const page = make(window, partition, bounds).catch(swallow)
       prepared.set(window, { partition, page })
     },
+
+    addWorld: worlds.add,
 
     setBoundKeys(keys) {
       boundKeys = keys

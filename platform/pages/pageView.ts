@@ -481,6 +481,10 @@ export class PageView extends EventEmitter<PageEvents> {
     await this.partitionData.removeCookies(({ domain }) => domain.replace(/^\./, '') === host)
   }
 
+  get isAudioMuted(): boolean {
+    return this.#isMuted
+  }
+
   setAudioMuted(isMuted: boolean): void {
     this.#isMuted = isMuted
     this.#command('setMuted', isMuted)

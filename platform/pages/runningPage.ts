@@ -7,6 +7,7 @@ import { Departure } from './departure.ts'
 import { DevTools } from './devTools.ts'
 import { answerElement } from './elementQuestions.ts'
 import { PageFind } from './find.ts'
+import { followFrames } from './frameSteps.ts'
 import { callWindow } from './guest.ts'
 import type { NavigationHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
@@ -106,6 +107,10 @@ export function runPage(
   frames.on('added', own)
   frames.on('ended', frameId => owners.delete(frameId))
   frames.on('committed', ({ isMainFrame }) => isMainFrame && onDocumentGone())
+  followFrames(frames, step => {
+    if (navigation.isHushed && step.type !== 'left') return
+    for (const listener of context.frameListeners) listener(page, step)
+  })
   departures.set(guest.targetId, departure)
   // A page's top frame stops such a load by itself; a frame that is born with the address can't.
   guest.session.on('Page.frameStartedNavigating', ({ frameId, url }) => {

@@ -7,6 +7,7 @@ export interface NotificationContent {
   body?: string
   /** A picture as a data address. */
   icon?: string
+  silent?: boolean
 }
 
 export interface SystemNotification {
@@ -36,10 +37,10 @@ const SHOW = `(id, title, options) => new Promise(resolve => {
 /** Shows a notification of the desktop. Only a page can, so it needs a window: any one will do. */
 export function showNotification(
   window: NativeWindow,
-  { title, body, icon }: NotificationContent,
+  { title, body, icon, silent }: NotificationContent,
 ): SystemNotification {
   const id = randomUUID()
-  const args = JSON.stringify([id, title, { body, icon }])
+  const args = JSON.stringify([id, title, { body, icon, silent }])
   const shown = window.evaluate(`(${SHOW})(...${args})`, Number.POSITIVE_INFINITY).catch(swallow)
   return {
     ended: shown.then(how => (how === 'clicked' ? how : 'closed')),

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Json } from '../../messages/define.ts'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
+import { idFromKey } from '../extensions/ids.ts'
 import type { Session } from '../protocol/session.ts'
 
 export interface OwnExtension {
@@ -34,11 +35,12 @@ const STARTS_WITHIN = 30_000
 /** The engine makes an extension's id, and so its origin, from this key and nothing else. */
 const keyOf = (name: string) => createHash('sha256').update(`corvella ${name}`).digest()
 
-/** The first half of the key's hash, with the letters a to p for digits. */
-export function extensionId(name: string): string {
-  const digits = createHash('sha256').update(keyOf(name)).digest('hex').slice(0, 32)
-  return digits.replace(/./g, digit => 'abcdefghijklmnop'[Number.parseInt(digit, 16)]!)
-}
+export const extensionId = (name: string): string => idFromKey(keyOf(name))
+
+const ownIds = new Set<string>()
+
+/** Another extension with such an id would take the place and the storage of one of ours. */
+export const isOwnExtension = (id: string): boolean => ownIds.has(id)
 
 async function run(session: Session, expression: string): Promise<unknown> {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
@@ -95,6 +97,7 @@ async function load(engine: Engine, extension: OwnExtension): Promise<Session> {
  */
 export function runInExtension(engine: Engine, extension: OwnExtension): RunningScript {
   let running: Promise<Session> | undefined
+  ownIds.add(extensionId(extension.name))
 
   function start(): Promise<Session> {
     const started = load(engine, extension)

@@ -16,7 +16,9 @@ export type Occupant =
   /** A frame of another site. */
   | { kind: 'frame'; page: PageView; url: string }
   | { kind: 'worker'; url: string }
-  /** "layer" is the spare page, and the extensions through which we reach the engine. */
+  /** Also those through which we reach the engine. */
+  | { kind: 'extension'; url: string; isWorker: boolean }
+  /** "layer" is the spare page. */
   | { kind: 'window' | 'devTools' | 'layer' }
 
 export type Placed = Occupant & { pid: number | undefined }
@@ -79,7 +81,8 @@ function placeOthers(tasks: EngineTask[], targets: Target[], ofPages: Placed[]):
   }
 
   return targets.flatMap(({ type, url, title }): Placed[] => {
-    if (url.startsWith('chrome-extension://')) return [{ kind: 'layer', pid: take(url, title) }]
+    if (url.startsWith('chrome-extension://'))
+      return [{ kind: 'extension', url, isWorker: type === 'service_worker', pid: take(url, title) }]
     if (type === 'service_worker') return [{ kind: 'worker', url, pid: take(url) ?? pidBeside(url, ofPages) }]
     return type === 'page' && url.startsWith('devtools://') ? [{ kind: 'devTools', pid: take(title) }] : []
   })

@@ -31,6 +31,10 @@ export interface Browser {
   dropFile(path: string, selector: string): Promise<void>
   /** Waits for the page of a tab, by the end of its address. */
   findPage(addressEnd: string): Promise<TabPage>
+  /** Waits for an extension's worker, or for one of its pages wherever it is shown, by a part of its address. */
+  findInExtension(addressPart: string): Promise<Pick<TabPage, 'evaluate' | 'until' | 'command'>>
+  /** Waits for a frame from another site than its page, by the end of its address. */
+  findFrame(addressEnd: string): ReturnType<Browser['findInExtension']>
   /** Saves the whole display as a PNG file. */
   screenshot(path: string): Promise<void>
   /** The profile's folder. */
@@ -275,6 +279,11 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
   const until = untilTrue(evaluate)
   await until(options.isReady ?? `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
 
+  async function findOther(what: string, isWanted: (target: Target) => boolean) {
+    const found = await connectTo(await keepTrying(what, () => findTarget(port, isWanted)))
+    return { ...found, until: untilTrue(found.evaluate) }
+  }
+
   return {
     evaluate,
     until,
@@ -299,6 +308,9 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       const address = await keepTrying(`a page ${addressEnd}`, () => findTarget(port, isWanted))
       return tabPage(await connectTo(address), evaluate)
     },
+    findInExtension: part =>
+      findOther(part, ({ url }) => url.startsWith('chrome-extension:') && url.includes(part)),
+    findFrame: end => findOther(end, ({ type, url }) => type === 'iframe' && url.endsWith(end)),
     screenshot,
     userDataPath,
     processId: program.pid,

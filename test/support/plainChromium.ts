@@ -17,7 +17,7 @@ export interface PlainChromium {
 }
 
 /** The engine as it comes, with one ordinary window: the judge of how a page behaves, and of how fast. */
-export async function startChromium(profile: string, url: string): Promise<PlainChromium> {
+export async function startChromium(profile: string, url: string, ...more: string[]): Promise<PlainChromium> {
   const port = await freePort()
   const switches = [
     `--user-data-dir=${profile}`,
@@ -30,7 +30,7 @@ export async function startChromium(profile: string, url: string): Promise<Plain
     '--start-maximized',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ]
-  const ended = once(spawn(findChromium()!, [...switches, url], { stdio: 'ignore' }), 'exit')
+  const ended = once(spawn(findChromium()!, [...switches, ...more, url], { stdio: 'ignore' }), 'exit')
   const page = await connectTo(
     await keepTrying('a page', () => findTarget(port, ({ type }) => type === 'page')),
   )

@@ -7,8 +7,10 @@ import { webviews } from '../webviews/webviews.ts'
 type Answer = AgentQuestions['agent:ui-request']['answer']
 
 /** Without an address the address editor opens. */
-export function openTab(url: string): void {
-  browserUI.addTab(tabs.add(url ? { url } : {}), { enterEditMode: !url })
+export function openTab(url: string): string {
+  const id = tabs.add(url ? { url } : {})
+  browserUI.addTab(id, { enterEditMode: !url })
+  return id
 }
 
 /** Loads an address as if it had been typed. Never in a tab that was selected after the agent asked. */
@@ -31,14 +33,15 @@ function act({ action, data }: UiRequest): Answer {
         pinned: pinned === true,
       }))
     case 'switch-tab':
-    case 'close-tab':
       if (!tabs.has(data.id)) return false
-      if (action === 'switch-tab') browserUI.switchToTab(data.id)
-      else browserUI.closeTab(data.id)
+      browserUI.switchToTab(data.id)
+      return true
+    case 'close-tab':
+      if (!tabs.has(data.id) && !data.inAnyTask) return false
+      browserUI.closeTab(data.id)
       return true
     case 'new-tab':
-      openTab(data.url)
-      return true
+      return openTab(data.url)
     case 'open-tab': {
       const id = tabs.add({ url: data.url })
       browserUI.addTab(id, { enterEditMode: false, openInBackground: data.inBackground })

@@ -5,14 +5,18 @@ export interface MenuItem {
   label?: string
   /** An editing command for the field that has the focus; such an item needs no `click`. */
   role?: EditCommand
-  type?: 'normal' | 'checkbox' | 'separator'
+  type?: 'normal' | 'checkbox' | 'radio' | 'separator'
   checked?: boolean
   enabled?: boolean
+  /** A small picture before the label, as a data address. */
+  image?: string
   submenu?: MenuItem[]
   /** The keys that do the same, as people read them: "Ctrl+T". */
   shortcut?: string
   click?: () => void
 }
+
+const isMarked = ({ type }: MenuItem) => type === 'checkbox' || type === 'radio'
 
 const itemOfRow = new WeakMap<Element, MenuItem>()
 
@@ -26,7 +30,7 @@ export function drawMenu(sections: MenuItem[][], label?: string): HTMLElement {
   menu.tabIndex = -1
   if (label) menu.ariaLabel = label
   const groups = sections.filter(section => section.length > 0)
-  if (groups.flat().some(item => item.type === 'checkbox')) menu.classList.add('has-checks')
+  if (groups.flat().some(isMarked)) menu.classList.add('has-checks')
   for (const [index, section] of groups.entries()) {
     if (index > 0) menu.append(drawSeparator())
     for (const item of section) menu.append(item.type === 'separator' ? drawSeparator() : drawRow(item))
@@ -47,7 +51,7 @@ function drawSeparator(): HTMLElement {
 function drawRow(item: MenuItem): HTMLElement {
   const row = document.createElement('div')
   row.className = 'menu-item'
-  row.role = item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'
+  row.role = isMarked(item) ? `menuitem${item.type}` : 'menuitem'
   row.tabIndex = -1
   itemOfRow.set(row, item)
 
@@ -57,9 +61,10 @@ function drawRow(item: MenuItem): HTMLElement {
   row.append(label)
 
   if (item.enabled === false) row.ariaDisabled = 'true'
-  if (item.type === 'checkbox') {
+  if (item.image) row.prepend(Object.assign(new Image(16, 16), { src: item.image, alt: '' }))
+  if (isMarked(item)) {
     row.ariaChecked = String(item.checked === true)
-    row.prepend(icon('carbon:checkmark'))
+    row.prepend(icon(item.type === 'radio' ? 'carbon:dot-mark' : 'carbon:checkmark'))
   }
   if (item.submenu) {
     row.ariaHasPopup = 'menu'

@@ -1,3 +1,4 @@
+import { extensionItems } from '../extensions/pageMenuItems.ts'
 import { passwordItems } from '../passwords/pageMenuItems.ts'
 import { spellingItems } from '../spelling/pageMenuItems.ts'
 import { inboxItems } from '../tools/pageMenuItems.ts'
@@ -24,4 +25,5 @@ export const pageMenuSections: PageMenuSection[] = [
   inboxItems,
   developerItems,
   userscriptItems,
+  extensionItems,
 ]

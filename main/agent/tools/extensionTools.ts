@@ -1,36 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { ExtensionError, ExtensionList, ExtensionSummary } from '../../../messages/extensions.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 
-interface ExtensionError {
-  message: string
-  source: string
-  /** In ms since 1970. */
-  time: number
-  url?: string
-  line?: number
-  count?: number
-}
-
-interface ExtensionSummary {
-  id: string
-  name: string
-  version: string
-  source: 'webstore' | 'unpacked'
-  path: string
-  enabled: boolean
-  loaded: boolean
-  errors: ExtensionError[]
-  warnings: string[]
-}
+type Listed = Pick<
+  ExtensionSummary,
+  'id' | 'name' | 'version' | 'source' | 'path' | 'enabled' | 'loaded' | 'errors' | 'warnings'
+>
 
 /** What the tools need of the extension host. */
 export interface ExtensionHost {
-  list(): Promise<{
-    developerMode: boolean
-    runtime: 'full' | 'basic'
-    runtimeError: string | null
-    extensions: ExtensionSummary[]
-  }>
+  list(): Promise<
+    Pick<ExtensionList, 'developerMode' | 'runtime' | 'runtimeError'> & { extensions: Listed[] }
+  >
   reload(id: string): Promise<{ ok: boolean; error?: string }>
   /** Null for an unknown id. */
   errors(id: string): Promise<Pick<ExtensionSummary, 'name' | 'errors' | 'warnings'> | null>
@@ -44,7 +25,7 @@ const NOTE =
 
 const columns = (...cells: unknown[]) => cells.filter(Boolean).join('  ')
 
-function extensionLine(extension: ExtensionSummary): string {
+function extensionLine(extension: Listed): string {
   const { id, name, version, source, path, enabled, loaded, errors, warnings } = extension
   const whenOn = loaded ? 'on' : 'on, failed to load'
   return columns(

@@ -1,0 +1,110 @@
+import type { Line } from '../../../platform/extensions/line.ts'
+import { recordsOf, textsOf } from '../../../platform/extensions/manifest.ts'
+import { matches } from '../../../platform/extensions/shared/matchPatterns.ts'
+import type { RequestListener } from '../../../platform/extensions/shared/wire.ts'
+import type { HeaderList } from '../../../platform/requests.ts'
+import { withinLimit } from '../../../platform/timeLimit.ts'
+import { hasPermission } from '../api/access.ts'
+import { type Extension, extensions, perExtension } from '../extension.ts'
+import { membersOf, textOr } from '../manifest.ts'
+import { type Decision, mayTouch, type RequestDetails } from './request.ts'
+
+interface Listener {
+  ext: Extension
+  line: Line
+  id: number
+  urls: string[]
+  types: string[]
+  tabId: unknown
+  extra: string[]
+}
+
+const ANSWER_LIMIT = 5000
+const LATE = Symbol('late')
+
+/** By event, and then by line. Those of a worker stay when it stops, until the next one has its own. */
+const listenersOf = perExtension(() => new Map<string, Map<Line | 'worker', Listener[]>>())
+/** Those that owe an answer for too long. Nobody waits for them until they have given it. */
+const hanging = new WeakSet<Line>()
+
+export function setRequestListeners(
+  ext: Extension,
+  line: Line,
+  event: string,
+  given: RequestListener[],
+): void {
+  const byLine = listenersOf(ext).get(event) ?? new Map<Line | 'worker', Listener[]>()
+  listenersOf(ext).set(event, byLine)
+  const key = line.kind === 'worker' ? 'worker' : line
+  if (key !== 'worker' && !byLine.has(key)) line.onEnd(() => byLine.delete(key))
+  const listeners = recordsOf(given).map(({ id, filter, extra }) => {
+    const { urls, types, tabId } = membersOf(filter)
+    return {
+      ext,
+      line,
+      id: Number(id),
+      urls: textsOf(urls),
+      types: textsOf(types),
+      tabId,
+      extra: textsOf(extra),
+    }
+  })
+  byLine.set(key, listeners)
+}
+
+/** Those that want to hear of a request at this stage, and may. */
+export function listenersFor(stage: string, request: RequestDetails): Listener[] {
+  const wants = ({ urls, types, tabId }: Listener) =>
+    (types.length === 0 || types.includes(request.type)) &&
+    (tabId == null || tabId === request.tabId) &&
+    (urls.length === 0 || matches(urls, request.url))
+  return [...extensions.values()].flatMap(ext => {
+    const wanting = [...(listenersOf(ext).get(`webRequest.${stage}`)?.values() ?? [])].flat().filter(wants)
+    return wanting.length > 0 && hasPermission(ext, 'webRequest') && mayTouch(ext, request) ? wanting : []
+  })
+}
+
+async function ask({ line, id }: Listener, event: string, details: object): Promise<unknown> {
+  const answer = line.ask(event, details, id)
+  const result = await withinLimit(answer, ANSWER_LIMIT, LATE)
+  if (result !== LATE) return result
+  hanging.add(line)
+  answer.then(() => hanging.delete(line))
+  return undefined
+}
+
+const headersOf = (list: unknown): HeaderList | undefined =>
+  Array.isArray(list)
+    ? recordsOf(list).map(({ name, value }) => ({ name: String(name), value: textOr(value, '') }))
+    : undefined
+
+/**
+ * Tells the listeners of a stage, and gives what the blocking ones decide. `headers` go, under that name, to those that
+ * have asked for them; each sees what the one before has made of them.
+ */
+export async function raise(
+  stage: string,
+  request: RequestDetails,
+  more: object = {},
+  headers?: [name: 'requestHeaders' | 'responseHeaders', list: HeaderList],
+): Promise<Decision> {
+  const event = `webRequest.${stage}`
+  const decision: Decision = {}
+  for (const listener of listenersFor(stage, request)) {
+    const { ext, line, id, extra } = listener
+    const shown = headers && extra.includes(headers[0]) && { [headers[0]]: decision.headers ?? headers[1] }
+    const details = { ...request, timeStamp: Date.now(), ...more, ...shown }
+    if (hanging.has(line)) continue
+    if (!line.isOpen) ext.wake().then(worker => worker?.tell(event, details, id))
+    else if (!extra.includes('blocking') || !hasPermission(ext, 'webRequestBlocking'))
+      line.tell(event, details, id)
+    else {
+      const answer = membersOf(await ask(listener, event, details))
+      if (answer.cancel === true) return { cancel: true }
+      if (typeof answer.redirectUrl === 'string')
+        Object.assign(decision, { redirectUrl: answer.redirectUrl, by: ext })
+      if (headers) decision.headers = headersOf(answer[headers[0]]) ?? decision.headers
+    }
+  }
+  return decision
+}

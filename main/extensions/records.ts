@@ -1,0 +1,50 @@
+import type { ExtensionList } from '../../messages/extensions.ts'
+import { neighbours } from '../neighbours.ts'
+import { userDataPath } from '../util/program.ts'
+import { sendToAllWindows } from '../windows/windows.ts'
+import { type ExtensionRecord, openStateFile, type State } from './state.ts'
+
+const NOTICE_DELAY = 80
+
+export let state: State
+export let saveState: () => void
+/** Extensions filter requests, or don't, for a whole run. */
+export let isNetworkingActive = false
+
+export function readState(): void {
+  ;({ state, save: saveState } = openStateFile(userDataPath))
+  isNetworkingActive = state.extensionNetworking
+}
+
+export const record = (id: unknown): ExtensionRecord | null =>
+  state.extensions.find(each => each.id === String(id)) ?? null
+
+export const modes = (): Omit<ExtensionList, 'runtime' | 'runtimeError' | 'extensions'> => ({
+  developerMode: state.developerMode,
+  inspectBackgroundReady: state.developerMode,
+  restartRequired: state.extensionNetworking !== isNetworkingActive,
+  extensionNetworking: state.extensionNetworking,
+  extensionNetworkingActive: isNetworkingActive,
+})
+
+let isNoticeDue = false
+
+/** Tells the windows and sync, once for a burst of changes. */
+export function changed(): void {
+  if (isNoticeDue) return
+  isNoticeDue = true
+  setTimeout(() => {
+    isNoticeDue = false
+    sendToAllWindows('extensions:changed')
+    neighbours.corvSyncNotify?.('extensions')
+  }, NOTICE_DELAY)
+}
+
+let queue: Promise<unknown> = Promise.resolve()
+
+/** One operation at a time. One that runs here must never wait for another. */
+export function exclusive<Result>(operation: () => Promise<Result>): Promise<Result> {
+  const result = queue.then(operation)
+  queue = result.catch(() => {})
+  return result
+}

@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import { stat } from 'node:fs/promises'
+import type { Anchor } from '../../messages/extensions.ts'
+import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
+import { swallow } from '../../platform/debug.ts'
+import type { PagePlace } from '../../platform/extensions/contexts.ts'
+import type { ExtensionWindow } from '../../platform/extensions/hostPage.ts'
+import type { Line } from '../../platform/extensions/line.ts'
+import { idFromUrl } from '../../platform/extensions/shared/wire.ts'
+import { coverStandIn } from '../../platform/extensions/tabPage.ts'
+import type { FrameDocument } from '../../platform/pages/frames.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { openTabInWindow } from '../windows/createWindow.ts'
+import type { Methods } from './api/caller.ts'
+import { type Extension, loadedExtension, perExtension } from './extension.ts'
+import { membersOf } from './manifest.ts'
+import { addError } from './runState.ts'
+import { engine } from './services.ts'
+
+/** What shows a page of an extension: the popup, a tab, or a window of its own. */
+interface Surface {
+  ext: Extension
+  /** The browser window that it is part of. */
+  win?: NativeWindow
+  page?: PageView
+  isPopup?: boolean
+  onStarted(line: Line): void
+  close(): void
+  setSize?(width: number, height: number): void
+  setTitle?(title: string): void
+  setAddress?(url: string): void
+}
+
+const WINDOW_SIZE = { width: 900, height: 700 }
+
+/** By a name that no page can guess. */
+const surfaces = new Map<string, Surface>()
+const places = new WeakMap<Line, PagePlace>()
+const covers = new WeakMap<FrameDocument, () => void>()
+const anchors = new Map<string, Anchor>()
+const keyedWindows = perExtension(() => new Map<string, Promise<ExtensionWindow>>())
+let popup: { name: string; surface: Surface } | undefined
+
+export function surfaceOf(line: Line): Surface | undefined {
+  const surface = surfaces.get(places.get(line)?.name ?? '')
+  return surface?.ext.id === line.extensionId ? surface : undefined
+}
+
+/** Only the page itself speaks for its surface, and no frame inside it. */
+const ownSurface = (line: Line) => (places.get(line)?.isTop ? surfaceOf(line) : undefined)
+
+export function pageOpened(line: Line, place: PagePlace): void {
+  places.set(line, place)
+  const { win } = surfaceOf(line) ?? {}
+  line.onEnd(() => win?.setGuestFocus(line, false))
+}
+
+export const pageStarted = (line: Line): void => ownSurface(line)?.onStarted(line)
+
+/** It closes with its extension. Gives what forgets it. */
+function add(name: string, surface: Surface): () => void {
+  surfaces.set(name, surface)
+  surface.ext.once('unloaded', surface.close)
+  return () => {
+    surfaces.delete(name)
+    surface.ext.off('unloaded', surface.close)
+  }
+}
+
+export const rememberAnchor = (id: string, anchor: Anchor): void => void anchors.set(id, anchor)
+
+export function popupClosed(name: string): void {
+  if (popup?.name === name) popup.surface.close()
+}
+
+/** There is one popup in the whole program. It hangs where the extension's button was last clicked. */
+export async function openPopup(win: NativeWindow, ext: Extension, path: string): Promise<void> {
+  try {
+    const url = ext.addressOf(path)
+    await stat(ext.fileOf(decodeURIComponent(new URL(url).pathname)))
+    await engine.contexts.serveFramesOf(win)
+    popup?.surface.close()
+    const name = randomUUID()
+    const surface: Surface = {
+      ext,
+      win,
+      isPopup: true,
+      onStarted: line => line.tell('page.followSize'),
+      setSize: (width, height) => win.send('extensions:sizePopup', { name, width, height }),
+      close() {
+        forget()
+        popup = undefined
+        win.send('extensions:closePopup', name)
+      },
+    }
+    const forget = add(name, surface)
+    popup = { name, surface }
+    win.send('extensions:openPopup', { name, url, title: ext.name, anchor: anchors.get(ext.id) })
+  } catch (error) {
+    addError(ext.id, `The popup could not load: ${(error as Error).message}`, 'popup')
+  }
+}
+
+/** `title` is for a page that has none. */
+export async function openExtensionWindow(
+  ext: Extension,
+  path: string,
+  title: string,
+): Promise<ExtensionWindow> {
+  const url = ext.addressOf(path)
+  const name = randomUUID()
+  const opening = ext.held.then(({ hostPage }) => hostPage.openWindow(url, WINDOW_SIZE, name))
+  const forget = add(name, {
+    ext,
+    onStarted: line => line.tell('page.name', title),
+    close: () => void opening.then(opened => opened.close(), swallow),
+  })
+  opening.then(opened => opened.closed).then(forget, forget)
+  return opening
+}
+
+/** Of the windows with one key, such as "options", an extension has one at most. */
+export async function showExtensionWindow(
+  ext: Extension,
+  key: string,
+  path: string,
+  title: string,
+): Promise<void> {
+  const open = keyedWindows(ext)
+  if (open.has(key)) return (await open.get(key)!).focus()
+  const opening = openExtensionWindow(ext, path, title)
+  const forget = () => open.delete(key)
+  open.set(key, opening)
+  opening.then(opened => opened.closed).then(forget, forget)
+  await opening
+}
+
+/** A tab has loaded the stand-in of an extension's page. */
+export function showInTab(page: PageView, standIn: FrameDocument): void {
+  const ext = loadedExtension(idFromUrl(standIn.url))
+  if (!ext || !page.live) return
+  const name = randomUUID()
+  const cover = coverStandIn(page, standIn, engine.contexts, name)
+  const forget = add(name, {
+    ext,
+    page,
+    win: page.live.guest.window,
+    setTitle: cover.setTitle,
+    setAddress: cover.setAddress,
+    onStarted(line) {
+      if (line.url.startsWith(ext.url)) cover.setAddress(line.url)
+      line.tell('page.followTitle')
+    },
+    close: () => void page.emit('close-requested'),
+  })
+  covers.set(standIn, () => {
+    forget()
+    cover.remove()
+  })
+}
+
+export const removeFromTab = (standIn: FrameDocument): void => covers.get(standIn)?.()
+
+/** No page of an extension gets a window of the engine's: sites open as tabs. */
+function openLink(ext: Extension, url: string): void {
+  if (/^https?:\/\//i.test(url)) openTabInWindow(url)
+  else if (url.startsWith(ext.url)) openExtensionWindow(ext, url, 'Extension page').catch(swallow)
+}
+
+function toKeyInput(input: unknown): KeyInput {
+  const { key, code, alt, shift, control, meta, isAutoRepeat } = membersOf(input)
+  const held = { alt: alt === true, shift: shift === true, control: control === true, meta: meta === true }
+  return {
+    type: 'keyDown',
+    key: String(key),
+    code: String(code),
+    isAutoRepeat: isAutoRepeat === true,
+    age: 0,
+    ...held,
+  }
+}
+
+/** What the layer's script in an extension's page reports. */
+export const pageMethods: Methods = {
+  'page.open': ({ ext }, url) => openLink(ext, String(url)),
+  'page.leave'({ ext, line }, url) {
+    const { page } = ownSurface(line) ?? {}
+    if (page && /^https?:\/\//i.test(String(url))) page.load(String(url))
+    else openLink(ext, String(url))
+  },
+  'page.moved': ({ ext, line }, url) => ownSurface(line)?.setAddress?.(ext.addressOf(String(url))),
+  'page.title': ({ line }, title) => ownSurface(line)?.setTitle?.(String(title)),
+  'page.size': ({ line }, width, height) =>
+    ownSurface(line)?.setSize?.(Number(width) || 0, Number(height) || 0),
+  'page.close': ({ line }) => ownSurface(line)?.close(),
+  'page.escape': ({ line }) => surfaceOf(line)?.isPopup && surfaceOf(line)?.close(),
+  'page.key'({ line }, input) {
+    // Keys come only to a page that is shown and has the keyboard.
+    const { page, win } = surfaceOf(line) ?? {}
+    if (page?.window && win?.isFocused) page.emit('before-input-event', toKeyInput(input))
+  },
+  'page.focus'({ line }, hasFocus) {
+    const { page, win } = surfaceOf(line) ?? {}
+    win?.setGuestFocus(line, hasFocus === true)
+    if (hasFocus === true) page?.emit('focus')
+  },
+}

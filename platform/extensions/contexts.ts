@@ -1,0 +1,174 @@
+import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { attachTo } from './hiddenTarget.ts'
+import { Line, type LineHost, type LineKind, parseMessages } from './line.ts'
+import { BINDING, idFromUrl, RECEIVER } from './shared/wire.ts'
+
+/** What shows a page of an extension: a frame of one of our windows, by its name, or a window of the engine's. */
+export interface PagePlace {
+  name: string | undefined
+  /** False for a frame inside the page. */
+  isTop: boolean
+}
+
+export interface ConsoleError {
+  extensionId: string
+  kind: LineKind
+  /** Of the worker or page that wrote it. */
+  contextUrl: string
+  message: string
+  url: string
+  line: number
+}
+
+export interface ContextHost extends LineHost {
+  opened(line: Line, place: PagePlace): void
+  logged(error: ConsoleError): void
+}
+
+export interface Contexts {
+  /** Every worker of an extension that this says yes to gets a line from now on, until the engine ends. */
+  serveWorkers(isWanted: (extensionId: string) => boolean): void
+  hasWorker(extensionId: string): boolean
+  /** For a target that is about to load a page of an extension. */
+  servePage(session: Session, kind: LineKind, name?: string): Promise<unknown>
+  /** Call it before the window shows its first frame with such a page. */
+  serveFramesOf(window: NativeWindow): Promise<unknown>
+  /** The extension whose worker or page makes a request. */
+  ownerOf(frameId: string): string | undefined
+}
+
+interface Context {
+  extensionId: string
+  uniqueId: string
+  frameId: string
+  line?: Line
+}
+
+const textOf = ({ value, description, type }: Protocol.Runtime.RemoteObject) =>
+  description ?? String(value ?? type)
+
+/** Lays lines into the places where the engine itself runs an extension. */
+export function keepContexts(engine: Engine, script: string, host: ContextHost): Contexts {
+  const owners = new Map<string, Context>()
+  /** Known before a worker's context is: it may ask for something in its first line. */
+  const workers = new Map<string, string>()
+  const served = new WeakMap<Session, Promise<unknown>>()
+
+  /** A paused target answers some calls only once it runs, but keeps their order: nothing here waits. */
+  function listen(
+    session: Session,
+    kind: LineKind,
+    { targetId = '', name }: { targetId?: string; name?: string },
+  ) {
+    const contexts = new Map<number, Context>()
+    let frameName = name
+
+    function forget(id: number): void {
+      const context = contexts.get(id)
+      contexts.delete(id)
+      if (context && owners.get(context.frameId) === context) owners.delete(context.frameId)
+      context?.line?.end()
+    }
+    const forgetAll = () => [...contexts.keys()].forEach(forget)
+
+    function log(id: number | undefined, message: string, url = '', line = -1): void {
+      const context = contexts.get(id ?? -1) ?? contexts.values().next().value
+      if (!context) return
+      const contextUrl = context.line?.url ?? ''
+      host.logged({ extensionId: context.extensionId, kind, contextUrl, message, url, line: line + 1 })
+    }
+
+    session.on('Runtime.executionContextCreated', ({ context: { id, origin, uniqueId, auxData } }) => {
+      const extensionId = idFromUrl(origin)
+      if (!extensionId) return
+      forget(id)
+      const context = { extensionId, uniqueId, frameId: auxData?.frameId ?? targetId }
+      contexts.set(id, context)
+      owners.set(context.frameId, context)
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => forget(executionContextId))
+    session.on('Runtime.executionContextsCleared', forgetAll)
+    session.on('Inspector.targetCrashed', forgetAll)
+    session.onEnd(forgetAll)
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const context = contexts.get(executionContextId)
+      if (name !== BINDING || !context) return
+      for (const message of parseMessages(payload)) {
+        if (context.line) context.line.receive(message)
+        else if (message.type === 'hello') {
+          const { extensionId, uniqueId: uniqueContextId } = context
+          context.line = new Line({ extensionId, kind, url: String(message.url) }, host, messages =>
+            session.send('Runtime.evaluate', {
+              expression: `${RECEIVER}(${JSON.stringify(messages)})`,
+              uniqueContextId,
+            }),
+          )
+          // Its first page can't have changed the name yet.
+          frameName ??= message.frameName
+          host.opened(context.line, { name: frameName, isTop: message.isTop === true })
+        }
+      }
+    })
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const { executionContextId, text, exception, url, lineNumber, stackTrace } = exceptionDetails
+      const what = exception ? textOf(exception).split('\n    at ')[0]! : ''
+      const [frame] = stackTrace?.callFrames ?? []
+      log(executionContextId, text.includes(what) ? text : `${text} ${what}`, url ?? frame?.url, lineNumber)
+    })
+    session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId, stackTrace }) => {
+      const [frame] = stackTrace?.callFrames ?? []
+      if (type === 'error') log(executionContextId, args.map(textOf).join(' '), frame?.url, frame?.lineNumber)
+    })
+    session.tell('Runtime.enable')
+    session.tell('Runtime.addBinding', { name: BINDING })
+  }
+
+  function servePage(session: Session, kind: LineKind, name?: string): Promise<unknown> {
+    listen(session, kind, { name })
+    session.tell('Page.enable')
+    return session.send('Page.addScriptToEvaluateOnNewDocument', { source: script })
+  }
+
+  return {
+    servePage,
+    ownerOf: frameId => owners.get(frameId)?.extensionId ?? workers.get(frameId),
+
+    serveWorkers(isWanted) {
+      // Holding new workers until they are attached would also hold every window that a tab's page opens.
+      engine.browser.on('Target.targetCreated', async ({ targetInfo: { type, url, targetId } }) => {
+        const extensionId = idFromUrl(url) ?? ''
+        if (type !== 'service_worker' || !isWanted(extensionId)) return
+        workers.set(targetId, extensionId)
+        const worker = await attachTo(engine, targetId).catch(swallow)
+        if (!worker) return
+        worker.onEnd(() => workers.delete(targetId))
+        listen(worker, 'worker', { targetId })
+        // One that has stopped keeps its session, and waits for it at its next start.
+        const resume = () => worker.tell('Runtime.runIfWaitingForDebugger')
+        worker.on('Inspector.targetReloadedAfterCrash', resume)
+        resume()
+      })
+    },
+
+    hasWorker: extensionId =>
+      [...owners.values()].some(({ line }) => line?.kind === 'worker' && line.extensionId === extensionId),
+
+    serveFramesOf({ session }) {
+      if (!served.has(session)) {
+        session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+          const child = engine.session(sessionId)
+          if (targetInfo.type === 'iframe') servePage(child, 'page').catch(swallow)
+          child.tell('Runtime.runIfWaitingForDebugger')
+        })
+        const filter = [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }]
+        const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
+        served.set(session, session.send('Target.setAutoAttach', options))
+      }
+      return served.get(session)!
+    },
+  }
+}

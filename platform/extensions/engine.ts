@@ -1,0 +1,145 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
+import type { Engine } from '../engine/engine.ts'
+import { ProtocolError } from '../protocol/session.ts'
+import { type ContextHost, type Contexts, keepContexts } from './contexts.ts'
+import { makeCopy, removeCopy } from './copy.ts'
+import { type HiddenTarget, openHidden } from './hiddenTarget.ts'
+import { HostPage, type HostPageListeners } from './hostPage.ts'
+import { idFromKey, keyOf } from './ids.ts'
+import { convertManifest, type Manifest } from './manifest.ts'
+import { baseOf, idFromUrl, ORIGINAL_MANIFEST } from './shared/wire.ts'
+
+/** An extension that the engine holds. */
+export interface EngineExtension {
+  readonly hostPage: HostPage
+  readonly warnings: string[]
+  /** Settles when the engine has been asked; the worker's line tells when it runs. */
+  startWorker(): Promise<void>
+}
+
+export interface ExtensionEngine {
+  readonly contexts: Contexts
+  /** Loads a folder, in place of what was loaded under its id. The engine forgets all when it ends. */
+  load(folder: string, manifest: Manifest, listeners: HostPageListeners): Promise<EngineExtension>
+  /** Its storage stays. */
+  unload(id: string): Promise<void>
+  discardCopy(id: string): Promise<void>
+}
+
+interface Options {
+  /** For the copies that the engine loads. */
+  folder: string
+  scriptFolder: string
+  host: ContextHost
+}
+
+const SET_ENABLED = '(id, isOn) => chrome.management.setEnabled(id, isOn)'
+const READ_WARNINGS = `async id => {
+  const { installWarnings, manifestErrors } = await chrome.developerPrivate.getExtensionInfo(id)
+  return [...installWarnings, ...manifestErrors.map(error => error.message)]
+}`
+
+/** The engine's own extension system, which runs workers and pages, and keeps storage, alarms and rules. */
+export function startExtensionEngine(
+  engine: Engine,
+  { folder, scriptFolder, host }: Options,
+): ExtensionEngine {
+  const script = readFileSync(join(scriptFolder, 'contextExtension.js'), 'utf8')
+  const contexts = keepContexts(engine, script, host)
+  const hiddenPages = new Map<string, { close(): void }[]>()
+  let manager: Promise<HiddenTarget> | undefined
+
+  function onEngineStart(): void {
+    hiddenPages.clear()
+    contexts.serveWorkers(id => hiddenPages.has(id))
+  }
+  onEngineStart()
+  engine.on('restarted', onEngineStart)
+
+  /** A worker that throws as it starts is gone before it has a line. */
+  function onWorkerError({
+    errorMessage: message,
+    sourceURL: url,
+    lineNumber: line,
+  }: Protocol.ServiceWorker.ServiceWorkerErrorMessage): void {
+    const extensionId = idFromUrl(url)
+    if (!extensionId || contexts.hasWorker(extensionId)) return
+    host.logged({ extensionId, kind: 'worker', contextUrl: '', message, url, line })
+  }
+
+  /** The engine's own page of extensions: the only place that can turn one off and keep its data. */
+  function openManager(): Promise<HiddenTarget> {
+    const opening = openHidden(engine, 'chrome://extensions/').then(async page => {
+      page.session.onEnd(forget)
+      page.session.on('Inspector.targetCrashed', forget)
+      // Without it an extension that is loaded a second time comes back turned off.
+      await page.run('() => chrome.developerPrivate.updateProfileConfiguration({ inDeveloperMode: true })')
+      page.session.on('ServiceWorker.workerErrorReported', ({ errorMessage }) => onWorkerError(errorMessage))
+      await page.session.send('ServiceWorker.enable')
+      return page
+    })
+    function forget(): void {
+      if (manager === opening) manager = undefined
+    }
+    opening.catch(forget)
+    return opening
+  }
+
+  function managerPage(): Promise<HiddenTarget> {
+    manager ??= openManager()
+    return manager
+  }
+
+  const inManager = async (source: string, ...args: unknown[]) => (await managerPage()).run(source, ...args)
+
+  async function loadCopy(id: string): Promise<void> {
+    try {
+      await engine.browser.send('Extensions.loadUnpacked', { path: join(folder, id) })
+    } catch (error) {
+      throw error instanceof ProtocolError ? new Error(error.message.slice(error.method.length + 2)) : error
+    }
+    await inManager(SET_ENABLED, id, true)
+  }
+
+  async function unload(id: string): Promise<void> {
+    const pages = hiddenPages.get(id)
+    if (!pages) return
+    hiddenPages.delete(id)
+    for (const page of pages) page.close()
+    await inManager(SET_ENABLED, id, false).catch(swallow)
+  }
+
+  return {
+    contexts,
+    unload,
+    discardCopy: id => removeCopy(join(folder, id)),
+
+    async load(source, manifest, listeners) {
+      const key = keyOf(source, manifest)
+      const id = idFromKey(key)
+      const conversion = convertManifest(manifest, key, script)
+      await unload(id)
+      await Promise.all([makeCopy(source, join(folder, id), conversion), managerPage()])
+      const pages: { close(): void }[] = []
+      hiddenPages.set(id, pages)
+      await loadCopy(id)
+      const hostPage = await HostPage.open(engine, contexts, id, listeners)
+      pages.push(hostPage)
+      if (conversion.backgroundPage) {
+        const url = new URL(conversion.backgroundPage, baseOf(id)).href
+        pages.push(await openHidden(engine, url, session => contexts.servePage(session, 'background')))
+      }
+      const ofEngine = (await inManager(READ_WARNINGS, id)) as string[]
+      return {
+        hostPage,
+        warnings: [...conversion.warnings, ...ofEngine.filter(text => !text.includes(ORIGINAL_MANIFEST))],
+        async startWorker() {
+          await (await managerPage()).session.send('ServiceWorker.startWorker', { scopeURL: baseOf(id) })
+        },
+      }
+    },
+  }
+}

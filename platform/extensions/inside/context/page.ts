@@ -1,0 +1,147 @@
+import { afterPage, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
+import { globals, handle, tell } from '../line.ts'
+
+const POPUP = { least: 25, width: 800, height: 600 }
+const MEASURE_DELAY = 30
+
+const isOwn = (url: string) => url.startsWith(`${location.origin}/`)
+
+/** Whatever would open a window of the engine's, or show a site inside ours, goes to the host. */
+function handOverLinks(isTop: boolean): void {
+  globals.open = (url: unknown) => {
+    tell('page.open', new URL(String(url || 'about:blank'), location.href).href)
+    return null
+  }
+  function onClick(event: MouseEvent): void {
+    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
+    if (!link?.href || link.hasAttribute('download') || event.button > 1) return
+    const target = link.target || document.querySelector('base')?.target
+    const isElsewhere =
+      event.button === 1 || event.ctrlKey || event.shiftKey || /^_(?:blank|new|top)$/.test(target ?? '')
+    if (!isElsewhere) return
+    afterPage(event, () => {
+      if (event.defaultPrevented) return
+      event.preventDefault()
+      tell('page.open', link.href)
+    })
+  }
+  addEventListener('click', onClick, true)
+  addEventListener('auxclick', onClick, true)
+  if (!isTop) return
+  const navigation = globals.navigation as EventTarget
+  navigation.addEventListener('navigate', event => {
+    const { destination, downloadRequest } = event as unknown as {
+      destination: { url: string }
+      downloadRequest: unknown
+    }
+    if (isOwn(destination.url) || downloadRequest !== null) return
+    event.preventDefault()
+    tell('page.leave', destination.url)
+  })
+  navigation.addEventListener('currententrychange', () => tell('page.moved', location.href))
+}
+
+function handOverInput(): void {
+  addEventListener(
+    'keydown',
+    event => {
+      if (!event.isTrusted) return
+      keepFromEngine(event)
+      const isCommand = event.ctrlKey || event.altKey || event.metaKey || /^F\d+$/.test(event.key)
+      if (isCommand && !event.key.startsWith('Arrow')) tell('page.key', keyInputOf(event))
+      else if (event.key === 'Escape') afterPage(event, () => event.defaultPrevented || tell('page.escape'))
+    },
+    true,
+  )
+  addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
+  // The engine's menu would offer to reload or save the whole window.
+  addEventListener('contextmenu', event => {
+    if (!(event.composedPath()[0] as Element).matches?.(':read-write')) event.preventDefault()
+  })
+  addEventListener('focus', () => tell('page.focus', true))
+  addEventListener('blur', () => tell('page.focus', false))
+}
+
+/** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
+function waitForKeyboard(): void {
+  const depth = [...location.ancestorOrigins].filter(origin => origin === location.origin).length
+  let own: Window = window
+  for (let level = 0; level < depth; level++) own = own.parent
+  const { focus } = HTMLElement.prototype
+  let wanted: { element: HTMLElement; options?: FocusOptions } | undefined
+  HTMLElement.prototype.focus = function (options) {
+    wanted = { element: this, options }
+    if (own.document.hasFocus()) focus.call(this, options)
+  }
+  // Unlike a tab, a frame forgets which of its elements had the keyboard.
+  addEventListener('focusin', event => {
+    wanted = { element: event.composedPath()[0] as HTMLElement, options: { preventScroll: true } }
+  })
+  own.addEventListener('focus', () =>
+    setTimeout(() => {
+      const isFree = own.document.hasFocus() && own.document.activeElement === own.document.body
+      if (isFree && wanted?.element instanceof HTMLElement) focus.call(wanted.element, wanted.options)
+    }),
+  )
+  // The engine passes over the attribute in a frame from elsewhere.
+  addEventListener('DOMContentLoaded', () => document.querySelector<HTMLElement>('[autofocus]')?.focus())
+}
+
+/** Calls back with the size that the content wants, whenever that changes. */
+function followSize(report: (width: number, height: number) => void): void {
+  const limit = (length: number, most: number) => Math.min(most, Math.max(POPUP.least, Math.ceil(length)))
+  const sheet = new CSSStyleSheet()
+  let last = ''
+  let isDue = false
+
+  function measure(): void {
+    isDue = false
+    const root = document.documentElement
+    const sized = (width: string) => {
+      sheet.replaceSync(`:root{min-width:0!important;width:${width}!important;height:max-content!important}`)
+      return root.getBoundingClientRect()
+    }
+    const { scrollTop } = root
+    document.adoptedStyleSheets.push(sheet)
+    const width = limit(sized('max-content').width, POPUP.width)
+    const height = limit(sized(`${width}px`).height, POPUP.height)
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
+    root.scrollTop = scrollTop
+    if (last !== `${width} ${height}`) report(width, height)
+    last = `${width} ${height}`
+  }
+
+  const soon = () => {
+    if (!isDue) setTimeout(measure, MEASURE_DELAY)
+    isDue = true
+  }
+  const changes = { subtree: true, childList: true, attributes: true, characterData: true }
+  new MutationObserver(soon).observe(document, changes)
+  new ResizeObserver(soon).observe(document.body ?? document.documentElement)
+  for (const type of ['load', 'transitionend', 'change']) document.addEventListener(type, soon, true)
+  measure()
+}
+
+function followTitle(): void {
+  let last: string | undefined
+  const report = () => {
+    if (document.title !== last) tell('page.title', document.title)
+    last = document.title
+  }
+  new MutationObserver(report).observe(document.head, { subtree: true, childList: true, characterData: true })
+  report()
+}
+
+/** What a page needs that is shown in a popup, a tab or a window. */
+export function servePage(isTop: boolean): void {
+  handOverLinks(isTop)
+  handOverInput()
+  if (location.ancestorOrigins.length > 0) waitForKeyboard()
+  if (!isTop) return
+  globals.close = () => tell('page.close')
+  handle('page.followSize', () => followSize((width, height) => tell('page.size', width, height)))
+  handle('page.followTitle', followTitle)
+  handle('page.name', (title: string) => {
+    document.title ||= title
+  })
+}

@@ -1,0 +1,49 @@
+import { EXTENSION_SANDBOX } from '../../messages/extensions.ts'
+import { isGuest } from './controlledFrame.ts'
+
+const LOOK_EVERY = 100
+const FOCUS_SETTLES = 50
+
+/** A frame that lies on a guest and goes where it goes. */
+export interface Cover {
+  focus(): void
+  /** Takes the guest's place and visibility. */
+  follow(): void
+  remove(): void
+}
+
+export function coverGuest(guest: HTMLElement, page: { url: string; name: string }): Cover {
+  const frame = document.createElement('iframe')
+  Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
+  function focus(): void {
+    const { activeElement } = document
+    if (!isGuest(activeElement)) {
+      frame.blur()
+      frame.focus()
+      return
+    }
+    // From a guest the keyboard gets to a frame only by way of the window.
+    activeElement.blur()
+    window.focus()
+    setTimeout(() => document.activeElement === document.body && focus(), FOCUS_SETTLES)
+  }
+  // The page comes in a process of its own, to which the keyboard does not follow.
+  frame.addEventListener('load', () => document.activeElement === frame && focus())
+  const follow = () => {
+    frame.style.cssText = `${guest.style.cssText};background:#fff;color-scheme:light`
+  }
+  // The engine can give the guest the keyboard long after it was asked to, and no element is told of it.
+  const timer = setInterval(() => document.activeElement === guest && focus(), LOOK_EVERY)
+  follow()
+  guest.after(frame)
+  return {
+    follow,
+    focus,
+    remove() {
+      const hadFocus = document.activeElement === frame
+      clearInterval(timer)
+      frame.remove()
+      if (hadFocus) guest.focus()
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Session } from './protocol/session.ts'
+import type { HeaderList, PageResponse, ResponseVerdict } from './requests.ts'
+
+type Paused = Protocol.Fetch.RequestPausedEvent
+
+const POLICY = /^content-security-policy$/i
+/** They describe the body as it travelled, and we hand over the decoded one. */
+const OF_TRANSPORT = /^(?:content-encoding|content-length|transfer-encoding)$/i
+
+export function responseOf(paused: Paused): PageResponse {
+  const {
+    responseErrorReason,
+    responseStatusCode = 0,
+    responseStatusText = '',
+    responseHeaders = [],
+  } = paused
+  if (responseErrorReason) return { error: responseErrorReason }
+  return { status: responseStatusCode, statusText: responseStatusText, headers: responseHeaders }
+}
+
+const policyOf = (headers: HeaderList = []) =>
+  headers.flatMap(({ name, value }) => (POLICY.test(name) ? [value] : [])).join()
+
+export async function changeResponse(
+  browser: Session,
+  paused: Paused,
+  verdict: ResponseVerdict,
+): Promise<void> {
+  const { requestId, resourceType, responseStatusCode: responseCode = 200 } = paused
+  if (verdict.action === 'block') {
+    return browser.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+  }
+  if (verdict.action === 'redirect') {
+    const responseHeaders = [{ name: 'Location', value: verdict.url }]
+    return browser.tell('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders, body: '' })
+  }
+  const isRedirect = responseCode >= 300 && responseCode < 400
+  const hasOtherPolicy = policyOf(verdict.headers) !== policyOf(paused.responseHeaders)
+  if (resourceType !== 'Document' || isRedirect || !hasOtherPolicy) {
+    await browser.send('Fetch.continueResponse', {
+      requestId,
+      responseCode,
+      responseHeaders: verdict.headers,
+    })
+    return
+  }
+  // The engine has read a document's policy by now, and reads it anew only from a whole answer.
+  const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId })
+  await browser.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode,
+    responseHeaders: verdict.headers.filter(({ name }) => !OF_TRANSPORT.test(name)),
+    body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+  })
+}

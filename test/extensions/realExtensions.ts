@@ -1,0 +1,16 @@
+import { type Browser, keepTrying } from '../support/browser.ts'
+import { installed } from './support.ts'
+
+/** The folders of published extensions, as the test set-up has fetched them. */
+const DEBIAN = 'test/node_modules/.debian'
+
+export const UBLOCK = `${DEBIAN}/webext-ublock-origin-chromium/usr/share/chromium/extensions/ublock-origin`
+export const KEEPASSXC = `${DEBIAN}/webext-keepassxc-browser/usr/share/webext/keepassxc-browser`
+export const AUTOCONSENT = 'test/node_modules/@duckduckgo/autoconsent/dist/addon-mv3'
+
+/** It starts itself anew once after its install, and then reads its lists. */
+export const whenUblockFilters = (browser: Browser): Promise<unknown> =>
+  keepTrying('the lists are read', async () => {
+    const background = await browser.findInExtension(`${installed(UBLOCK).id}/background.html`)
+    return background.evaluate('µBlock.readyToFilter')
+  })

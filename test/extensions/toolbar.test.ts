@@ -1,0 +1,239 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { showsTabs, visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import {
+  askHost,
+  type Context,
+  clickInFrame,
+  pinnedButton,
+  profileWith,
+  RED_DOT,
+  refusalOf,
+  workerOf,
+  writeExtension,
+} from './support.ts'
+import { openWeb, type Web } from './web.ts'
+
+const withPopup = writeExtension(
+  'With popup',
+  {
+    action: { default_popup: 'popup.html' },
+    options_page: 'options.html#window',
+    permissions: ['notifications'],
+    optional_permissions: ['cookies'],
+    optional_host_permissions: ['http://*/*'],
+  },
+  {
+    'worker.js':
+      'globalThis.heard = []; chrome.notifications.onClosed.addListener((...args) => heard.push(args))',
+    'popup.html':
+      '<!doctype html><body style="margin:0;width:240px"><div style="height:100px"><a target="_blank">link</a></div>',
+    'options.html': '<!doctype html><title>Choices</title><input autofocus>',
+  },
+)
+const clicker = writeExtension(
+  'Clicker',
+  {
+    action: { default_title: 'Click me' },
+    icons: { 16: 'dot.png' },
+    permissions: ['activeTab', 'scripting', 'contextMenus'],
+  },
+  {
+    'dot.png': RED_DOT,
+    'worker.js': `globalThis.heard = []
+      chrome.action.onClicked.addListener(tab => heard.push(tab.title))
+      chrome.contextMenus.onClicked.addListener(({ menuItemId, checked }) => heard.push([menuItemId, checked]))
+      chrome.runtime.onInstalled.addListener(() => [
+        { id: 'box', type: 'checkbox', title: 'Box' },
+        { id: 'one', type: 'radio', title: 'One', checked: true },
+        { id: 'two', type: 'radio', title: 'Two' },
+        { id: 'more', title: 'More' },
+        { id: 'inner', title: 'Inner', parentId: 'more' },
+        { id: 'link', title: 'For links', contexts: ['link'] },
+      ].forEach(item => chrome.contextMenus.create(item)))`,
+  },
+)
+
+let web: Web
+let browser: Browser
+let page: TabPage
+let worker: Context
+
+const TAB_ID = '(await chrome.tabs.query({ active: true }))[0].id'
+const HAS_POPUP = `document.querySelector('.ext-popup.is-sized') !== null`
+
+async function openPopup(): Promise<Context> {
+  await browser.click(pinnedButton(withPopup))
+  await browser.until(HAS_POPUP)
+  const popup = await browser.findInExtension('popup.html')
+  await popup.until(`document.querySelector('a') !== null`)
+  return popup
+}
+
+before(async () => {
+  const text = '<p style="margin:200px 0;height:200px">Text</p>'
+  web = await openWeb({ first: text, second: text })
+  browser = await startBrowser({
+    userDataPath: profileWith([withPopup, clicker]),
+    settings: { extPinned: [withPopup.id] },
+  })
+  worker = await workerOf(browser, clicker)
+  page = await visit(browser, web.at('first'))
+})
+
+after(async () => {
+  await browser.close()
+  web.close()
+})
+
+test('the popover pins an extension by keyboard', async () => {
+  const focused = () =>
+    browser.evaluate('document.activeElement.ariaLabel ?? document.activeElement.innerText')
+  await browser.click('#extensions-button')
+  await becomes(focused, 'Close')
+  await browser.until(
+    `document.querySelectorAll('.ext-row .icon-button:enabled').length === 2 && document.hasFocus()`,
+  )
+  browser.press('Down', 'Down', 'Tab')
+  await becomes(focused, 'Pin Clicker to the toolbar')
+  browser.press('space')
+  await becomes(focused, 'Unpin Clicker from the toolbar')
+  browser.press('Escape')
+  await becomes(focused, 'Extensions')
+  await becomes(
+    () => browser.evaluate(`[...document.querySelectorAll('.ext-action')].map(each => each.title)`),
+    ['With popup', 'Click me'],
+  )
+})
+
+test('a click without a popup opens the tab to the extension, and its badge lasts, until the tab navigates', async () => {
+  const readTitle = () =>
+    refusalOf(
+      worker,
+      `(async () => (await chrome.scripting.executeScript({ target: { tabId: ${TAB_ID} }, func: () => document.title }))[0].result)()`,
+    )
+  const label = () => browser.evaluate(`document.querySelector('${pinnedButton(clicker)}').ariaLabel`)
+  assert.match(await readTitle(), /^Cannot access/)
+  await browser.click(pinnedButton(clicker))
+  await becomes(() => worker.evaluate('heard'), ['first'])
+  assert.equal(await readTitle(), 'not refused: "first"')
+  await worker.evaluate(`(async () => {
+    await chrome.action.setBadgeText({ tabId: ${TAB_ID}, text: '12345' })
+    await chrome.action.setTitle({ tabId: ${TAB_ID}, title: 'Here' })
+  })()`)
+  await becomes(label, 'Here (12345)')
+  page = await visit(browser, web.at('second'))
+  await becomes(label, 'Click me')
+  assert.match(await readTitle(), /^Cannot access/)
+})
+
+test('the page menu shows the items with the icon, and keeps their marks', async () => {
+  const ITEMS = `[...document.querySelectorAll('.menu + .menu .menu-item')].map(row => row.textContent + ' ' + (row.ariaChecked ?? row.ariaHasPopup))`
+  async function openItems(): Promise<void> {
+    await page.click('p', 3)
+    await browser.click('.menu-item:has(img)')
+  }
+  await openItems()
+  await becomes(() => browser.evaluate(ITEMS), ['Box false', 'One true', 'Two false', 'More menu'])
+  await browser.click('[role=menuitemradio][aria-checked=false]')
+  await becomes(() => worker.evaluate('heard.at(-1)'), ['two', true])
+  await openItems()
+  await becomes(() => browser.evaluate(ITEMS), ['Box false', 'One false', 'Two true', 'More menu'])
+  await browser.click('[role=menuitemcheckbox]')
+  await becomes(() => worker.evaluate('heard.at(-1)'), ['box', true])
+})
+
+test('a popup hangs under its button, follows its content and closes on a click into the page', async () => {
+  const popup = await openPopup()
+  const place = () =>
+    browser.evaluate(`(() => {
+      const [frame, button] = ['.ext-popup', '${pinnedButton(withPopup)}'].map(each => document.querySelector(each).getBoundingClientRect())
+      return [frame.width, frame.height, frame.right - button.right, frame.top - Math.round(button.bottom)].map(each => Math.round(each) || 0)
+    })()`)
+  await becomes(place, [240, 100, 0, 5])
+  await popup.evaluate(`document.querySelector('div').style.height = '180px'`)
+  await becomes(place, [240, 180, 0, 5])
+  await page.click('p')
+  await browser.until(`!(${HAS_POPUP})`)
+})
+
+test("a popup's link becomes a tab", async () => {
+  const popup = await openPopup()
+  await popup.evaluate(`document.querySelector('a').href = '${web.at('linked')}'`)
+  await clickInFrame(browser, popup, 'a')
+  await showsTabs(browser, 'second', '[linked]')
+  await browser.until(`!(${HAS_POPUP})`)
+})
+
+test('an optional permission is granted only after a yes', async () => {
+  const own = await workerOf(browser, withPopup)
+  assert.equal(await own.evaluate(`chrome.permissions.request({ permissions: ['tabs'] })`), false)
+  for (const [label, isGranted] of [
+    ['Deny', false],
+    ['Allow', true],
+  ] as const) {
+    const answer = own.evaluate(
+      `chrome.permissions.request({ permissions: ['cookies'], origins: ['http://127.0.0.1/*'] })`,
+    )
+    await browser.until(
+      `document.querySelector('dialog:modal')?.textContent.includes('Read and change cookies')`,
+    )
+    await browser.evaluate(
+      `[...document.querySelectorAll('dialog:modal button')].find(each => each.textContent === '${label}').id = 'choice'`,
+    )
+    await browser.click('dialog:modal #choice')
+    assert.equal(await answer, isGranted)
+    assert.equal(await own.evaluate(`fetch('${web.at('first')}').then(() => true, () => false)`), isGranted)
+    assert.equal(await own.evaluate(`chrome.permissions.contains({ permissions: ['cookies'] })`), isGranted)
+  }
+})
+
+test('a notification is shown, and reports its click', async () => {
+  const own = await workerOf(browser, withPopup)
+  await browser.evaluate(`void (window.Notification = class extends Notification {
+    constructor(...args) { super(...args); window.shown = this }
+  })`)
+  await own.evaluate(`chrome.notifications.onClicked.addListener(id => heard.push(id))`)
+  await own.evaluate(`chrome.notifications.create('news', { title: 'Title', message: 'Body' })`)
+  await browser.until(`window.shown?.title === 'Title' && shown.body === 'Body'`)
+  await browser.evaluate(`shown.dispatchEvent(new Event('click'))`)
+  await becomes(() => own.evaluate('heard'), ['news', ['news', true]])
+})
+
+test('a page of the extension shows in a tab, with its title and the keys of the browser', async () => {
+  const own = await workerOf(browser, withPopup)
+  await own.evaluate(`chrome.tabs.create({ url: 'options.html?tab' })`)
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+  const inTab = await browser.findInExtension('options.html?tab')
+  assert.equal(
+    await inTab.evaluate('chrome.tabs.getCurrent().then(tab => tab.url)'),
+    `chrome-extension://${withPopup.id}/options.html?tab`,
+  )
+  await inTab.until(`document.hasFocus() && document.activeElement.localName === 'input'`)
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement.id === 'tab-editor-input'`)
+  await inTab.until('!document.hasFocus()')
+  await inTab.evaluate(`document.querySelector('input').focus()`)
+  browser.type('typed')
+  await browser.until(`document.activeElement.value?.startsWith('typed')`)
+  browser.press('Escape')
+})
+
+test('turning an extension off closes its tab and its one options window', async () => {
+  const before = await browser.countWindows()
+  await askHost(browser, 'openOptions', withPopup.id)
+  await askHost(browser, 'openOptions', withPopup.id)
+  await becomes(browser.countWindows, before + 1)
+  const options = await browser.findInExtension('options.html#window')
+  await options.until(`document.hasFocus() && chrome.tabs.query({}).then(tabs => tabs.length === 3)`)
+  await options.evaluate(`addEventListener('keyup', ({ key }) => { window.lastKey = key })`)
+  browser.press('ctrl+n', 'x')
+  await options.until(`window.lastKey === 'x'`)
+  assert.equal(await browser.countWindows(), before + 1)
+  await askHost(browser, 'setEnabled', { id: withPopup.id, on: false })
+  await becomes(browser.countWindows, before)
+  await showsTabs(browser, 'second', '[linked]')
+  await browser.until(`document.querySelector('${pinnedButton(withPopup)}') === null`)
+})

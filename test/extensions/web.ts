@@ -1,0 +1,38 @@
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export interface Web {
+  /** On 127.0.0.1, or on another name of this computer. */
+  at(name: string, host?: string): string
+  /** The headers of the last request for each name. */
+  asked: Map<string, IncomingHttpHeaders>
+  close(): void
+}
+
+/** "OTHER" in a file is the same server as another site. A file whose name begins with "strict" comes with a policy. */
+export async function openWeb(files: Record<string, string>): Promise<Web> {
+  const asked: Web['asked'] = new Map()
+  const server = createServer(({ url = '', headers }, response) => {
+    const name = url.slice(1).replace(/\?.*/, '')
+    const isScript = name.endsWith('.js')
+    asked.set(name, headers)
+    response.setHeader('Content-Type', isScript ? 'text/javascript' : 'text/html')
+    response.setHeader('Cache-Control', 'no-store')
+    if (name.startsWith('strict')) {
+      response.setHeader('Content-Security-Policy', "default-src 'self'; require-trusted-types-for 'script'")
+    }
+    const text = (files[name] ?? '').replaceAll('OTHER', `http://other.localhost:${port}`)
+    response.end(isScript ? text : `<!doctype html><title>${name}</title>${text}`)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  return {
+    at: (name, host = '127.0.0.1') => `http://${host}:${port}/${name}`,
+    asked,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}

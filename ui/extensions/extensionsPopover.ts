@@ -1,0 +1,117 @@
+import { type ExtensionSummary, STORE_URL } from '../../messages/extensions.ts'
+import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { neighbours } from '../neighbours.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { browserUI } from '../tabs/browserUI.ts'
+import { makePopover } from '../windows/popover.ts'
+import { clickAction, data, onRender, pinned, setPinned } from './extensionData.ts'
+import { badgeOf, extIcon } from './parts.ts'
+
+const anchor = document.getElementById('extensions-button')!
+
+function button(
+  className: string,
+  key: string,
+  onClick: () => void,
+  ...content: (string | Node)[]
+): HTMLButtonElement {
+  const element = make('button', className, ...content)
+  element.type = 'button'
+  element.dataset.key = key
+  element.addEventListener('click', onClick)
+  return element
+}
+
+const afterClosing = (act: () => void) => () => {
+  extensionsPopover.close()
+  act()
+}
+
+export const openStore = (path = ''): void =>
+  browserUI.addTab(tabs.add({ url: STORE_URL + path }), { enterEditMode: false })
+
+function drawPin({ id, name }: ExtensionSummary, hasButton: boolean): HTMLElement {
+  const isPinned = hasButton && pinned().includes(id)
+  const pin = button(
+    'icon-button',
+    `pin ${id}`,
+    () => setPinned(id, !isPinned),
+    icon(isPinned ? 'carbon:pin-filled' : 'carbon:pin'),
+  )
+  pin.ariaPressed = String(isPinned)
+  if (!hasButton) {
+    const ariaLabel = `No toolbar button for ${name || 'this extension'}`
+    return Object.assign(pin, { disabled: true, title: 'No toolbar button', ariaLabel })
+  }
+  pin.title = isPinned ? 'Unpin from toolbar' : 'Pin to toolbar'
+  pin.ariaLabel = isPinned
+    ? `Unpin ${name || 'extension'} from the toolbar`
+    : `Pin ${name || 'extension'} to the toolbar`
+  return pin
+}
+
+function drawRow(extension: ExtensionSummary): HTMLElement {
+  const { id, name } = extension
+  const action = data.actions.find(each => each.id === id)
+  const choose = afterClosing(() =>
+    action ? clickAction(id, anchor) : neighbours.extensionManager?.open(id),
+  )
+  const label = make('span', 'ext-name', name || id)
+  const main = button(
+    'ext-entry',
+    `row ${id}`,
+    choose,
+    extIcon(action ?? extension, 20),
+    label,
+    ...badgeOf(action),
+  )
+  main.title = action ? action.title || name : 'This extension has no toolbar button. Open its details.'
+  return make('div', 'ext-row', main, drawPin(extension, action !== undefined))
+}
+
+function drawList(): HTMLElement[] {
+  const enabled = data.extensions.filter(extension => extension.enabled)
+  if (!data.loaded) return [make('p', 'ext-note', 'Loading...')]
+  if (enabled.length > 0) return enabled.map(drawRow)
+  const note =
+    data.extensions.length > 0
+      ? 'All your extensions are turned off. Turn them on in Manage extensions.'
+      : 'No extensions yet. Find some in the Chrome Web Store.'
+  return [make('p', 'ext-note', note)]
+}
+
+function drawFooter(): HTMLElement {
+  const entry = (label: string, name: IconName, act: () => void) =>
+    button('ext-entry', label, afterClosing(act), icon(name), label)
+  const manager = neighbours.extensionManager
+  return make(
+    'footer',
+    '',
+    ...(manager ? [entry('Manage extensions', 'carbon:settings', () => manager.open())] : []),
+    entry('Chrome Web Store', 'carbon:store', openStore),
+    ...(manager && data.developerMode ? [entry('Load unpacked', 'carbon:folder', manager.loadUnpacked)] : []),
+  )
+}
+
+function draw(): Node[] {
+  const close = button('icon-button', 'close', () => extensionsPopover.close(true), icon('carbon:close'))
+  Object.assign(close, { title: 'Close', ariaLabel: 'Close' })
+  return [
+    make('header', '', make('h2', '', 'Extensions'), close),
+    make('div', 'ext-list', ...drawList()),
+    drawFooter(),
+  ]
+}
+
+/** The list of the extensions that are on, under the Extensions button. */
+export const extensionsPopover = makePopover({ anchor, label: 'Extensions', className: 'ext-popover', draw })
+
+extensionsPopover.element.addEventListener('keydown', event => {
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+  event.preventDefault()
+  const entries = [...extensionsPopover.element.querySelectorAll<HTMLElement>('.ext-entry')]
+  const at = entries.indexOf(document.activeElement as HTMLElement)
+  entries.at(event.key === 'ArrowDown' ? (at + 1) % entries.length : Math.max(at, 0) - 1)?.focus()
+})
+onRender(extensionsPopover.redraw)
