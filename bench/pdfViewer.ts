@@ -55,6 +55,10 @@ const times = { short: [] as number[], long: [] as number[] }
 for (let round = 0; round < ROUNDS; round++) {
   for (const name of ['short', 'long'] as const) times[name].push(await timeToFirstPage(name))
 }
+console.log(
+  `to the first drawn page: ${median(times.short)} ms of 41 pages, ${median(times.long)} ms of 2,415`,
+)
+report('the long document against the short one', median(times.long) / median(times.short), 2, ' times')
 
 await page.evaluate(`(async () => {
   for (const sheet of [...document.querySelectorAll('.page-container')].slice(0, ${SCROLLED_PAGES})) {
@@ -64,17 +68,13 @@ await page.evaluate(`(async () => {
 })()`)
 await sleep(2000)
 const drawings = await page.evaluate<number>(`document.querySelectorAll('.page canvas').length`)
+report(`drawings kept after scrolling through ${SCROLLED_PAGES} pages`, drawings, 9, '')
 
 const started = Date.now()
 await page.evaluate('void parentProcessActions.startFindInPage().then(() => { globalThis.isRead = true })')
 await page.until('globalThis.isRead')
 const reading = Date.now() - started
+console.log(`until find has the text of all 2,415 pages: ${(reading / 1000).toFixed(1)} s`)
+
 await browser.close()
 web.close()
-
-console.log(
-  `to the first drawn page: ${median(times.short)} ms of 41 pages, ${median(times.long)} ms of 2,415`,
-)
-report('the long document against the short one', median(times.long) / median(times.short), 2, ' times')
-report(`drawings kept after scrolling through ${SCROLLED_PAGES} pages`, drawings, 9, '')
-console.log(`until find has the text of all 2,415 pages: ${(reading / 1000).toFixed(1)} s`)

@@ -20,8 +20,11 @@ export interface DocumentHead {
   contentType: string
 }
 
-/** A document comes as any number of pieces in Base64, and then its head or the reason why it broke off. */
-export type DocumentPart = { piece: string } | { head: DocumentHead } | { error: string }
+/** The head of what was read, or the target of a redirect that was not followed. */
+export type DocumentEnd = { head: DocumentHead } | { movedTo: string }
+
+/** A document comes as any number of pieces in Base64, and then its end or the reason why it broke off. */
+export type DocumentPart = { piece: string } | DocumentEnd | { error: string }
 
 export interface ViewerNotices {
   documentPart: DocumentPart

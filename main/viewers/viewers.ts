@@ -36,12 +36,11 @@ async function serveDocument({ page, frameId, frameURL }: FrameSender): Promise<
     await send({ piece })
   }
 
+  // Any page can have the PDF viewer opened; the reader opens only where the user wanted it.
+  const staysOnHost = frameURL.startsWith(PDF_VIEWER)
   const last = await platform.pages
-    .withHiddenPage(page.partition, hidden => hidden.readDocument(address.href, passOn))
-    .then(
-      head => ({ head }),
-      (error: Error) => ({ error: error.message }),
-    )
+    .withHiddenPage(page.partition, hidden => hidden.readDocument(address.href, passOn, staysOnHost))
+    .catch((error: Error) => ({ error: error.message }))
   await send(last).catch(swallow)
 }
 

@@ -25,7 +25,7 @@ export interface PageMembers {
   canGoForward(): boolean
   canGoToOffset(offset: number): boolean
   copyImageAt(x: number, y: number): void
-  downloadURL(url: string): void
+  downloadURL(url: string, staysOnHost?: boolean): void
   edit(command: EditCommand): void
   executeJavaScript(code: string, hasUserGesture?: boolean): unknown
   executeJavaScriptInIsolatedWorld(world: number, code: string): unknown

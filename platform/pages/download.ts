@@ -44,6 +44,15 @@ export const catchAnswers = (session: Session): Promise<unknown> =>
     }),
   ])
 
+/**
+ * Follows redirects only within the host of an address. A load that the browser begins carries even a site's strict
+ * cookies, also after a redirect: a page that can bring one about must not be able to aim it at another site.
+ */
+export const withinHostOf =
+  (url: string) =>
+  (target: string): boolean =>
+    new URL(target).hostname === URL.parse(url)?.hostname
+
 function asAttachment(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.HeaderEntry[] {
   const named = headers.find(header => isDisposition(header) && /filename/i.test(header.value))
   const value = `attachment; ${named?.value.replace(/^[^;=]*;/, '') ?? ''}`

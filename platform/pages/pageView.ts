@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
-import type { DocumentHead } from '../../messages/viewers.ts'
+import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
@@ -9,7 +9,7 @@ import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { isForOtherProgram, isScript, VIEW_SOURCE } from './addresses.ts'
 import { capture } from './capture.ts'
 import type { PageContext } from './context.ts'
-import { clickDownloadLink, isMadeInPage, loadAsAttachment } from './download.ts'
+import { clickDownloadLink, isMadeInPage, loadAsAttachment, withinHostOf } from './download.ts'
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
@@ -425,9 +425,10 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** Downloads with the page's cookies; the page stays as it is. Fails with a sentence when there is no file. */
-  async downloadURL(url: string): Promise<void> {
+  async downloadURL(url: string, staysOnHost = false): Promise<void> {
+    const mayFollow = staysOnHost ? withinHostOf(url) : undefined
     if (isMadeInPage(url)) await clickDownloadLink((await this.#residence.page).guest, url)
-    else await this.#context.withHiddenPage(this.partition, page => page.loadAsDownload(url))
+    else await this.#context.withHiddenPage(this.partition, page => page.loadAsDownload(url, mayFollow))
   }
 
   /** For a hidden page, which is good for nothing else afterwards. */
@@ -436,8 +437,9 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** Likewise for a hidden page. Hands over what lies at an address, in place of showing it. */
-  async readDocument(url: string, take: TakePiece): Promise<DocumentHead> {
-    return readDocument((await this.#residence.page).guest, this.#context.internalPages, url, take)
+  async readDocument(url: string, take: TakePiece, staysOnHost: boolean): Promise<DocumentEnd> {
+    const { guest } = await this.#residence.page
+    return readDocument(guest, this.#context.internalPages, url, take, staysOnHost)
   }
 
   /** For a hidden page, which is good for nothing else afterwards: requests as the site's own scripts make them. */

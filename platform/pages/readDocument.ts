@@ -1,10 +1,10 @@
 import type { Protocol } from 'devtools-protocol'
-import type { DocumentHead } from '../../messages/viewers.ts'
+import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress, type InternalPages } from '../internalPages.ts'
 import { LoadError, redirectOf } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
-import { catchAnswers } from './download.ts'
+import { catchAnswers, withinHostOf } from './download.ts'
 import type { Guest } from './guest.ts'
 import { navigate } from './history.ts'
 
@@ -17,14 +17,25 @@ const PIECE_SIZE = 2 ** 19
 /** Takes a piece in Base64, as the engine gives it; the next one waits for it. A failure ends the load. */
 export type TakePiece = (piece: string) => Promise<void>
 
+function targetOf(paused: Paused): string | undefined {
+  const location = redirectOf(paused)
+  return location === undefined ? undefined : URL.parse(location, paused.request.url)?.href
+}
+
 /** The last answer on the way to an address, held back before the page gets it. */
-function holdAnswer(guest: Guest, internalPages: InternalPages, url: string): Promise<Paused> {
+function holdAnswer(
+  guest: Guest,
+  internalPages: InternalPages,
+  url: string,
+  staysOnHost: boolean,
+): Promise<Paused> {
   const { session } = guest
   return new Promise((resolve, reject) => {
     const fail = () => reject(new LoadError('network'))
     session.on('Fetch.requestPaused', paused => {
+      const target = targetOf(paused)
       if (paused.responseStatusCode === undefined) fail()
-      else if (redirectOf(paused) === undefined) resolve(paused)
+      else if (!target || (staysOnHost && !withinHostOf(url)(target))) resolve(paused)
       else session.tell('Fetch.continueRequest', { requestId: paused.requestId })
     })
     // A load whose answer is held back does not end.
@@ -41,13 +52,16 @@ export async function readDocument(
   internalPages: InternalPages,
   url: string,
   take: TakePiece,
-): Promise<DocumentHead> {
+  staysOnHost: boolean,
+): Promise<DocumentEnd> {
   const { session } = guest
   await catchAnswers(session)
-  const answer = await withinLimit(holdAnswer(guest, internalPages, url), LIMIT)
+  const answer = await withinLimit(holdAnswer(guest, internalPages, url, staysOnHost), LIMIT)
   if (!answer) throw new LoadError('time')
   const { requestId, request, responseHeaders = [] } = answer
   try {
+    const movedTo = targetOf(answer)
+    if (movedTo) return { movedTo }
     const { stream } = await session.send('Fetch.takeResponseBodyAsStream', { requestId })
     for (;;) {
       const { data, base64Encoded, eof } = await session.send(
@@ -62,5 +76,5 @@ export async function readDocument(
     session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
   const contentType = responseHeaders.find(({ name }) => name.toLowerCase() === 'content-type')?.value ?? ''
-  return { url: fromEngineAddress(request.url), contentType }
+  return { head: { url: fromEngineAddress(request.url), contentType } }
 }

@@ -6,7 +6,15 @@ import { pathToFileURL } from 'node:url'
 import { PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
-import { behindLogin, logIn, openProxiedWeb, type ProxiedWeb, type Route } from '../support/proxiedWeb.ts'
+import {
+  behindLogin,
+  HTML,
+  logIn,
+  openProxiedWeb,
+  type ProxiedWeb,
+  type Route,
+  redirect,
+} from '../support/proxiedWeb.ts'
 import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { makePDF } from './makePDF.ts'
@@ -30,6 +38,12 @@ const asPDF =
   response =>
     response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(bytes)
 
+/** Gives each answer once. */
+const inTurn =
+  (...answers: Route[]): Route =>
+  (response, request) =>
+    (answers.shift() as Exclude<Route, string>)(response, request)
+
 before(async () => {
   small = await makePDF({ pages: 3, title: 'A small book', links: LINKS })
   web = await openProxiedWeb({
@@ -40,6 +54,10 @@ before(async () => {
     'books.example/long.pdf': asPDF(await makePDF({ pages: 300 })),
     'books.example/damaged.pdf': asPDF('%PDF-1.4 and no more'),
     'books.example/receipt': asPDF(small),
+    'books.example/order': (response, { headers }) =>
+      response.writeHead(200, HTML).end(`<title>Order by ${headers.cookie ?? 'nobody'}</title>`),
+    'evil.example/read.pdf': inTurn(asPDF(small), redirect(`${SITE}/order`)),
+    'evil.example/saved.pdf': inTurn(asPDF(small), asPDF('damaged'), redirect(`${SITE}/order`)),
   })
   browser = await startBrowser({ settings: web.settings })
 })
@@ -155,6 +173,16 @@ test('a local PDF opens in the viewer, and a damaged one is offered as a downloa
   assert.equal(await answerSaveDialog(browser), 'damaged.pdf')
   const page = await browser.findPage(encodeURIComponent('/damaged.pdf'))
   await page.until(`document.getElementById('failure').checkVisibility()`)
+})
+
+test('a server cannot aim the later requests for its PDF at a site where the user is logged in', async () => {
+  await visit(browser, `${SITE}/login`)
+  await typeAddress(browser, 'http://evil.example/read.pdf')
+  await showsTabs(browser, 'Shelf', '[Order by nobody]')
+
+  await typeAddress(browser, 'http://evil.example/saved.pdf')
+  await browser.until(`document.body.textContent.includes('redirected to an address that is not allowed')`)
+  assert.equal(web.heard.filter(address => address.endsWith('/order')).length, 1)
 })
 
 test('the answer to a form stays where it is, and a viewer takes no address of another kind', async () => {

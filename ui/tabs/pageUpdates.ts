@@ -85,7 +85,8 @@ export const pageUpdates = {
     })
     webviews.bindIPC('downloadFile', (tabId, url) => {
       const isInternal = tabRecord(tabId)?.url.startsWith('zuli://')
-      if (isInternal && typeof url === 'string') saveAddress(tabId, url)
+      // The PDF viewer also asks by itself, for a damaged file.
+      if (isInternal && typeof url === 'string') saveAddress(tabId, url, { staysOnHost: true })
     })
 
     setInterval(webviews.captureCurrentTab, CAPTURE_INTERVAL)

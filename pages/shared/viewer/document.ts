@@ -1,4 +1,4 @@
-import { shownAddress } from '../../../ext/viewers/addresses.ts'
+import { isOuterLink, shownAddress } from '../../../ext/viewers/addresses.ts'
 import type { DocumentHead } from '../../../messages/viewers.ts'
 import { askProgram, onNotice } from '../program.ts'
 
@@ -16,7 +16,10 @@ export interface ShownDocument extends DocumentHead {
 /** What this viewer is to show; nothing when its address names no document that may be shown. */
 export const documentAddress = shownAddress(location.search)
 
-/** Has the program load the document with the user's cookies. A page may ask once. */
+/**
+ * Has the program load the document with the user's cookies. A page may ask once. Where the program does not follow a
+ * redirect, the tab goes there as by a link from another site.
+ */
 export async function loadDocument(): Promise<ShownDocument> {
   const pieces: Uint8Array<ArrayBuffer>[] = []
   const head = await new Promise<DocumentHead>((resolve, reject) => {
@@ -24,7 +27,9 @@ export async function loadDocument(): Promise<ShownDocument> {
       if (notice.message !== 'documentPart') return
       if ('piece' in notice) pieces.push(Uint8Array.fromBase64(notice.piece))
       else if ('head' in notice) resolve(notice.head)
-      else reject(new Error(notice.error))
+      else if ('error' in notice) reject(new Error(notice.error))
+      else if (isOuterLink(notice.movedTo)) location.replace(notice.movedTo)
+      else reject(new Error('The server redirected to an address that is not allowed.'))
     })
     askProgram({ message: 'readDocument' })
   })
