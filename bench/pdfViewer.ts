@@ -60,12 +60,10 @@ console.log(
 )
 report('the long document against the short one', median(times.long) / median(times.short), 2, ' times')
 
-await page.evaluate(`(async () => {
-  for (const sheet of [...document.querySelectorAll('.page-container')].slice(0, ${SCROLLED_PAGES})) {
-    sheet.scrollIntoView()
-    await new Promise(resolve => setTimeout(resolve, 40))
-  }
-})()`)
+for (let index = 0; index < SCROLLED_PAGES; index++) {
+  await page.evaluate(`void document.querySelectorAll('.page-container')[${index}].scrollIntoView()`)
+  await sleep(40)
+}
 await sleep(2000)
 const drawings = await page.evaluate<number>(`document.querySelectorAll('.page canvas').length`)
 report(`drawings kept after scrolling through ${SCROLLED_PAGES} pages`, drawings, 9, '')
