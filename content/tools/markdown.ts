@@ -18,7 +18,8 @@ const tidy = (text: string) =>
     .replace(/[ \t]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
     .trim()
-const withoutBrackets = (text: string) => text.replace(/[[\]]/g, '')
+/** A picture inside a link keeps its own brackets. */
+const linkText = (words: string) => words.replace(/(!\[[^[\]]*\]\([^)\s]*\))|[[\]]/g, '$1')
 const absolute = (address: string) => URL.parse(address, document.baseURI)?.href ?? address
 
 function isHidden(element: Element): boolean {
@@ -35,12 +36,15 @@ const isRead = (node: Node): node is Element =>
   node instanceof Element && !node.matches(SKIPPED) && !isHidden(node)
 const isList = (node: Node): node is Element => node instanceof Element && node.matches(LISTS)
 
+/** A link keeps its content together. An anchor is none: written as `<a id="x"/>`, it takes in what follows it. */
+const wraps = (element: Element, inner: string) =>
+  !element.matches('a[href]') && element.querySelector(inner) !== null
+
 /** A framework's own element around a whole page is a block in all but its name. */
-const isBlock = (element: Element) =>
-  element.matches(BLOCKS) || (element.localName !== 'a' && element.querySelector(BLOCKS) !== null)
+const isBlock = (element: Element) => element.matches(BLOCKS) || wraps(element, BLOCKS)
 
 function image(element: HTMLImageElement): string {
-  const alt = withoutBrackets(element.alt)
+  const alt = element.alt.replace(/[[\]]/g, '')
   const source = element.currentSrc || element.src
   return source && !/^(data|blob):/.test(source) ? `![${alt}](${absolute(source)})` : alt
 }
@@ -54,7 +58,7 @@ function inlineElement(element: Element): string {
     case 'a': {
       const address = element.getAttribute('href')
       if (address === null || /^javascript:/i.test(absolute(address)) || !words) return content
-      return `[${withoutBrackets(words)}](${absolute(address)})`
+      return `[${linkText(words)}](${absolute(address)})`
     }
     case 'code':
     case 'kbd':
@@ -81,14 +85,43 @@ function inline(nodes: Iterable<Node>): string {
   return text
 }
 
+/** The children of an element; one that is only wrapped around something `wanted` gives its own in its place. */
+function unwrapped(parent: Element, wanted: string): Node[] {
+  return [...parent.childNodes].flatMap(node => {
+    if (!(node instanceof Element) || node.matches(wanted) || !wraps(node, wanted)) return [node]
+    return isRead(node) ? [new Text(' '), ...unwrapped(node, wanted), new Text(' ')] : []
+  })
+}
+
+/** Generated documentation wraps an item's deeper lists and its code in elements of their own. */
+function listItem(item: Element, mark: string, depth: number): string[] {
+  const start = `${'  '.repeat(depth)}${mark} `
+  const indented = (text: string) => text.replace(/^(?=.)/gm, ' '.repeat(start.length))
+  const first = { nodes: [] as Node[], below: [] as string[] }
+  // The words that follow a piece of code stay behind it.
+  const runs = [first]
+  for (const node of unwrapped(item, `${LISTS},pre`)) {
+    const { nodes, below } = runs.at(-1)!
+    if (!isList(node) && !(node instanceof HTMLPreElement)) nodes.push(node)
+    else if (isHidden(node)) continue
+    else if (node instanceof HTMLPreElement) {
+      below.push(indented(code(node)))
+      runs.push({ nodes: [], below: [] })
+    } else below.push(...list(node, depth + 1))
+  }
+  return runs.flatMap(run => {
+    const words = clean(inline(run.nodes))
+    return [run === first ? start + words : indented(words), ...run.below].filter(Boolean)
+  })
+}
+
 function list(element: Element, depth: number): string[] {
-  const items = [...element.children].filter(child => child.localName === 'li' && !isHidden(child))
-  return items.flatMap((item, index) => {
-    const parts = [...item.childNodes]
-    const mark = element.localName === 'ol' ? `${index + 1}.` : '-'
-    const line = `${'  '.repeat(depth)}${mark} ${clean(inline(parts.filter(part => !isList(part))))}`
-    const deeper = parts.filter(isList).filter(each => !isHidden(each))
-    return [line, ...deeper.flatMap(each => list(each, depth + 1))]
+  let count = 0
+  return unwrapped(element, `${LISTS},li`).flatMap(child => {
+    if (!isRead(child)) return []
+    if (child.matches(LISTS)) return list(child, depth + 1)
+    if (child.localName !== 'li') return []
+    return listItem(child, element.localName === 'ol' ? `${++count}.` : '-', depth)
   })
 }
 
@@ -105,7 +138,9 @@ function table(element: Element): string {
   return [line(header), `|${' --- |'.repeat(width)}`, ...rows.map(line)].join('\n')
 }
 
-function code(text: string): string {
+function code(element: HTMLPreElement): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: lines of code are often elements of their own
+  const text = element.innerText
   const longestRun = (text.match(/`+/g) ?? []).reduce((most, run) => Math.max(most, run.length), 2)
   const fence = '`'.repeat(longestRun + 1)
   return `${fence}\n${text.replace(/\n+$/, '')}\n${fence}`
@@ -119,8 +154,7 @@ function leafBlock(element: Element): string | undefined {
     return words && `${'#'.repeat(Number(level))} ${words}`
   }
   if (element.matches(LISTS)) return list(element, 0).join('\n')
-  // biome-ignore lint/performance/useDomNodeTextContent: lines of code are often elements of their own
-  if (element instanceof HTMLPreElement) return code(element.innerText)
+  if (element instanceof HTMLPreElement) return code(element)
   if (element.localName === 'p') return tidy(inline(element.childNodes))
   if (element.localName === 'table') return table(element)
   return element.localName === 'hr' ? '---' : undefined

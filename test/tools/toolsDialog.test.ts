@@ -16,6 +16,7 @@ import { closeDialog, pressButton, says, takeScreenshot } from './dialog.ts'
 const ARTICLE = `<nav>Menu</nav><app-root>
   <h2>A <em>title</em></h2><div>One</div><div>two <a id=link href="/next">next [page]</a> <a href="javascript:go()">go</a></div>
   <ol><li><p>first</p><p>again</p><ul><li>inner<ul><li><code>deep</code></ul></ul><li hidden>no<li>second</ol>
+  <a id=anchor><h3>Steps</h3><ul><li><p>wrapped</p><div><ul><li>inside</ul></div><li>run<div><pre>a\n b</pre></div>then</ul></a>
   <table><tr><th>a<th>b|c<tr><td>1<td>2<td>3</table>
   <pre>\`\`\`js
 x()</pre><blockquote><p>said</p><p><b>loud</b></p></blockquote>
@@ -32,6 +33,17 @@ two [next page](${site}/next) go
   - inner
     - \`deep\`
 2. second
+
+### Steps
+
+- wrapped
+  - inside
+- run
+  \`\`\`
+  a
+   b
+  \`\`\`
+  then
 
 | a | b\\|c |  |
 | --- | --- | --- |
@@ -152,7 +164,7 @@ test('extra ports are checked, and a server that was found opens in a new tab', 
 
 test('the links of a local file are files, and an address that is too long has no code to save', async () => {
   const file = join(browser.userDataPath, 'notes.html')
-  writeFileSync(file, '<title>notes</title><a href="other.html">other</a>')
+  writeFileSync(file, '<title>notes</title><a href="other.html">other <img alt=up src="up.png"></a>')
   await browser.launchAgain(file)
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'notes'`)
   const page = await browser.findPage('notes.html')
@@ -160,8 +172,8 @@ test('the links of a local file are files, and an address that is too long has n
   await choose(browser, 'Send to Claude Code')
   await choose(browser, 'Page as Markdown')
   await says(browser, 'inbox (1)')
-  const other = pathToFileURL(join(browser.userDataPath, 'other.html'))
-  assert.ok((await callTool(client, 'get_inbox')).includes(`[other](${other})`))
+  const [other, up] = ['other.html', 'up.png'].map(name => pathToFileURL(join(browser.userDataPath, name)))
+  assert.ok((await callTool(client, 'get_inbox')).includes(`[other ![up](${up})](${other})`))
 
   await page.evaluate(`location.hash = 'x'.repeat(3000)`)
   await browser.until(`document.querySelector('#omnibox-display').textContent.includes('xxx')`)
