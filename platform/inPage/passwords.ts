@@ -17,8 +17,11 @@ function* fieldsIn(root: Document | ShadowRoot): Generator<HTMLInputElement> {
   }
 }
 
+/** It stays one when the page changes its type to show what it holds. */
+const isPasswordField = (field: HTMLInputElement) => isSecretField(field) || entered.has(field)
+
 function remember(field: HTMLInputElement): void {
-  if (isSecretField(field) || entered.has(field)) entered.set(field, field.value)
+  if (isPasswordField(field)) entered.set(field, field.value)
 }
 
 const inRunningText = () => [...entered.values()].filter(({ length }) => length >= UNLIKE_A_WORD)
@@ -32,7 +35,7 @@ const inOtherFields = () =>
 function readPasswords(marksThem: boolean): PasswordState {
   const known = inOtherFields()
   const secret = [...fieldsIn(document)].filter(
-    field => field.value !== '' && (isSecretField(field) || known.includes(field.value)),
+    field => field.value !== '' && (isPasswordField(field) || known.includes(field.value)),
   )
   if (marksThem) {
     for (const field of secret) {

@@ -122,11 +122,11 @@ test('a zoomed page is taken whole, and a file that is not written leaves the pr
   await zoomTo(page, 1)
 })
 
-test('a picture of a readable password is not sent, though the page has hidden it again', async () => {
+test('a picture of a readable password, even a short one, is not sent, though the page has hidden it again', async () => {
   const page = await visit(browser, `${site.address}/login`)
   await page.click('input')
-  browser.type('correct horse')
-  await page.until(`document.querySelector('input').value === 'correct horse'`)
+  browser.type('hunter2')
+  await page.until(`document.querySelector('input').value === 'hunter2'`)
   await page.evaluate(`document.querySelector('input').type = 'text'`)
   await takeScreenshot(browser, 'Visible area')
   await page.evaluate(`document.querySelector('input').type = 'password'`)
