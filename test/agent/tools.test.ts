@@ -71,7 +71,7 @@ test('in an empty tab only the tools that need no page work, and none loads what
     ['read_page', {}, 'Failed: No open tab to work in. Open a page first.'],
     ['list_tabs', {}, /^\* \S+ {2}Untitled {2}\(new tab\)$/],
     ['search_history', {}, 'No matching history.'],
-    ['ext_list', {}, 'Failed: Extensions are not available in this build.'],
+    ['ext_list', {}, 'Developer mode: off. Runtime: full.\nNo extensions are installed.'],
     ['navigate', { url: 'word' }, 'Failed: Not a valid URL: word'],
     ['navigate', { url: 'file:///etc/hosts' }, notWeb],
     ['navigate', { url: 'https://FILE.zuli.invalid:443/etc/hosts' }, notWeb],
