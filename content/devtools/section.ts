@@ -30,9 +30,10 @@ function selectorOf(element: Element): string {
   if (!parent) return 'html'
   const id = `#${CSS.escape(element.getAttribute('id') ?? '')}`
   if (id !== '#' && all(id).length === 1) return id
-  const alike = [...parent.children].filter(({ tagName }) => tagName === element.tagName)
-  const step =
-    CSS.escape(element.localName) + (alike.length > 1 ? `:nth-of-type(${alike.indexOf(element) + 1})` : '')
+  const tag = CSS.escape(element.localName)
+  // Not `children`: in a form, a field of that name takes its place.
+  const alike = [...parent.querySelectorAll(`:scope > ${tag}`)]
+  const step = tag + (alike.length > 1 ? `:nth-of-type(${alike.indexOf(element) + 1})` : '')
   return parent.parentElement ? `${selectorOf(parent)} > ${step}` : step
 }
 

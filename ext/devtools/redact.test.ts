@@ -16,6 +16,7 @@ test('the values of secret-looking names go, and all others stay', () => {
 test('secrets go from every part of an address, and its shape stays', () => {
   const cases: [address: string, redacted?: string][] = [
     ['https://me:pw@a.example:8443/x?', 'https://a.example:8443/x?'],
+    ['//me:pw@a.example/x', '//a.example/x'],
     ['https://me:p@w@a.example/@me', 'https://a.example/@me'],
     [`https://${HEX}.example/${HEX}/${HEX.slice(1)}/`, `https://${HEX}.example/REDACTED/${HEX.slice(1)}/`],
     ['/aB3aB3aB3aB3aB3aB3aB3aB3/eyJhbGciOiJ9.e30.', '/REDACTED/REDACTED'],

@@ -12,7 +12,7 @@ const OPAQUE = [
   /^eyJ[\w-]{8,}\.[\w-]+(\.[\w-]*)?$/,
   /^(?=.*[a-z])(?=.*[A-Z])(?=.*\d)[\w-]{24,}$/,
 ]
-const PARTS = /^(?:([a-z][a-z\d+.-]*:\/\/)(?:[^/?#]*@)?([^/?#]*))?([^?#]*)(?:\?([^#]*))?(?:#(.*))?$/is
+const PARTS = /^(?:((?:[a-z][a-z\d+.-]*:)?\/\/)(?:[^/?#]*@)?([^/?#]*))?([^?#]*)(?:\?([^#]*))?(?:#(.*))?$/is
 /** A closing bracket ends an address only when none was opened in it. */
 const IN_TEXT = /\b(?:https?|wss?|file):\/\/(?:\[[^\s'"<>`)[\]]*\]|[^\s'"<>`)\]])*/gi
 
