@@ -159,6 +159,8 @@ export const devtoolsMessages = {
 
 export interface DevtoolsNotices {
   'devtools:network-update': NetworkUpdate
+  /** Another window shows this tab's preview from now on. */
+  'devtools:viewport-taken': { tabId: string }
 }
 
 export interface DevtoolsQuestions {

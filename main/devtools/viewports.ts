@@ -54,6 +54,8 @@ export async function setViewport(
   if (!validTab(tabId)) throw new Error('Unknown tab.')
   const device = cleanDevice(wanted)
   watchOwner(owner)
+  const before = viewports.get(tabId)?.owner
+  if (before && before !== owner) before.send('devtools:viewport-taken', { tabId })
   viewports.set(tabId, { preset: isPreset(wanted.preset) ? wanted.preset : 'custom', device, owner })
   await getView(tabId)?.inspector.emulate(device)
 }

@@ -156,4 +156,8 @@ export const responsive = {
 webviews.onPageAreaChange(layout)
 tasks.on('tab-selected', () => setTimeout(layout))
 tasks.on('tab-destroyed', tabId => states.has(tabId) && responsive.off(tabId))
+// The other window may change or end it. Should the tab come back, what holds then is adopted.
+ipc.on('devtools:viewport-taken', ({ tabId }) => {
+  if (states.delete(tabId) && tabId === webviews.selectedId) webviews.resize()
+})
 corvTools.responsive = responsive
