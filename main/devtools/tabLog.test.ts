@@ -34,6 +34,19 @@ test('what a page has left open ends when the next page is there', () => {
   assert.equal(log.skipped, 1)
 })
 
+test('only what an https page asks for without encryption is mixed content', () => {
+  const log = new TabLog(() => {})
+  log.hear({ kind: 'load', url: 'https://a.example/' })
+  start(log, 'plain')
+  start(log, 'socket', { url: 'ws://a.example/' })
+  start(log, 'secure', { url: 'https://a.example/' })
+  start(log, 'next', { documentUrl: 'http://a.example/next', isPage: true })
+  assert.deepEqual(
+    log.entries.map(({ mixed }) => mixed),
+    [true, true, false, false],
+  )
+})
+
 test('an answer that is too long loses its oldest lines, and counts what is left', () => {
   const log = new TabLog(() => {})
   for (let request = 1; request <= 100; request++) start(log, `${'x.'.repeat(500)}${request}`)

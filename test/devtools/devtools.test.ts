@@ -11,9 +11,8 @@ import { idOf } from '../support/modelPlan.ts'
 import { openTab, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { closeDialog, pressButton, says, takeScreenshot } from '../tools/dialog.ts'
+import { deviceOf, requestRows, untilDockSays } from './dock.ts'
 import { openDevSite, SECRET } from './site.ts'
-
-const DOCK = `document.querySelector('#corv-dev-dock')`
 
 let site: Awaited<ReturnType<typeof openDevSite>>
 let browser: BrowserWithBridge
@@ -33,14 +32,8 @@ after(async () => {
   site.close()
 })
 
-/** Without size and time, but with "open" for a request that has not ended. */
-const rows = () =>
-  browser.evaluate<string[]>(`[...${DOCK}.querySelectorAll('tbody tr')].map(({ cells }) => {
-    const texts = [...cells].map(cell => cell.textContent)
-    return texts.slice(0, 4).join(' ') + (texts[5] === '...' ? ' open' : '')
-  })`)
-
-const dockSays = (text: string) => browser.until(`${DOCK}.innerText.includes(${JSON.stringify(text)})`)
+const rows = () => requestRows(browser)
+const dockSays = (text: string) => untilDockSays(browser, text)
 const heightOf = (page: TabPage) => page.evaluate<number>('innerHeight')
 
 test("a new tab's first load is logged from its document on, and nothing stays open", async () => {
@@ -131,8 +124,7 @@ test('the audit finds one fault of each kind, shows its element and tells no sec
 
 test('as a phone the page measures like one, and both the user and a tool hit a small button', async () => {
   const page = await browser.findPage('/clean')
-  const device = () =>
-    page.evaluate<string>('[innerWidth, innerHeight, devicePixelRatio, navigator.maxTouchPoints].join()')
+  const device = () => deviceOf(page)
   const plain = await device()
   browser.press('ctrl+shift+l')
   await becomes(device, '390,844,3,5')

@@ -25,6 +25,13 @@ const pages = (port: number): Record<string, string> => ({
     <meta property=og:title content=a><meta property=og:description content=a><meta property=og:image content=a>
     <h1>Clean</h1><button style="position:absolute;left:340px;top:780px;width:24px;height:16px;padding:0;font-size:8px"
       onclick="document.title = 'Pressed ' + ++this.value">go</button>`,
+  '/booking': `<form method=post action=/paid><input name=children aria-label=Children><button id=pay>Pay</button>
+    <input name=adults></form><a href="//ann:${SECRET}@a.example/"></a>`,
+  '/paid': '<title>Paid</title><iframe src=/frame></iframe>',
+  '/away': `<title>Away</title><meta name=viewport content="width=device-width"><img src=/kept.svg alt="" width=100>
+    <a id=link href="http://other.localhost:${port}/clean">To another site</a>`,
+  '/noisy':
+    '<script>setInterval(() => { for (let at = 0; at < 200; at++) console.error("again", at) })</script>',
   '/frame': 'A frame',
   '/order': '',
   '/worker.js': '',
