@@ -72,10 +72,10 @@ async function timeSwitches(): Promise<void> {
   report('switch to a loaded tab (95th percentile)', percentile(times, 95), 50, ' ms')
 }
 
-function reportMemory(): void {
+function reportMemory(when = ''): void {
   const status = readFileSync(`/proc/${browser.processId}/status`, 'utf8')
   const kilobytes = Number(/VmRSS:\s+(\d+)/.exec(status)?.[1])
-  report(`memory of the main process with ${TABS} tabs`, kilobytes / 1024, 150, ' MB')
+  report(`memory of the main process with ${TABS} tabs${when}`, kilobytes / 1024, 150, ' MB')
 }
 
 const windowMemory = () =>
@@ -130,7 +130,7 @@ await timeSwitches()
 if (process.platform === 'linux') {
   reportMemory()
   await makeRequests()
-  reportMemory()
+  reportMemory(` after ${REQUESTS} requests each`)
 }
 await browser.close()
 closeSite()
