@@ -1,4 +1,5 @@
 import type { Login } from '../../messages/passwords.ts'
+import { whenLoaded } from '../page/whenLoaded.ts'
 import { watchSubmissions } from './capture.ts'
 import { getBestPasswordField, getBestUsernameField, getLoginFields, isSignInForm } from './fields.ts'
 import { generateOnRequest } from './generator.ts'
@@ -88,7 +89,5 @@ export function passwordFill(): void {
   })
   watchSubmissions()
 
-  const check = () => corvellaPage.send('password-autofill-check')
-  if (document.readyState === 'complete') check()
-  else addEventListener('load', check, { once: true })
+  whenLoaded(() => corvellaPage.send('password-autofill-check'))
 }

@@ -1,3 +1,4 @@
+import { whenLoaded } from '../page/whenLoaded.ts'
 import { readableFrames, visibleTextNodes } from '../visibleText.ts'
 
 const SETTLES = 500
@@ -35,7 +36,7 @@ const withoutFragment = (url: string) => url.split('#', 1)[0]
 /** Tells the page's text for the history, after each load and whenever the page turns itself into another one. */
 export function reportText(): void {
   if (!corvellaPage.isTopFrame) return
-  addEventListener('load', () => whenShown(() => setTimeout(report, SETTLES)))
+  whenLoaded(() => whenShown(() => setTimeout(report, SETTLES)))
 
   let shown = withoutFragment(location.href)
   navigation.addEventListener('currententrychange', ({ navigationType }) => {

@@ -1,3 +1,5 @@
+import { whenLoaded } from '../page/whenLoaded.ts'
+
 /** A paragraph of this length counts neither for nor against an article. */
 const NEUTRAL_LENGTH = 100
 const LOWEST_SCORE = -30
@@ -32,5 +34,5 @@ export function detectArticles(): void {
   document.addEventListener('readystatechange', () => {
     if (document.readyState === 'interactive') checkReaderStatus()
   })
-  addEventListener('load', checkReaderStatus)
+  whenLoaded(checkReaderStatus)
 }
