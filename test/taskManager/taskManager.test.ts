@@ -64,6 +64,8 @@ async function select({ key }: ProcessRow): Promise<void> {
   const row = `.corv-tm-row[data-key=${key}]`
   await browser.until(`document.querySelector('${row}').scrollIntoView(), true`)
   await browser.click(row)
+  // A key can overtake the click.
+  await browser.until(`document.activeElement.matches('${row}')`)
 }
 
 /** The resident memory of every process, in bytes. */
@@ -124,6 +126,8 @@ test('of two tabs with one title, the chosen one is ended and the other lives', 
   await calm.evaluate('globalThis.isTheSame = true')
   const row = await rowOfTab('/busy')
   await select(row)
+  // The list may be two seconds behind.
+  await browser.until(`document.activeElement.textContent.includes('Tab: Twin')`)
   browser.press('Delete')
   await becomes(
     () => textOf('.corv-sd-confirm p'),
