@@ -200,9 +200,10 @@ test('what a page asks belongs to its tab and blocks no other', async () => {
 
 test('a window that takes the task of another stays in front', async () => {
   other = await openSecondWindow()
-  const front = xdotool('getactivewindow')
   const home = await browser.evaluate(`document.querySelector('.tab-item').dataset.tab`)
-  browser.press('ctrl+shift+e')
+  await other.click('#switch-task-button')
+  await other.until(`document.querySelector('.task-container')`)
+  const front = xdotool('getactivewindow')
   await other.click(`.task-tab-item[data-tab="${home}"]`)
   await showsTabs(other, '[home]')
   await browser.until(`document.body.classList.contains('task-overlay-is-shown')`)
