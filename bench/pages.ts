@@ -82,20 +82,24 @@ const windowMemory = () =>
   browser.evaluate<number>(`corvellaWindow.endpoint.invoke('taskman:snapshot')
     .then(({ rows }) => rows.find(row => row.kind === 'ui').memory / 2 ** 20)`)
 
-async function reportGrowth(): Promise<void> {
+async function growthByClosedTabs(round: string): Promise<number> {
   const before = await windowMemory()
   for (let tab = 0; tab < CLOSED_TABS; tab++) {
-    await timeOf(await openTab(`/small-closed-${tab}`))
+    await timeOf(await openTab(`/small-closed-${round}-${tab}`))
     // The window takes its picture of the page.
     await sleep(500)
     await browser.click('.tab-item.active', 2)
   }
-  report(
-    `growth of the window's process over ${CLOSED_TABS} closed tabs`,
-    (await windowMemory()) - before,
-    30,
-    ' MB',
+  return (await windowMemory()) - before
+}
+
+/** The first tabs fill the window's caches; a leak goes on after them. */
+async function reportGrowth(): Promise<void> {
+  const first = await growthByClosedTabs('first')
+  console.log(
+    `The window's process grew by ${first.toFixed(0)} MB over its first ${CLOSED_TABS} closed tabs.`,
   )
+  report(`its growth over the next ${CLOSED_TABS}`, await growthByClosedTabs('next'), 30, ' MB')
 }
 
 async function compareCapture(): Promise<void> {
