@@ -2,6 +2,8 @@ import { isGuest } from './controlledFrame.ts'
 import type { FromPage, WindowState } from './wire.ts'
 
 const STATES: WindowState[] = ['minimized', 'maximized', 'fullscreen', 'normal']
+/** The outer size can follow the inner one, without an event of its own. */
+const OUTER_SIZE_LAGS = 500
 
 /** Tells the main process where the native window is, in which state, whether it has the focus, and the theme. */
 export function reportPlace(send: (message: FromPage) => void): void {
@@ -32,8 +34,15 @@ export function reportPlace(send: (message: FromPage) => void): void {
     send(place)
   }
 
-  for (const { query } of queries) query.addEventListener('change', report)
-  addEventListener('resize', report)
+  let later: ReturnType<typeof setTimeout> | undefined
+  function reportTwice(): void {
+    report()
+    clearTimeout(later)
+    later = setTimeout(report, OUTER_SIZE_LAGS)
+  }
+
+  for (const { query } of queries) query.addEventListener('change', reportTwice)
+  addEventListener('resize', reportTwice)
   addEventListener('move', report)
   report()
 

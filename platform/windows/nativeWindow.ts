@@ -60,6 +60,7 @@ export interface WindowEvents {
 const FOCUS_SETTLES = 40
 /** Window managers take their time, and some never change a window's state. */
 const STATE_LIMIT = 1000
+const PLACE_TRIES = 12
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
@@ -212,8 +213,17 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   }
 
   async setBounds({ x, y, width, height }: Rectangle): Promise<void> {
-    if (this.#state !== 'normal') await this.setState('normal')
-    await this.#setBounds({ left: x, top: y, width, height })
+    const place = () => this.#setBounds({ left: x, top: y, width, height })
+    if (this.#state === 'normal') return place()
+    await this.setState('normal')
+    // The window manager puts the window back to its old place in its own time, also over ours.
+    for (let tries = 0; tries < PLACE_TRIES; tries++) {
+      await place().catch(swallow)
+      await sleep(STATE_LIMIT / 4)
+      if (this.state !== 'normal') continue
+      await this.#readBounds()
+      if (this.#bounds.width === width && this.#bounds.height === height) return
+    }
   }
 
   /** Runs a script in the interface page and gives its value. */
