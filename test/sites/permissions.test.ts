@@ -202,7 +202,11 @@ test('a game gets the mouse after a click and the grant, and Escape frees it', a
     xdotool('mousemove_relative', 20, 0)
     return page.evaluate('moved >= 60')
   })
-  xdotool('click', 1, 'click', 3)
+  xdotool('click', 1)
+  await becomes(() => page.evaluate('pressed'), [0])
+  // The first press moves the keyboard, and the window may have to take the mouse anew.
+  await browser.until('new Promise(requestAnimationFrame).then(() => document.pointerLockElement !== null)')
+  xdotool('click', 3)
   await becomes(() => page.evaluate('pressed'), [0, 2])
   browser.press('w')
   await becomes(() => page.evaluate('pressed'), [0, 2, 'w'])
