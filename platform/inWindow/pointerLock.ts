@@ -26,7 +26,7 @@ const FIELDS = [
 ]
 
 /**
- * After the click that allowed it, the keyboard may still be on its way back to the guest, and ends the lock as it
+ * After a press, also the one that allowed it, the keyboard may be on its way back to the guest, and ends the lock as it
  * arrives. Such a lock is taken once more; after the user's Escape the engine refuses that.
  */
 const KEYBOARD_SETTLES = 1000
@@ -56,6 +56,7 @@ export async function lockPointer(element: HTMLElement, tell: (event: GuestEvent
   retriesUntil = performance.now() + KEYBOARD_SETTLES
 
   function passOn(event: Event): void {
+    if (event.type === 'pointerdown') retriesUntil = performance.now() + KEYBOARD_SETTLES
     keepFromInterface(event)
     tell({ type: 'lockedInput', input: describe(event) })
   }
