@@ -29,8 +29,8 @@ export interface Browser {
   drag(from: string, to: string): Promise<void>
   /** Drops a file of this computer on an element, as from a file manager. */
   dropFile(path: string, selector: string): Promise<void>
-  /** Waits for the page of a tab, by the end of its address. */
-  findPage(addressEnd: string): Promise<TabPage>
+  /** Waits for the page of a tab, by the end of its address and, where twins may be open, what is true in it. */
+  findPage(addressEnd: string, isWanted?: string): Promise<TabPage>
   /** Waits for an extension's worker, or for one of its pages wherever it is shown, by a part of its address. */
   findInExtension(addressPart: string): Promise<Pick<TabPage, 'evaluate' | 'until' | 'command'>>
   /** Waits for a frame from another site than its page, by the end of its address. */
@@ -225,19 +225,26 @@ const clickIn =
     xdotool('click', button)
   }
 
+/** Connects to the first of such targets in which an expression is true; without one, also to a page that hangs. */
+async function connectToFirst(
+  port: number,
+  isCandidate: (target: Target) => boolean,
+  isWanted?: string,
+): Promise<Page | undefined> {
+  for (const { webSocketDebuggerUrl } of (await listTargets(port)).filter(isCandidate)) {
+    const page = await connectTo(webSocketDebuggerUrl)
+    if (!isWanted || (await page.evaluate(isWanted))) return page
+    page.close()
+  }
+  return undefined
+}
+
 /** Waits for the page of a window of the browser on this port, one in which an expression is true. */
-export function findWindowAt(port: number, isWanted = 'true'): Promise<BrowserWindow> {
-  return keepTrying(`a window where ${isWanted}`, async () => {
-    for (const { type, webSocketDebuggerUrl } of await listTargets(port)) {
-      if (type !== 'app') continue
-      const other = await connectTo(webSocketDebuggerUrl)
-      if (await other.evaluate(isWanted)) {
-        return { ...other, until: untilTrue(other.evaluate), click: clickIn(other) }
-      }
-      other.close()
-    }
-    return undefined
-  })
+export async function findWindowAt(port: number, isWanted = 'true'): Promise<BrowserWindow> {
+  const other = await keepTrying(`a window where ${isWanted}`, () =>
+    connectToFirst(port, ({ type }) => type === 'app', isWanted),
+  )
+  return { ...other, until: untilTrue(other.evaluate), click: clickIn(other) }
 }
 
 /** Starts the built program with one window and waits until it takes keys. */
@@ -303,10 +310,12 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
         await page.command('Input.dispatchDragEvent', { type, ...point, data })
       }
     },
-    async findPage(addressEnd) {
-      const isWanted = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
-      const address = await keepTrying(`a page ${addressEnd}`, () => findTarget(port, isWanted))
-      return tabPage(await connectTo(address), evaluate)
+    async findPage(addressEnd, isWanted) {
+      const isThere = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
+      const found = await keepTrying(`a page ${addressEnd} where ${isWanted ?? 'anything'}`, () =>
+        connectToFirst(port, isThere, isWanted),
+      )
+      return tabPage(found, evaluate)
     },
     findInExtension: part =>
       findOther(part, ({ url }) => url.startsWith('chrome-extension:') && url.includes(part)),

@@ -37,9 +37,11 @@ export async function typeAddress(browser: Browser, text: string): Promise<void>
 export async function visit(browser: Browser, address: string): Promise<TabPage> {
   const asked = Date.now()
   await typeAddress(browser, address)
-  const page = await browser.findPage(address)
-  await page.until(`performance.timeOrigin > ${asked} && document.readyState === 'complete' && document.hasFocus() &&
-    new Promise(requestAnimationFrame)`)
+  // Another tab may show the same address.
+  const page = await browser.findPage(address, `performance.timeOrigin > ${asked}`)
+  await page.until(
+    `document.readyState === 'complete' && document.hasFocus() && new Promise(requestAnimationFrame)`,
+  )
   return page
 }
 
