@@ -1,9 +1,9 @@
 import { type AgentTask, MAX_IMAGES } from '../../messages/agent.ts'
 import { icon } from '../elements/icon.ts'
+import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { ipc } from '../util/ipc.ts'
-import { iconButton } from './controls.ts'
 import { log } from './log.ts'
 
 interface Attachment {
@@ -24,8 +24,8 @@ Object.assign(attachBar, { role: 'group', ariaLabel: 'Attached screenshots', hid
 const input = make('textarea', 'agent-input')
 Object.assign(input, { rows: 3, dir: 'auto', placeholder: 'Tell the agent what to do on this page...' })
 
-const sendButton = iconButton('carbon:send-alt', 'Send')
-sendButton.className = 'icon-button agent-send'
+const sendButton = make('button', 'icon-button agent-send', icon('carbon:send-alt'))
+sendButton.title = 'Send'
 
 const form = make('form', 'agent-composer', input, sendButton)
 

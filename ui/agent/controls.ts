@@ -1,9 +1,8 @@
 import type { Outcome } from '../../messages/agent.ts'
-import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { swallow } from '../util/debug.ts'
 
-function plainButton(className: string, content: string | Node, onClick?: () => void): HTMLButtonElement {
+function plainButton(className: string, content: string, onClick?: () => void): HTMLButtonElement {
   const element = make('button', className, content)
   element.type = onClick ? 'button' : 'submit'
   if (onClick) element.addEventListener('click', onClick)
@@ -27,12 +26,6 @@ export const deleteButton = (onClick: () => void): HTMLButtonElement =>
 
 export const link = (text: string, onClick: () => void): HTMLButtonElement =>
   plainButton('agent-link', text, onClick)
-
-export function iconButton(name: IconName, title: string, onClick?: () => void): HTMLButtonElement {
-  const element = plainButton('icon-button agent-icon-button', icon(name), onClick)
-  element.title = title
-  return element
-}
 
 /** Says "Copied" for a while after a click. */
 export function copyButton(

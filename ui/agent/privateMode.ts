@@ -1,7 +1,7 @@
+import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
-import { iconButton } from './controls.ts'
 import { log } from './log.ts'
 
 const TOOLTIPS = {
@@ -28,6 +28,7 @@ settings.listen('aiPrivate', value => {
   button.classList.toggle('active', isOn)
   button.ariaPressed = String(isOn)
   button.title = isOn ? TOOLTIPS.on : TOOLTIPS.off
+  button.ariaLabel = button.title
   chip.hidden = !isOn
 })
 

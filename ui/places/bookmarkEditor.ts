@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { Place } from '../../messages/places/places.ts'
-import { type IconName, icon } from '../elements/icon.ts'
+import type { IconName } from '../elements/icon.ts'
+import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { autocomplete } from '../searchbar/autocomplete.ts'
@@ -29,14 +30,8 @@ function end(answer: (instance: Instance) => Place | null): void {
   instance.onClose(answer(instance))
 }
 
-function iconButton(name: IconName, title: string, onClick: () => void): HTMLElement {
-  const button = make('button', 'icon-button', icon(name))
-  button.type = 'button'
-  button.tabIndex = -1
-  button.title = title
-  button.addEventListener('click', onClick)
-  return button
-}
+const editorButton = (name: IconName, label: string, onClick: () => void): HTMLElement =>
+  Object.assign(iconButton(name, label, onClick), { tabIndex: -1 })
 
 /** The tags of a bookmark as buttons, with a switch for the bookmarks bar, which is a tag too. */
 function createTagArea({ url, tags }: Place) {
@@ -145,9 +140,9 @@ export const bookmarkEditor = {
     } else {
       const { title } = bookmark
       editor.prepend(make('div', 'bookmark-names', make('span', '', title), make('small', '', url)))
-      editor.append(iconButton('carbon:checkmark', 'Done', () => end(() => bookmark)))
+      editor.append(editorButton('carbon:checkmark', 'Done', () => end(() => bookmark)))
     }
-    editor.append(iconButton('carbon:trash-can', 'Delete bookmark', () => end(() => null)))
+    editor.append(editorButton('carbon:trash-can', 'Delete bookmark', () => end(() => null)))
     replacedItem.hidden = true
     replacedItem.before(editor)
     currentInstance = { bookmark, editor, onClose }

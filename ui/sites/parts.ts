@@ -1,6 +1,7 @@
 import type { SiteAnswer } from '../../messages/sites/siteData.ts'
 import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
+import { iconButton as plainIconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { refusal } from '../util/ipc.ts'
@@ -31,8 +32,8 @@ export function textButton(key: string, text: string, onClick: () => void, look:
 }
 
 export function iconButton(key: string, name: IconName, label: string, onClick: () => void, title = label) {
-  const element = textButton(key, '', onClick, { icon: name, className: 'icon-button' })
-  element.ariaLabel = label
+  const element = plainIconButton(name, label, onClick)
+  element.dataset.key = key
   element.title = title
   return element
 }
