@@ -1,10 +1,4 @@
-import { networkInterfaces } from 'node:os'
-
-export interface LanAddress {
-  /** Of the network adapter. */
-  name: string
-  address: string
-}
+import { type Adapters, type LanAddress, networkAddresses } from '../util/networkAddresses.ts'
 
 const withoutMapping = (address: string) => address.replace(/^::ffff:/i, '')
 
@@ -28,14 +22,7 @@ const rankOf = ({ name, address }: LanAddress) =>
   (VIRTUAL.test(`${name} ${address}`) ? 2 : 0) + (/^(192\.168|10)\./.test(address) ? 0 : 1)
 
 /** Where others in the network can reach this computer, the likeliest first. */
-export function lanAddresses(adapters = networkInterfaces()): LanAddress[] {
-  return Object.entries(adapters)
-    .flatMap(([name, entries = []]) =>
-      entries
-        .filter(
-          ({ family, internal, address }) => family === 'IPv4' && !internal && isPrivateAddress(address),
-        )
-        .map(({ address }) => ({ name, address })),
-    )
+export const lanAddresses = (adapters?: Adapters): LanAddress[] =>
+  networkAddresses(adapters)
+    .filter(({ address }) => isPrivateAddress(address))
     .sort((a, b) => rankOf(a) - rankOf(b))
-}

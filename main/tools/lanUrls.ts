@@ -1,5 +1,5 @@
-import { networkInterfaces } from 'node:os'
 import type { LanUrls } from '../../messages/tools.ts'
+import { type Adapters, type LanAddress, networkAddresses } from '../util/networkAddresses.ts'
 
 const HINT =
   'Your phone must be on the same Wi-Fi. The server must listen on all interfaces, e.g. php artisan serve --host=0.0.0.0 --port=8000 or npm run dev -- --host. Windows Firewall may ask to allow it.'
@@ -7,32 +7,20 @@ const VIRTUAL = /vEthernet|VirtualBox|VMware|WSL|Hyper-V|Loopback|docker|vbox/i
 /** The networks that a phone is likeliest to be in come first. */
 const NETWORKS = [/^192\.168\./, /^10\./, /^172\.(1[6-9]|2\d|3[01])\./, /^/]
 
-type Interfaces = ReturnType<typeof networkInterfaces>
-
-function lanAddresses(interfaces: Interfaces): { ip: string; name: string; rank: number }[] {
-  return Object.entries(interfaces)
-    .flatMap(([name, entries = []]) =>
-      entries
-        .filter(
-          ({ internal, family, address }) => !internal && family === 'IPv4' && !/^169\.254\./.test(address),
-        )
-        .map(({ address: ip }) => {
-          const rank = (VIRTUAL.test(name) ? 10 : 0) + NETWORKS.findIndex(network => network.test(ip))
-          return { ip, name, rank }
-        }),
-    )
-    .sort((a, b) => a.rank - b.rank)
-}
+const rankOf = ({ name, address }: LanAddress) =>
+  (VIRTUAL.test(name) ? 10 : 0) + NETWORKS.findIndex(network => network.test(address))
 
 /** The addresses under which others in the network find a page of this computer. */
-export function lanUrls(url: string, interfaces = networkInterfaces()): LanUrls {
+export function lanUrls(url: string, adapters?: Adapters): LanUrls {
   const text = url.slice(0, 8000)
   const { protocol = '', hostname = '' } = URL.canParse(text) ? new URL(text) : {}
   if (!/^https?:$/.test(protocol) || !['localhost', '127.0.0.1', '[::1]'].includes(hostname))
     return { urls: [], hint: HINT, local: false }
-  const addresses = lanAddresses(interfaces)
+  const addresses = networkAddresses(adapters)
+    .filter(({ address }) => !address.startsWith('169.254.'))
+    .sort((a, b) => rankOf(a) - rankOf(b))
   return {
-    urls: addresses.map(({ ip }) => Object.assign(new URL(text), { hostname: ip }).href),
+    urls: addresses.map(({ address }) => Object.assign(new URL(text), { hostname: address }).href),
     names: addresses.map(({ name }) => name),
     hint: HINT,
     local: true,
