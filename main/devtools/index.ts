@@ -3,13 +3,12 @@ import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
 import { canBeShown, getView, onTabClosed, onTabPage } from '../tabs/viewManager.ts'
+import { failure } from '../util/answers.ts'
 import { bridgeTools } from './bridgeTools.ts'
 import { captureEnabled, capturePage, clearLog, followCaptureSetting, logAnswer, tabLogs } from './capture.ts'
 import { subscribe } from './liveUpdates.ts'
 import { askPage } from './pageScript.ts'
 import { emulateAgain, endViewport, setViewport, viewportOf } from './viewports.ts'
-
-const failure = ({ message }: Error) => ({ error: message })
 
 async function audit(tabId: string) {
   const page = getView(tabId)

@@ -1,7 +1,7 @@
-import type { Failure } from '../../messages/tools.ts'
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
+import { failure } from '../util/answers.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
 import { devPortList, devServersTool, watchDevServers } from './devServers.ts'
 import { createInbox } from './inbox.ts'
@@ -12,8 +12,6 @@ const inbox = createInbox(count => sendToAllWindows('tools:inbox-changed', { cou
 const devServers = watchDevServers(() =>
   devPortList(settings.get('devServerExtraPorts'), process.env.CORVELLA_DEV_PORTS),
 )
-
-const failure = ({ message }: Error): Failure => ({ error: message })
 
 function withScreenshots<Answer>(work: (screenshots: typeof import('./screenshots.ts')) => Promise<Answer>) {
   return import('./screenshots.ts').then(work).catch(failure)

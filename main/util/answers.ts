@@ -1,5 +1,8 @@
 export const refuse = (error: string) => ({ ok: false as const, error })
 
+/** For answers that have no `ok` when they fail. */
+export const failure = ({ message }: Error) => ({ error: message })
+
 /** Turns what a handler throws into the refusal that its caller shows. */
 export const answering =
   (feature: string) =>
