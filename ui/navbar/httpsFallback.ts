@@ -17,23 +17,24 @@ const FALLBACK_CODES: ReadonlySet<number> = new Set(Object.values(UNREACHABLE))
 
 const isCertificateError = (code: number) => code <= -200 && code >= -299
 
-/** Whether a load that has failed is tried again over HTTP. */
-export const fallsBack = (code: number, failedURL: string): boolean =>
-  urlParser.autoUpgraded.has(urlParser.normalize(failedURL)) &&
-  (isCertificateError(code) || FALLBACK_CODES.has(code))
+/**
+ * Loads a site over HTTP after all when HTTPS was only a guess of ours and the site does not speak it. Tells whether it
+ * does so with a load that has failed.
+ */
+export function fallBackToHttp(tabId: string, code: number, failedURL: string): boolean {
+  const url = urlParser.normalize(failedURL)
+  if (!urlParser.autoUpgraded.has(url) || !(isCertificateError(code) || FALLBACK_CODES.has(code)))
+    return false
+  urlParser.autoUpgraded.delete(url)
+  failedUpgrades.add(url)
+  urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
+  // Not by way of the typed text's rules, which would choose HTTPS again.
+  ipc.send('loadURLInView', { id: tabId, url: url.replace(/^https:/, 'http:') })
+  return true
+}
 
-/** Loads a site over HTTP after all when HTTPS was only a guess of ours and the site does not speak it. */
 export const httpsFallback = {
   initialize(): void {
-    webviews.bindEvent('did-fail-load', (tabId, code, _description, failedURL, isMainFrame) => {
-      if (!isMainFrame || !fallsBack(code, failedURL)) return
-      const url = urlParser.normalize(failedURL)
-      urlParser.autoUpgraded.delete(url)
-      failedUpgrades.add(url)
-      urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
-      // Not by way of the typed text's rules, which would choose HTTPS again.
-      ipc.send('loadURLInView', { id: tabId, url: url.replace(/^https:/, 'http:') })
-    })
     webviews.bindEvent('did-navigate', (_, url) => failedUpgrades.delete(urlParser.normalize(url)))
   },
 }

@@ -1,5 +1,5 @@
 import { saveAddress } from '../downloads/saveAddress.ts'
-import { fallsBack } from '../navbar/httpsFallback.ts'
+import { fallBackToHttp } from '../navbar/httpsFallback.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
@@ -73,7 +73,7 @@ export const pageUpdates = {
       } else if (url) {
         abortedTabs.delete(tabId)
         // Of two loads at once, the engine may take either for the later one.
-        if (!fallsBack(code, url)) webviews.update(tabId, errorPageFor(code, url))
+        if (!fallBackToHttp(tabId, code, url)) webviews.update(tabId, errorPageFor(code, url))
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
