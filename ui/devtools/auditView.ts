@@ -2,10 +2,11 @@ import { clock } from '../../ext/clock/clock.ts'
 import { sectionTitle } from '../../ext/devtools/findings.ts'
 import type { AuditItem, AuditReport, AuditSection, AuditStatus } from '../../messages/devtools.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { live, smallButton } from './controls.ts'
+import { live } from './controls.ts'
 
 const INTRODUCTION =
   'Checks alt text, link and button names, form labels, headings, text contrast, title and meta tags, console errors, failed requests and mixed content.'
@@ -23,7 +24,8 @@ function itemRow({ level, message, detail, selector }: AuditItem, tabId: string)
   if (detail) words.append(Object.assign(make('p', 'corv-dev-detail', detail), { title: detail }))
   const row = make('div', 'corv-dev-finding', words)
   const show = () => ipc.send('devtools:highlight', { tabId, selector })
-  if (selector) row.append(smallButton('Show', `Scroll to and outline this element: ${selector}`, show))
+  if (selector)
+    row.append(smallButton('Show', show, { title: `Scroll to and outline this element: ${selector}` }))
   return row
 }
 
@@ -46,7 +48,7 @@ export function auditView() {
   const introduction = muted(INTRODUCTION)
   const summary = live(make('div', 'corv-dev-summary'))
   const results = make('div', 'corv-dev-sheet', introduction)
-  const start = smallButton('Run audit', 'Audit the current page', run)
+  const start = smallButton('Run audit', run, { title: 'Audit the current page' })
   start.classList.add('primary')
 
   function render(): void {

@@ -4,15 +4,12 @@ import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
-import { smallButton } from './controls.ts'
+import { placeAt } from '../elements/placeAt.ts'
+import { smallButton } from '../elements/smallButton.ts'
 
 export const labelOf = ({ preset }: Viewport): string =>
   preset === 'custom' ? 'Custom' : PRESETS[preset].label
 export const percent = (scale = 1): number => Math.round(scale * 100)
-
-function place({ style }: HTMLElement, { x, y, width, height }: ViewBounds): void {
-  Object.assign(style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
-}
 
 /** What lies around a page that is shown as a device. */
 export function createDeviceFrame(actions: {
@@ -24,16 +21,16 @@ export function createDeviceFrame(actions: {
   const frame = make('div', 'corv-resp-frame')
   const label = make('span', 'corv-resp-label')
   const chips = Object.entries(PRESETS).map(([name, { label, width, height }]) => {
-    const chip = smallButton(label, `${label} ${width} x ${height}`, () => actions.choose(name as PresetName))
+    const chip = smallButton(label, () => actions.choose(name as PresetName), {
+      title: `${label} ${width} x ${height}`,
+    })
     chip.classList.add('corv-resp-chip')
     chip.dataset.preset = name
     return chip
   })
-  const exit = smallButton(
-    'Exit',
-    `Exit responsive preview${keybindings.hint('toggleResponsive')}`,
-    actions.exit,
-  )
+  const exit = smallButton('Exit', actions.exit, {
+    title: `Exit responsive preview${keybindings.hint('toggleResponsive')}`,
+  })
   exit.classList.add('corv-resp-exit')
   exit.ariaLabel = 'Exit responsive preview'
   const rotate = iconButton('carbon:rotate', 'Rotate', actions.rotate)
@@ -63,14 +60,14 @@ export function createDeviceFrame(actions: {
       const bezel = viewport.mobile ? 8 : 3
       const width = Math.max(page.width, Math.min(area.width - 16, 560))
       const x = Math.max(area.x + 8, Math.round(page.x + (page.width - width) / 2))
-      place(backdrop, area)
-      place(frame, {
+      placeAt(backdrop, area)
+      placeAt(frame, {
         x: page.x - bezel,
         y: page.y - bezel,
         width: page.width + 2 * bezel,
         height: page.height + 2 * bezel,
       })
-      place(bar, { x, y: page.y - 38, width, height: 32 })
+      placeAt(bar, { x, y: page.y - 38, width, height: 32 })
       frame.classList.toggle('mobile', viewport.mobile)
       const text = `${labelOf(viewport)} ${viewport.width} × ${viewport.height} (${percent(scale)}%)`
       if (label.textContent !== text) label.textContent = text

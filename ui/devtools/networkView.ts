@@ -8,9 +8,10 @@ import {
   TYPES,
 } from '../../messages/devtools.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
-import { live, smallButton } from './controls.ts'
+import { live } from './controls.ts'
 import { requestDetails } from './requestDetails.ts'
 import { requestTable } from './requestTable.ts'
 
@@ -52,7 +53,7 @@ export function networkView() {
   const preserve = checkBox('Preserve log', 'Keep requests of earlier page loads in this tab')
   const capture = checkBox('Capture', 'Record network requests of tabs (setting devNetworkCapture)')
   capture.box.role = 'switch'
-  const clear = smallButton('Clear', "Clear this tab's log", clearLog)
+  const clear = smallButton('Clear', clearLog, { title: "Clear this tab's log" })
   const count = live(make('span', 'corv-dev-count'))
   const toolbar = make(
     'div',

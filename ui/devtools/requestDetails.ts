@@ -3,8 +3,9 @@ import { curlCommand, sizeText } from '../../ext/devtools/entries.ts'
 import type { NetworkEntry } from '../../messages/devtools.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { swallow } from '../util/debug.ts'
-import { live, smallButton } from './controls.ts'
+import { live } from './controls.ts'
 
 const COPY_CURL = 'Copy as cURL (no cookies)'
 const COPIED_FOR = 1500
@@ -31,17 +32,20 @@ export function requestDetails(onClose: () => void) {
   let shown: NetworkEntry | undefined
   const lines = [make('p', 'corv-dev-url'), make('p', 'corv-dev-muted'), make('p', 'corv-dev-error')]
   const copy = (text: string) => navigator.clipboard.writeText(text)
-  const curl = smallButton(COPY_CURL, 'Secret-looking URL parameters stay REDACTED', () =>
-    copy(curlCommand(shown!)).then(() => {
-      curl.textContent = 'Copied'
-      setTimeout(() => curl.replaceChildren(COPY_CURL), COPIED_FOR)
-    }, swallow),
+  const curl = smallButton(
+    COPY_CURL,
+    () =>
+      copy(curlCommand(shown!)).then(() => {
+        curl.textContent = 'Copied'
+        setTimeout(() => curl.replaceChildren(COPY_CURL), COPIED_FOR)
+      }, swallow),
+    { title: 'Secret-looking URL parameters stay REDACTED' },
   )
   const actions = make(
     'div',
     'corv-dev-row',
     curl,
-    smallButton('Copy URL', '', () => copy(shown!.url).catch(swallow)),
+    smallButton('Copy URL', () => copy(shown!.url).catch(swallow)),
     iconButton('carbon:close', 'Close details', onClose),
   )
   const element = live(make('div', 'corv-dev-details', make('div', '', ...lines), actions))

@@ -1,8 +1,9 @@
 import { PRESETS, type PresetName, SIDES } from '../../messages/devtools.ts'
 import { keybindings } from '../commands/keybindings.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { live, smallButton } from './controls.ts'
+import { live } from './controls.ts'
 import { percent } from './deviceFrame.ts'
 import { responsive } from './responsive.ts'
 
@@ -16,7 +17,7 @@ export function responsiveView() {
     ([name, { label, width, height, deviceScaleFactor, mobile }]) => {
       const title = `${label}, ${width} x ${height} at ${deviceScaleFactor}x${mobile ? ', touch' : ''}`
       const choose = () => responsive.set(webviews.selectedId, name as PresetName)
-      return { name, button: smallButton(`${label} ${width}×${height}`, title, choose) }
+      return { name, button: smallButton(`${label} ${width}×${height}`, choose, { title }) }
     },
   )
   const [width, height] = [sideField(375), sideField(667)]
@@ -63,8 +64,8 @@ export function responsiveView() {
     'div',
     'corv-dev-row',
     ...presets.map(({ button }) => button),
-    smallButton('Rotate', 'Swap width and height', responsive.rotate),
-    smallButton('Off', 'Back to the window size', () => responsive.off(webviews.selectedId)),
+    smallButton('Rotate', responsive.rotate, { title: 'Swap width and height' }),
+    smallButton('Off', () => responsive.off(webviews.selectedId), { title: 'Back to the window size' }),
   )
   const hint = make('p', 'corv-dev-muted', HINT + (keys && ` Shortcut: ${keys}.`))
   return { content: [make('div', 'corv-dev-sheet', buttons, form, refusal, status, hint)], render }

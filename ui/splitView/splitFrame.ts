@@ -1,6 +1,7 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
+import { placeAt } from '../elements/placeAt.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'
 
 /** What the user does with the divider and the header. */
@@ -122,14 +123,14 @@ export function createSplitFrame(actions: FrameActions) {
     /** Shows divider and header for the two panes of a page area. */
     place(area: ViewBounds, panes: Record<Side, ViewBounds>, ratio: number): void {
       const gap = panes.a.x + panes.a.width
-      placeElement(divider, { x: gap, y: area.y + HEADER, width: GAP, height: panes.a.height })
+      placeAt(divider, { x: gap, y: area.y + HEADER, width: GAP, height: panes.a.height })
       // Panels beside the page area begin at its top edge, which is now under the header.
-      placeElement(header, { x: area.x, y: area.y, width: innerWidth - area.x, height: HEADER })
+      placeAt(header, { x: area.x, y: area.y, width: innerWidth - area.x, height: HEADER })
       titles.a.style.width = `${panes.a.width}px`
       titles.b.style.left = `${panes.b.x - area.x}px`
       titles.b.style.width = `${panes.b.width}px`
       pill.style.left = `${gap + GAP / 2 - area.x}px`
-      for (const side of ['a', 'b'] as const) placeElement(outlines[side], panes[side])
+      for (const side of ['a', 'b'] as const) placeAt(outlines[side], panes[side])
       divider.ariaValueNow = String(Math.round(ratio * 100))
     },
 
@@ -153,8 +154,4 @@ export function createSplitFrame(actions: FrameActions) {
       document.body.classList.toggle('corv-split-dragging', isDragging)
     },
   }
-}
-
-function placeElement({ style }: HTMLElement, { x, y, width, height }: ViewBounds): void {
-  Object.assign(style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
 }

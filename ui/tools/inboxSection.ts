@@ -2,9 +2,10 @@ import { minute } from '../../ext/clock/clock.ts'
 import type { InboxKind, InboxRow } from '../../messages/tools.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
-import { row, small, statusLine, toolButton } from './parts.ts'
+import { row, statusLine, toolButton } from './parts.ts'
 import { sendToClaude } from './sendToInbox.ts'
 
 const ABOUT =
@@ -35,9 +36,9 @@ export function inboxSection() {
   count.ariaLive = 'polite'
   const list = make('ul', 'tools-list')
   list.id = 'tools-inbox-list'
-  const view = small(toolButton('View inbox', 'carbon:list', () => setShown(Boolean(list.hidden))))
+  const view = smallButton('View inbox', () => setShown(Boolean(list.hidden)), { icon: 'carbon:list' })
   view.setAttribute('aria-controls', list.id)
-  const clear = small(toolButton('Clear inbox', 'carbon:trash-can', clearInbox))
+  const clear = smallButton('Clear inbox', clearInbox, { icon: 'carbon:trash-can' })
   clear.classList.add('tools-warning')
 
   function setCount(number: number): void {

@@ -8,11 +8,6 @@ export function toolButton(caption: string, name: IconName, onClick: () => void)
   return element
 }
 
-export function small(element: HTMLButtonElement): HTMLButtonElement {
-  element.classList.add('small')
-  return element
-}
-
 export const row = (...content: Node[]): HTMLElement => make('div', 'tools-row', ...content)
 
 export interface StatusLine {

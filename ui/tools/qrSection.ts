@@ -1,9 +1,10 @@
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { corvTools } from './consoleHandle.ts'
-import { hostOf, row, saySaved, small, statusLine, toolButton } from './parts.ts'
+import { hostOf, row, saySaved, statusLine } from './parts.ts'
 import * as qrcode from './qrcode/qrcode.ts'
 
 const QUIET_ZONE = 4
@@ -37,8 +38,8 @@ export function qrSection() {
   const lanSelect = make('select', 'field')
   lanSelect.ariaLabel = 'Network address'
   const lanHint = make('p', 'tools-note')
-  const copy = small(toolButton('Copy URL', 'carbon:copy-link', copyUrl))
-  const save = small(toolButton('Save QR as PNG', 'carbon:download', saveCode))
+  const copy = smallButton('Copy URL', copyUrl, { icon: 'carbon:copy-link' })
+  const save = smallButton('Save QR as PNG', saveCode, { icon: 'carbon:download' })
 
   function copyUrl(): void {
     navigator.clipboard.writeText(qrUrl).then(

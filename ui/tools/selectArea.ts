@@ -2,14 +2,11 @@ import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import type { Area, Capture } from '../../messages/tools.ts'
 import { openDialog } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
-import { small, toolButton } from './parts.ts'
+import { placeAt } from '../elements/placeAt.ts'
+import { smallButton } from '../elements/smallButton.ts'
 
 const SMALLEST = 4
 const HOW = 'Drag to select an area. Enter takes the whole view, Esc cancels.'
-
-function place({ style }: HTMLElement, { x, y, width, height }: Area): void {
-  Object.assign(style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
-}
 
 /** Lets the user drag an area out of a picture that lies exactly on the page. */
 function makeStage({ dataUrl }: Capture, bounds: ViewBounds, take: (area: Area) => void): HTMLElement {
@@ -18,7 +15,7 @@ function makeStage({ dataUrl }: Capture, bounds: ViewBounds, take: (area: Area) 
   const box = make('div', 'shot-sel', size)
   const stage = make('div', 'shot-stage', picture, box)
   box.hidden = true
-  place(stage, bounds)
+  placeAt(stage, bounds)
 
   const pointOf = ({ clientX, clientY }: PointerEvent) => ({
     x: Math.min(Math.max(clientX - bounds.x, 0), bounds.width),
@@ -42,7 +39,7 @@ function makeStage({ dataUrl }: Capture, bounds: ViewBounds, take: (area: Area) 
   stage.addEventListener('pointermove', event => {
     const area = areaTo(event)
     if (!area) return
-    place(box, area)
+    placeAt(box, area)
     size.textContent = `${Math.round(area.width)} x ${Math.round(area.height)}`
     box.hidden = false
   })
@@ -61,8 +58,8 @@ export function selectArea(capture: Capture, bounds: ViewBounds): Promise<Area |
     className: 'shot-region',
     dismissed: undefined,
     draw(panel, answer) {
-      const whole = small(toolButton('Whole view', 'carbon:fit-to-screen', () => answer('whole')))
-      const cancel = small(toolButton('Cancel', 'carbon:close', () => answer(undefined)))
+      const whole = smallButton('Whole view', () => answer('whole'), { icon: 'carbon:fit-to-screen' })
+      const cancel = smallButton('Cancel', () => answer(undefined), { icon: 'carbon:close' })
       whole.autofocus = true
       panel.ariaLabel = 'Select an area of the page'
       panel.append(

@@ -1,14 +1,14 @@
 import type { DevServer } from '../../messages/tools.ts'
-import { button } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { readExtraPorts } from './extraPorts.ts'
-import { hostOf, row, small, statusLine, toolButton } from './parts.ts'
+import { hostOf, row, statusLine } from './parts.ts'
 
 function detailOf({ status, error, redirect, server, ms, host }: DevServer): string {
   const outcome = status ? `HTTP ${status}` : error || 'no HTTP answer'
@@ -50,13 +50,16 @@ export function serversSection(closeDialog: () => void) {
   const field = make('input', 'field')
   Object.assign(field, { id: 'tools-extra-ports', placeholder: 'e.g. 3333, 7000', spellcheck: false })
   const label = Object.assign(make('label', '', 'Extra ports'), { htmlFor: field.id })
-  const save = small(button('Save', saveExtraPorts))
+  const save = smallButton('Save', saveExtraPorts)
   save.ariaLabel = 'Save extra ports'
   const disclosure = make(
     'details',
     '',
     make('summary', '', 'Find servers on this computer (localhost)'),
-    row(small(toolButton('Refresh', 'carbon:renew', () => loadServers(true))), progress),
+    row(
+      smallButton('Refresh', () => loadServers(true), { icon: 'carbon:renew' }),
+      progress,
+    ),
     list,
     row(label, field, save),
   )

@@ -2,12 +2,13 @@ import { keybindings, type NamedAction } from '../commands/keybindings.ts'
 import { tabStops } from '../elements/focusTrap.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { type Command, commandBus } from '../util/commandBus.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { captureButtons } from './captureModes.ts'
 import { corvTools } from './consoleHandle.ts'
 import { inboxSection } from './inboxSection.ts'
-import { row, small, toolButton } from './parts.ts'
+import { row } from './parts.ts'
 import { qrSection } from './qrSection.ts'
 import { serversSection } from './serversSection.ts'
 
@@ -53,7 +54,7 @@ function otherTools(): HTMLElement[] {
   return rows.map(tools =>
     row(
       ...tools.map(([caption, name, command, action]) => {
-        const button = small(toolButton(caption, name, () => handOver(command)))
+        const button = smallButton(caption, () => handOver(command), { icon: name })
         if (action && keybindings.label(action)) button.title = caption + keybindings.hint(action)
         return button
       }),

@@ -5,6 +5,7 @@ import {
   type ViewBounds,
   type ViewEventMap,
 } from '../../messages/tabs/pages.ts'
+import { placeAt } from '../elements/placeAt.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
@@ -309,13 +310,7 @@ addEventListener('focusout', () => {
 })
 
 function showPicture(picture: string): void {
-  const { x, y, width, height } = webviews.getViewBounds()
-  Object.assign(placeholder.style, {
-    left: `${x}px`,
-    top: `${y}px`,
-    width: `${width}px`,
-    height: `${height}px`,
-  })
+  placeAt(placeholder, webviews.getViewBounds())
   placeholder.src = picture
   placeholder.hidden = false
 }
