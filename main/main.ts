@@ -17,6 +17,7 @@ import * as extensions from './extensions/index.ts'
 import * as filtering from './filtering/index.ts'
 import * as filterLists from './filtering/lists.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
+import * as pageBot from './pageBot/index.ts'
 import * as passwords from './passwords/index.ts'
 import * as bookmarksBackup from './places/bookmarksBackup.ts'
 import * as favicons from './places/favicons.ts'
@@ -118,6 +119,7 @@ const features: Features = {
   siteData,
   siteZoom,
   passwords,
+  pageBot,
   downloads,
   fileView,
   viewers,

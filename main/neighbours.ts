@@ -7,6 +7,7 @@ import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
 import type { BridgeTools } from './agent/tools/registry.ts'
 import type { CorvClaudeCode } from './bridge/corvClaudeCode.ts'
+import type { CorvPageBot } from './pageBot/corvPageBot.ts'
 import type { HostZoom } from './sites/hostZoom.ts'
 import type { PermissionManager } from './sites/permissionManager.ts'
 import type { Inbox } from './tools/inbox.ts'
@@ -69,8 +70,9 @@ export interface Neighbours {
     setLook(look: unknown): Promise<ProfileResult>
     current(): { id: string; isGuest: boolean; isDefault: boolean }
   }
+  corvPageBot: CorvPageBot
   /** Tells sync that something of this kind has changed. */
-  corvSyncNotify: (kind: 'profile' | 'tabs' | 'extensions') => void
+  corvSyncNotify: (kind: 'profile' | 'tabs' | 'extensions' | 'pagebot') => void
   /** More tools for Claude Code and connected apps. They are listed in the order in which the features start. */
   corvBridgeTools: BridgeTools
   extensions: {

@@ -13,6 +13,7 @@ import { type ExtensionNotices, extensionMessages } from './extensions.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { newTabMessages } from './newTab.ts'
 import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
+import { pageBotMessages } from './pageBot.ts'
 import {
   type PasswordNotices,
   type PasswordPageNotices,
@@ -88,6 +89,7 @@ export const toMain = {
   ...signInWindowMessages,
   ...profileMessages,
   ...extensionMessages,
+  ...pageBotMessages,
 }
 export type ToMain = typeof toMain
 

@@ -1,4 +1,5 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { swallow } from '../../platform/debug.ts'
@@ -51,6 +52,25 @@ export function startProcess(
   child.stdin.on('error', swallow)
   child.on('error', swallow).once('close', () => running.delete(child))
   running.add(child)
+  return child
+}
+
+/** Starts a program that goes on when the browser has ended. Fails when the system can't start it. */
+export async function startDetached(
+  command: string,
+  args: readonly string[],
+  { cwd, env }: StartOptions = {},
+): Promise<ChildProcess> {
+  const child = spawn(command, args, {
+    cwd,
+    env: { ...process.env, ...env },
+    detached: true,
+    // A pipe of ours would break with us.
+    stdio: 'ignore',
+    windowsHide: true,
+  })
+  child.on('error', swallow).unref()
+  await once(child, 'spawn')
   return child
 }
 

@@ -1,9 +1,9 @@
 import type { ModelEntry, OtherConfig } from '../../../messages/agent.ts'
 import { swallow } from '../../../platform/debug.ts'
+import { asList, asRecord, asText, parseJSON } from '../../util/json.ts'
 import { privateMode } from '../engineChoice.ts'
 import { withoutKey } from '../failures.ts'
 import { checkBaseUrl, isLocalHost, privateRefusal, serverAddress } from './addresses.ts'
-import { asList, asRecord, asText, parseJSON } from './json.ts'
 
 const MAX_DETAIL = 300
 const MAX_OLLAMA_MODELS = 60

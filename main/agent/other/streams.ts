@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, parseJSON } from './json.ts'
+import { asList, asRecord, asText, parseJSON } from '../../util/json.ts'
 
 export interface RawCall {
   id?: string

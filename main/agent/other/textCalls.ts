@@ -1,5 +1,5 @@
 import { isRecord } from '../../../messages/define.ts'
-import { asRecord, parseJSON } from './json.ts'
+import { asRecord, parseJSON } from '../../util/json.ts'
 import type { OtherCall } from './wire.ts'
 
 /** Small models write a tool call into their text instead of making it. */

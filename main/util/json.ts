@@ -1,4 +1,4 @@
-import { isRecord } from '../../../messages/define.ts'
+import { isRecord } from '../../messages/define.ts'
 
 /** Nothing for a text that is no JSON. */
 export function parseJSON(text: string): unknown {
@@ -9,7 +9,7 @@ export function parseJSON(text: string): unknown {
   }
 }
 
-// What a model server sends may be anything: these give the empty value in place of a wrong one.
+// What comes from outside may be anything: these give the empty value in place of a wrong one.
 export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 export const asText = (value: unknown): string => (typeof value === 'string' ? value : '')
