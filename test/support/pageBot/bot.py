@@ -73,7 +73,7 @@ def answer(value):
     if FAULT == "floods":
         print("x" * (11 * 1024 * 1024))
     if FAULT == "no answer":
-        sys.exit("Traceback: the bot broke" + leak())
+        sys.exit(f"Traceback: the bot broke with {secrets()}")
     print(json.dumps(["unexpected"] if FAULT == "wrong answer" else value))
 
 
