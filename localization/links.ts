@@ -11,5 +11,13 @@ export const links = {
   translationModels: 'https://models.corvella.invalid',
   filterRules: 'https://adblockplus.org/filter-cheatsheet',
   userscripts: 'https://en.wikipedia.org/wiki/Userscript',
+  metaApps: 'https://developers.facebook.com/apps/',
+  googleProject: 'https://console.cloud.google.com/projectcreate',
+  gmailApi: 'https://console.cloud.google.com/apis/library/gmail.googleapis.com',
+  googleAuth: 'https://console.cloud.google.com/auth/overview',
+  googleClients: 'https://console.cloud.google.com/auth/clients',
+  googleConnections: 'https://myaccount.google.com/connections',
+  ollama: 'https://ollama.com/download',
+  ollamaModels: 'https://ollama.com/search',
   bitwardenKeys: 'https://vault.bitwarden.com/#/settings/security/security-keys',
 }

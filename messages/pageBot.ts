@@ -168,7 +168,8 @@ export interface OllamaModels {
   error?: string
 }
 
-type GmailOutcome<Fields = unknown> = Outcome<Fields> & { state?: GmailState }
+/** A failure, too, can tell the state that it has left. */
+export type GmailOutcome<Fields = unknown> = Outcome<Fields> & { state?: GmailState }
 
 export const pageBotMessages = {
   'pageBot:get': fromWindow<void, BotStatus | { available: false; mainOnly: boolean }>(),

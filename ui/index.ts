@@ -30,6 +30,7 @@ import { newTabPage } from './newTab/newTabPage.ts'
 import { shortcutTiles } from './newTab/shortcutTiles.ts'
 import { findinpage } from './page/findinpage.ts'
 import { pageDialogs } from './page/pageDialogs.ts'
+import { pageBotSettings } from './pageBot/pageBotSettings.ts'
 import { passwords } from './passwords/passwords.ts'
 import { PDFViewer } from './pdfViewer/pdfViewer.ts'
 import { bookmarkConverter } from './places/bookmarkConverter.ts'
@@ -149,6 +150,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['taskManager', taskManager],
   ['browserImport', browserImport],
   ['ccSetup', ccSetup],
+  ['pageBotSettings', pageBotSettings],
   ['siteZoom', siteZoom],
   ['bookmarksBar', bookmarksBar],
   ['searchbar', searchbar],

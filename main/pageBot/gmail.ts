@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { isBotId } from '../../ext/pageBot/names.ts'
-import type { Outcome } from '../../messages/agent.ts'
-import type { GmailState } from '../../messages/pageBot.ts'
+import type { GmailOutcome, GmailState } from '../../messages/pageBot.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { refuse } from '../util/answers.ts'
 import { asRecord, asText, parseJSON } from '../util/json.ts'
@@ -10,8 +9,6 @@ import { readGmailAnswer } from './answers.ts'
 import { inBotDir, listFolder, readJson, writeWhole } from './folder.ts'
 import { askBot } from './run.ts'
 import { hideToken } from './tokens.ts'
-
-type GmailOutcome<Fields = unknown> = Outcome<Fields> & { state?: GmailState }
 
 const CLIENT_FILE = 'credentials.json'
 

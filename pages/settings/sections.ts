@@ -6,6 +6,7 @@ import { claudeCode } from './sections/claudeCode.ts'
 import { contentBlocking } from './sections/contentBlocking.ts'
 import { customCommands } from './sections/customCommands.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
+import { pageBot } from './sections/pageBot.ts'
 import { passwords } from './sections/passwords.ts'
 import { proxy } from './sections/proxy.ts'
 import { searchEngine } from './sections/searchEngine.ts'
@@ -25,6 +26,7 @@ export const sections: (() => Section)[] = [
   passwords,
   browserImport,
   claudeCode,
+  pageBot,
   proxy,
   keyboardShortcuts,
   customCommands,

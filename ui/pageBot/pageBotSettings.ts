@@ -1,0 +1,16 @@
+import { tabs } from '../tabState/tabState.ts'
+import { commandBus } from '../util/commandBus.ts'
+import { webviews } from '../webviews/webviews.ts'
+
+const open = async () => (await import('./screen.ts')).open()
+
+/** The screen on which people set up the bot that answers their customers. */
+export const pageBotSettings = {
+  initialize(): void {
+    commandBus.handle('showPageBot', open)
+    webviews.bindIPC('showPageBotSettings', tabId => {
+      // The settings page asks for it; no web page may.
+      if (tabs.get(tabId)?.url.startsWith('zuli://')) open()
+    })
+  },
+}

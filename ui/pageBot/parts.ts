@@ -1,0 +1,86 @@
+import { input } from '../agent/controls.ts'
+import { make } from '../elements/make.ts'
+import { showMessageBox } from '../elements/messageBox.ts'
+
+type TextControl = HTMLInputElement | HTMLTextAreaElement
+
+/**
+ * Ties a field to a value that can be another one at each call, as when another entry is selected. The result shows
+ * the value of now; a field that shows it already keeps its cursor.
+ */
+export function bind(control: TextControl, read: () => string, write: (text: string) => void): () => void {
+  control.addEventListener('input', () => write(control.value))
+  return () => {
+    const text = read()
+    if (control.value !== text) control.value = text
+  }
+}
+
+/** A text in which every second part between asterisks is bold. */
+export const withBold = (text: string): (string | HTMLElement)[] =>
+  text.split('*').map((part, index) => (index % 2 === 1 ? make('strong', '', part) : part))
+
+export function link(text: string, onClick: () => void, className = ''): HTMLButtonElement {
+  const element = make('button', `bot-link ${className}`, text)
+  element.type = 'button'
+  element.addEventListener('click', onClick)
+  return element
+}
+
+/** Steps that unfold; each is a text, or several parts with links among them. */
+export const helpBox = (title: string, ...steps: (string | HTMLElement)[][]): HTMLElement =>
+  make(
+    'details',
+    'bot-help',
+    make('summary', '', title),
+    make('ol', '', ...steps.map(step => make('li', '', ...step))),
+  )
+
+export interface ListEntry {
+  id: string
+  name: string
+  detail: string
+}
+
+/** The list beside an editor. */
+export function drawEntries(
+  list: HTMLElement,
+  entries: readonly ListEntry[],
+  selected: string | undefined,
+  select: (id: string) => void,
+): void {
+  const hadFocus = list.contains(document.activeElement)
+  const buttons = entries.map(({ id, name, detail }) => {
+    const element = make('button', 'bot-entry', make('span', '', name), make('small', '', detail))
+    element.type = 'button'
+    element.ariaCurrent = String(id === selected)
+    element.addEventListener('click', () => select(id))
+    return element
+  })
+  list.replaceChildren(...buttons)
+  if (hadFocus) buttons.find(({ ariaCurrent }) => ariaCurrent === 'true')?.focus()
+}
+
+/** One of several choices, with what it means. */
+export function choice(group: string, value: string, title: string, onChoose: () => void) {
+  const radio = Object.assign(make('input'), { type: 'radio', name: group, value })
+  radio.addEventListener('change', onChoose)
+  const note = make('small')
+  const element = make('label', 'bot-choice', radio, make('span', '', make('strong', '', title), note))
+  return { element, radio, note }
+}
+
+/** Shows only what was typed here: of a saved token the window knows no more than that there is one. */
+export function tokenField(): { element: HTMLInputElement; explain(isSaved: boolean, source: string): void } {
+  const element = input('password')
+  return {
+    element,
+    explain(isSaved, source) {
+      element.placeholder = isSaved ? 'Saved. Paste a new token to replace it.' : source
+    },
+  }
+}
+
+/** Enter gives the harmless answer. */
+export const confirmed = async (message: string, action: string): Promise<boolean> =>
+  (await showMessageBox({ type: 'question', message, buttons: [action, 'Cancel'], defaultId: 1 })) === 0

@@ -1,0 +1,153 @@
+import { button } from '../elements/dialog.ts'
+import { icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { browserUI } from '../tabs/browserUI.ts'
+import { ipc, refusal } from '../util/ipc.ts'
+import { makeOverlay } from '../windows/houseOverlay.ts'
+import { collect, draftOf, tooLarge } from './draft.ts'
+import type { Editor, Selection } from './editor.ts'
+import { createTabs } from './tabBar.ts'
+
+const MAIN_ONLY =
+  'The Page Reply Bot is set up from the Main profile only. Switch to the Main profile to use it.'
+const NOT_FOUND = 'The Page Reply Bot files were not found next to Corvella (tools/page-reply-bot).'
+const LOADING = 'Loading...'
+
+const overlay = makeOverlay({
+  id: 'page-bot-settings',
+  title: 'Page Reply Bot',
+  icon: 'carbon:chat-bot',
+  sub: 'Each group is one business with its own knowledge, Facebook Page, Instagram, websites and Gmail.',
+  className: 'is-tall page-bot',
+})
+
+/** The next opening shows the same. */
+const selected: Selection = { tab: 'overview', kb: 'main' }
+
+const warning = (text: string) => make('p', 'bot-warning', icon('carbon:warning-alt'), make('span', '', text))
+
+/** One opening of the screen. */
+function createScreen() {
+  const pill = make('span', 'bot-pill')
+  const message = Object.assign(make('p', 'bot-message'), { role: 'status' })
+  /** Stands in the tabs' place while there is nothing to set up. */
+  const notice = Object.assign(make('p', 'bot-status'), { role: 'status', hidden: true })
+  const warnings = make('div', 'bot-warnings')
+  const saveButton = button('Save settings', () => editor.save(saveButton))
+  saveButton.classList.add('primary')
+  saveButton.disabled = true
+  let isLoaded = false
+  let lastLoad = 0
+
+  function say(text: string, isError = false): void {
+    message.textContent = text
+    message.classList.toggle('is-error', isError)
+  }
+
+  const busy: Editor['busy'] = async (pressed, label, work) => {
+    if (!pressed) return work()
+    const { textContent } = pressed
+    const hadFocus = document.activeElement === pressed
+    pressed.disabled = true
+    pressed.textContent = label
+    try {
+      return await work()
+    } finally {
+      pressed.textContent = textContent
+      pressed.disabled = false
+      // A disabled button loses the focus.
+      if (hadFocus && !overlay.body.contains(document.activeElement)) pressed.focus()
+    }
+  }
+
+  async function save(pressed?: HTMLButtonElement): Promise<boolean> {
+    const refused = tooLarge(editor.draft)
+    if (refused) {
+      say(refused, true)
+      return false
+    }
+    // What is typed from now on is not in this save.
+    editor.isDirty = false
+    const outcome = await busy(pressed, 'Saving...', () =>
+      ipc.invoke('pageBot:save', collect(editor.draft)).catch(refusal),
+    )
+    if (!outcome.ok) {
+      editor.isDirty = true
+      say(outcome.error, true)
+      return false
+    }
+    await load()
+    const { restarted, restartError } = outcome
+    if (restartError) say(`Saved, but the bot could not restart: ${restartError}`, true)
+    else say(restarted ? 'Saved. The bot restarted with the new settings.' : 'Saved.')
+    return true
+  }
+
+  async function load(): Promise<void> {
+    const own = ++lastLoad
+    const answer = await ipc.invoke('pageBot:get').catch(refusal)
+    // An older answer that comes last would bring back what was just changed.
+    if (own !== lastLoad || !message.isConnected) return
+    if ('error' in answer) return say(answer.error, true)
+    isLoaded = answer.available
+    saveButton.disabled = !isLoaded
+    notice.hidden = isLoaded
+    if (!answer.available) notice.textContent = answer.mainOnly ? MAIN_ONLY : NOT_FOUND
+    else {
+      editor.status = answer
+      if (!editor.isDirty) editor.draft = draftOf(answer)
+      showState()
+    }
+    editor.showTab(selected.tab)
+    if (isLoaded) for (const panel of tabBar.panels) panel.onLoad?.()
+  }
+
+  function showState(): void {
+    const { status, draft } = editor
+    if (!draft.kbs.some(({ id }) => id === selected.kb)) selected.kb = draft.kbs[0]!.id
+    if (!draft.groups.some(({ id }) => id === selected.group)) selected.group = draft.groups[0]?.id
+    const mode = status.running?.mode === 'live' ? 'Running live' : 'Running (draft)'
+    pill.textContent = status.running ? mode : 'Stopped'
+    pill.classList.toggle('is-on', status.running !== null)
+    warnings.replaceChildren(...status.warnings.map(warning))
+  }
+
+  const editor = {
+    selected,
+    isDirty: false,
+    say,
+    busy,
+    save,
+    load,
+    showTab(tab) {
+      selected.tab = tab
+      tabBar.show(tab, isLoaded)
+    },
+    openHelp(address) {
+      overlay.close()
+      browserUI.addTab(tabs.add({ url: address }), { enterEditMode: false })
+    },
+    // Both are there before any tab is shown.
+  } as Editor
+
+  const tabBar = createTabs(editor)
+  const content = make('div', 'bot-content', notice, warnings, ...tabBar.panels.map(({ element }) => element))
+  for (const type of ['input', 'change']) {
+    content.addEventListener(type, () => {
+      editor.isDirty = true
+    })
+  }
+  const foot = make('footer', 'bot-foot', message, button('Close', overlay.close), saveButton)
+  overlay.body.replaceChildren(pill, tabBar.bar, content, foot)
+  editor.showTab(selected.tab)
+  tabBar.focus()
+  say(LOADING)
+  load().then(() => message.textContent === LOADING && say(''))
+}
+
+/** Opened once more, it shows what is stored: edits that were not saved are gone. */
+export function open(): void {
+  overlay.show()
+  createScreen()
+}

@@ -1,0 +1,76 @@
+import { field, input, select, setChoices } from '../agent/controls.ts'
+import { button } from '../elements/dialog.ts'
+import { make } from '../elements/make.ts'
+import { ipc, refusal } from '../util/ipc.ts'
+import type { Editor, Panel } from './editor.ts'
+
+/** The tab in which people ask the bot as a customer would. */
+export function createTryIt(editor: Editor): Panel {
+  const group = select()
+  const channel = select([
+    ['website', 'Website chat'],
+    ['messenger', 'Messenger'],
+    ['instagram', 'Instagram'],
+    ['email', 'Email'],
+  ])
+  const message = input('text', 'Magkano po ang 4 inch panel?')
+  message.ariaLabel = 'Message of a customer'
+  message.addEventListener('keydown', event => {
+    if (event.key === 'Enter') ask()
+  })
+  const askButton = button('Ask', ask)
+  askButton.classList.add('primary')
+  const reply = Object.assign(make('div', 'bot-output'), { role: 'status', hidden: true })
+
+  async function ask(): Promise<void> {
+    const text = message.value.trim()
+    if (!text || askButton.disabled) return
+    if (editor.isDirty && !(await editor.save())) return
+    reply.hidden = false
+    reply.classList.remove('is-error')
+    reply.textContent = 'Claude is writing a reply...'
+    const outcome = await editor.busy(askButton, 'Asking...', () =>
+      ipc
+        .invoke('pageBot:test', { message: text, group: group.value, channel: channel.value })
+        .catch(refusal),
+    )
+    reply.classList.toggle('is-error', !outcome.ok)
+    if (!outcome.ok) {
+      reply.textContent = outcome.error
+      return
+    }
+    const { result } = outcome
+    if (result.skip) {
+      reply.textContent = 'The bot would skip this message: it does not look like it comes from a customer.'
+      return
+    }
+    reply.replaceChildren(make('p', '', result.reply || '(no reply)'))
+    if (result.needs_human) {
+      reply.append(make('p', 'is-warning', `Hands over to your team: ${result.reason || 'no reason given'}`))
+    }
+  }
+
+  return {
+    element: make(
+      'div',
+      'bot-panel',
+      make(
+        'p',
+        'bot-note',
+        'Type a message like a customer would. Nothing is sent anywhere. Unsaved changes are saved first.',
+      ),
+      make('div', 'bot-row', field('Group', group), field('Customer is on', channel)),
+      make('div', 'bot-row', message, askButton),
+      reply,
+    ),
+    render() {
+      const { groups } = editor.draft
+      const chosen = groups.find(({ id }) => id === group.value) ?? groups[0]
+      setChoices(
+        group,
+        groups.map(({ id, name }) => [id, name.trim() || id]),
+        chosen?.id,
+      )
+    },
+  }
+}
