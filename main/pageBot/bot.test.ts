@@ -11,6 +11,7 @@ import { runProfile } from '../util/program.ts'
 import { recentEvents } from './activity.ts'
 import { readLock, readReply } from './answers.ts'
 import { addUrl, buildKnowledge, readKnowledge, removeFile, removeUrl } from './knowledge.ts'
+import { launch } from './launch.ts'
 import { lockInfo, startBot, stopBot } from './process.ts'
 import { check, ollamaModels, test as tryMessage } from './questions.ts'
 import { resume } from './resume.ts'
@@ -65,6 +66,14 @@ test('the bot runs once, is known to the next browser, and ends before another s
   assert.deepEqual(await stopBot(), { ok: true })
   assert.deepEqual([bot.running(), bot.has('bot.lock'), bot.has('logs/overlaps.log')], [[], false, false])
   assert.deepEqual(await stopBot(), { ok: true })
+})
+
+test('the bot that starts with the browser is the only one', async () => {
+  bot.write('config.json', { autostart: true })
+  await Promise.all([launch(), launch()])
+  assert.equal((await lockInfo())?.started_by, 'Corvella (autostart)')
+  assert.equal(bot.runs().filter(({ args }) => args[0] === '--by').length, 1)
+  await stopBot()
 })
 
 test('a bot that does not last is explained, and leaves no process behind', { timeout: 60_000 }, async () => {

@@ -118,6 +118,7 @@ export function createGroups(editor: Editor): Panel {
     })
     editor.isDirty = true
     select(id)
+    name.focus()
     name.select()
   }
 

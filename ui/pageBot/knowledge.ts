@@ -139,6 +139,7 @@ export function createKnowledge(editor: Editor): Panel {
     editor.selected.kb = id
     editor.isDirty = true
     render()
+    name.focus()
     name.select()
   }
 

@@ -128,7 +128,7 @@ function createScreen() {
       overlay.close()
       browserUI.addTab(tabs.add({ url: address }), { enterEditMode: false })
     },
-    // Both are there before any tab is shown.
+    // `status` and `draft` come with the first load, and no tab shows its content before.
   } as Editor
 
   const tabBar = createTabs(editor)
