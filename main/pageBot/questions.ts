@@ -4,7 +4,7 @@ import { type BotReply, CHANNELS, type OllamaModels } from '../../messages/pageB
 import { refuse } from '../util/answers.ts'
 import { withoutTime } from './activity.ts'
 import { readOllamaModels, readReply } from './answers.ts'
-import { askBot, runBot } from './run.ts'
+import { askBot, FAILURES, runBot } from './run.ts'
 import { hideToken } from './tokens.ts'
 
 const MAX_MESSAGE = 2000
@@ -17,7 +17,9 @@ export async function check(group: string): Promise<{ ok: boolean; text: string;
   const own = lines.filter(line => line.startsWith(`${group} ·`)).join('\n')
   // Hidden before the cut, which could leave half a token.
   const text = (await hideToken(own)).slice(-MAX_CHECK_TEXT)
-  return { ok, text, ...(!ok && { error: reason }) }
+  // It also counts as a failure that some channel has a problem.
+  const isWhole = text !== '' && !Object.values(FAILURES).includes(reason)
+  return { ok, text, ...(!ok && !isWhole && { error: reason }) }
 }
 
 interface TestMessage {

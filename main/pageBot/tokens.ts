@@ -95,8 +95,9 @@ export async function hideToken<Value>(value: Value): Promise<Value> {
   const all = [...Object.values(pages ?? {}), ...Object.values(sites ?? {}), oldToken, key ?? '']
   // One can be the beginning of another.
   const longestFirst = all.filter(Boolean).sort((one, other) => other.length - one.length)
-  const hideIn = (text: string) =>
-    longestFirst.reduce((shown, secret) => shown.replaceAll(secret, '<token hidden>'), text)
+  if (longestFirst.length === 0) return value
+  const anySecret = new RegExp(longestFirst.map(secret => secret.replace(/\W/g, '\\$&')).join('|'), 'g')
+  const hideIn = (text: string) => text.replace(anySecret, '<token hidden>')
 
   function hide(part: unknown): unknown {
     if (typeof part === 'string') return hideIn(part)

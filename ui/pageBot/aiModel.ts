@@ -27,12 +27,15 @@ export function createAiModel(editor: Editor): Panel {
     if (engine === 'ollama' && !ollamaModels) loadOllama()
   }
   const engines = {
-    claude_code: choice('bot-engine', 'claude_code', 'My Claude Code', setEngine('claude_code')),
-    api: choice('bot-engine', 'api', 'Anthropic API key', setEngine('api')),
-    ollama: choice('bot-engine', 'ollama', 'Local model (Ollama)', setEngine('ollama')),
+    claude_code: choice('bot-engine', 'My Claude Code', '', setEngine('claude_code')),
+    api: choice('bot-engine', 'Anthropic API key', '', setEngine('api')),
+    ollama: choice(
+      'bot-engine',
+      'Local model (Ollama)',
+      'Runs on this computer with a model you installed in Ollama. Free and private, but slower, and small models can make up prices or delivery times.',
+      setEngine('ollama'),
+    ),
   }
-  engines.ollama.note.textContent =
-    'Runs on this computer with a model you installed in Ollama. Free and private, but slower, and small models can make up prices or delivery times.'
 
   const model = select()
   model.addEventListener('change', () => {

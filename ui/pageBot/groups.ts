@@ -10,6 +10,8 @@ import type { EditedGroup } from './draft.ts'
 import type { Editor, Panel } from './editor.ts'
 import { bind, confirmed, drawEntries, link } from './parts.ts'
 
+const failure = ({ message }: Error) => ({ text: '', error: message })
+
 const channelSummary = ({ channels }: EditedGroup) =>
   CHANNELS.filter(channel => channels[channel])
     .map(channel => CHANNEL_NAMES[channel])
@@ -138,17 +140,12 @@ export function createGroups(editor: Editor): Panel {
     if (!(await editor.save())) return
     const group = currentGroup()
     if (!group) return
-    const { ok, text, error } = await editor.busy(checkButton, 'Testing...', () =>
-      ipc
-        .invoke('pageBot:check', group.name || group.id)
-        .catch(({ message }: Error) => ({ ok: false, text: '', error: message })),
+    const { text = '', error } = await editor.busy(checkButton, 'Testing...', () =>
+      ipc.invoke('pageBot:check', group.name || group.id).catch(failure),
     )
-    const failure = ok ? '' : `The test did not finish: ${error}`
-    checkResult.textContent = text || failure || 'Nothing to test. Switch on a channel of this group first.'
-    checkResult.classList.toggle(
-      'is-error',
-      checkResult.textContent === failure || /PROBLEM/.test(text ?? ''),
-    )
+    const lines = [text, error ? `The test did not finish: ${error}` : ''].filter(Boolean)
+    checkResult.textContent = lines.join('\n') || 'Nothing to test. Switch on a channel of this group first.'
+    checkResult.classList.toggle('is-error', Boolean(error) || text.includes('PROBLEM'))
     checkResult.hidden = false
   }
 

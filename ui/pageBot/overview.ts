@@ -1,33 +1,22 @@
-import { CHANNELS } from '../../messages/pageBot.ts'
 import { checkBox } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
-import { CHANNEL_NAMES, renderEvents, renderPaused, withBlank } from './activity.ts'
-import type { EditedGroup } from './draft.ts'
+import { renderEvents, renderPaused, withBlank } from './activity.ts'
 import type { Editor, Panel } from './editor.ts'
-import { choice, confirmed, link } from './parts.ts'
+import { choice, confirmed } from './parts.ts'
 import { renderUsage } from './usage.ts'
+import { renderWhere } from './where.ts'
 
 /** The running bot looks for what it is asked to resume about every ten seconds. */
 const NEXT_ROUND = 12_000
 
 const heading = (text: string) => make('h3', '', text)
 
-export function statusText({ status: { running } }: Editor): string {
+function statusText({ status: { running } }: Editor): string {
   if (!running) return 'Not running.'
   const mode = running.mode === 'live' ? 'LIVE, sending replies' : 'draft mode'
   return `Running since ${withBlank(running.started)} (${mode}, started by ${running.started_by || 'unknown'}).`
-}
-
-function placesOf(group: EditedGroup, inbox: string | undefined): Record<string, string[]> {
-  const sites = group.websites.map(({ name, url }) => `${name} (${url})`)
-  return {
-    messenger: [group.page_id ? `Page ${group.page_id}` : 'no Page ID yet'],
-    instagram: [group.page_id ? `linked to Page ${group.page_id}` : 'no Page ID yet'],
-    website: sites.length > 0 ? sites : ['no websites added'],
-    email: [inbox ?? 'not connected'],
-  }
 }
 
 /** The first tab: the bot itself, and what it did. */
@@ -36,19 +25,25 @@ export function createOverview(editor: Editor): Panel {
   const setMode = (isDraft: boolean) => () => {
     editor.draft.dry_run = isDraft
   }
-  const draftMode = choice('bot-mode', 'draft', 'Draft mode', setMode(true))
-  draftMode.note.textContent =
-    'Writes replies into the activity list (and Gmail drafts) without sending them. Start here.'
-  const liveMode = choice('bot-mode', 'live', 'Live', setMode(false))
-  liveMode.note.textContent =
-    'Sends replies to customers. Turn off other auto-replies on the same channels first.'
+  const draftMode = choice(
+    'bot-mode',
+    'Draft mode',
+    'Writes replies into the activity list (and Gmail drafts) without sending them. Start here.',
+    setMode(true),
+  )
+  const liveMode = choice(
+    'bot-mode',
+    'Live',
+    'Sends replies to customers. Turn off other auto-replies on the same channels first.',
+    setMode(false),
+  )
   const autostart = checkBox('Start the bot automatically when Corvella opens', false, isOn => {
     editor.draft.autostart = isOn
   })
   const startButton = button('Start bot', start)
   startButton.classList.add('primary')
   const stopButton = button('Stop bot', stop)
-  const pausedList = make('ul', '')
+  const pausedList = make('ul')
   const pausedBox = make(
     'section',
     'bot-card',
@@ -110,33 +105,6 @@ export function createOverview(editor: Editor): Panel {
     editor.say(`Resumed. The bot answers ${chats} again.`)
   }
 
-  function whereCard(group: EditedGroup): HTMLElement {
-    const name = group.name || group.id
-    const places = placesOf(group, editor.status.gmail.accounts[group.id])
-    const rows = CHANNELS.flatMap(channel => {
-      const isOn = group.channels[channel]
-      return (isOn ? places[channel]! : ['off']).map(detail =>
-        make(
-          'li',
-          `bot-place${isOn ? ' is-on' : ''}`,
-          make('span', '', CHANNEL_NAMES[channel]!),
-          make('span', '', detail),
-        ),
-      )
-    })
-    const setUp = link('Set up', () => {
-      editor.selected.group = group.id
-      editor.showTab('groups')
-    })
-    const business = make('small', '', `answers as ${group.business_name || name}`)
-    return make(
-      'section',
-      'bot-card',
-      make('header', '', make('strong', '', name), business, setUp),
-      make('ul', '', ...rows),
-    )
-  }
-
   return {
     element: make(
       'div',
@@ -162,7 +130,7 @@ export function createOverview(editor: Editor): Panel {
       autostart.querySelector('input')!.checked = draft.autostart
       pausedBox.hidden = status.paused.length === 0
       pausedList.replaceChildren(...renderPaused(status.paused, resume))
-      where.replaceChildren(...draft.groups.map(whereCard))
+      where.replaceChildren(...renderWhere(editor))
       usage.replaceChildren(...renderUsage(status, draft))
       events.replaceChildren(...renderEvents(status.events))
     },

@@ -62,10 +62,10 @@ export function drawEntries(
 }
 
 /** One of several choices, with what it means. */
-export function choice(group: string, value: string, title: string, onChoose: () => void) {
-  const radio = Object.assign(make('input'), { type: 'radio', name: group, value })
+export function choice(group: string, title: string, meaning: string, onChoose: () => void) {
+  const radio = Object.assign(make('input'), { type: 'radio', name: group })
   radio.addEventListener('change', onChoose)
-  const note = make('small')
+  const note = make('small', '', meaning)
   const element = make('label', 'bot-choice', radio, make('span', '', make('strong', '', title), note))
   return { element, radio, note }
 }

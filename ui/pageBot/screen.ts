@@ -19,6 +19,7 @@ const overlay = makeOverlay({
   title: 'Page Reply Bot',
   icon: 'carbon:chat-bot',
   sub: 'Each group is one business with its own knowledge, Facebook Page, Instagram, websites and Gmail.',
+  width: 920,
   className: 'is-tall page-bot',
 })
 
@@ -121,6 +122,7 @@ function createScreen() {
     save,
     load,
     showTab(tab) {
+      if (tab !== selected.tab) content.scrollTop = 0
       selected.tab = tab
       tabBar.show(tab, isLoaded)
     },
