@@ -187,7 +187,7 @@ export const pageBotMessages = {
   >(),
   'pageBot:ollamaModels': fromWindow<void, OllamaModels>(),
   /** `pending`: the running bot will do it on its next round. */
-  'pageBot:resume': fromWindow<string[], Outcome<{ pending: boolean }>>(),
+  'pageBot:resume': fromWindow<string | string[], Outcome<{ pending: boolean }>>(),
   'pageBot:openFolder': fromWindow<'logs' | 'bot', Outcome>(),
 
   /** Lets the user choose the Google client file. */

@@ -9,9 +9,10 @@ const MAX_CHATS = 200
 const CHAT_ID = /^[\w:.@-]{1,200}$/
 
 /** Lets the bot answer these chats again. `pending`: the running bot will see to it on its next round. */
-export const resume = (ids: readonly string[]): Promise<Outcome<{ pending: boolean }>> =>
+export const resume = (ids: string | readonly string[]): Promise<Outcome<{ pending: boolean }>> =>
   inBotLine(async () => {
-    const wanted = asList(ids)
+    const wanted = [ids]
+      .flat()
       .map(String)
       .filter(id => CHAT_ID.test(id))
       .slice(0, MAX_CHATS)

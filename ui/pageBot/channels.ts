@@ -15,26 +15,12 @@ export interface GroupEditor {
   change(edit: (group: EditedGroup) => void): void
 }
 
-function createFacebook({ editor, currentGroup, change }: GroupEditor) {
+function createFacebook({ editor, currentGroup }: GroupEditor) {
   const pageId = input('text', 'e.g. 102938475610293')
   pageId.inputMode = 'numeric'
-  const showPageId = bind(
-    pageId,
-    () => currentGroup()?.page_id ?? '',
-    text =>
-      change(group => {
-        group.page_id = text.trim()
-      }),
-  )
+  const showPageId = bind(pageId, currentGroup, 'page_id')
   const { element: token, explain } = tokenField()
-  const showToken = bind(
-    token,
-    () => currentGroup()?.page_token ?? '',
-    text =>
-      change(group => {
-        group.page_token = text.trim()
-      }),
-  )
+  const showToken = bind(token, currentGroup, 'page_token')
   const help = helpBox(
     "How do I get this Page's ID and access token?",
     [

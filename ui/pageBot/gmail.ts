@@ -11,20 +11,13 @@ import { bind, helpBox, link, withBold } from './parts.ts'
 const CONNECT = "Connect this group's Gmail"
 
 /** The inbox that a group answers. The main process keeps the sign-in of each group. */
-export function createGmail({ editor, currentGroup, change }: GroupEditor) {
+export function createGmail({ editor, currentGroup }: GroupEditor) {
   const status = Object.assign(make('p', 'bot-note'), { role: 'status' })
   const fileButton = button('Choose Google file', gmailFile)
   const connectButton = button(CONNECT, gmailConnect)
   const disconnectButton = button('Disconnect', gmailDisconnect)
   const query = input('text', 'Gmail search, e.g. to:sales@shop.example')
-  const showQuery = bind(
-    query,
-    () => currentGroup()?.gmail.query ?? '',
-    text =>
-      change(({ gmail }) => {
-        gmail.query = text
-      }),
-  )
+  const showQuery = bind(query, () => currentGroup()?.gmail, 'query')
 
   function renderGmail(): void {
     const { credentials, accounts } = editor.status.gmail

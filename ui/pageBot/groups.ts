@@ -28,23 +28,9 @@ export function createGroups(editor: Editor): Panel {
 
   const list = make('nav', 'bot-entries')
   const name = input('text', 'e.g. Dunmarrow Metalworks')
-  const showName = bind(
-    name,
-    () => currentGroup()?.name ?? '',
-    text =>
-      change(group => {
-        group.name = text
-      }),
-  )
+  const showName = bind(name, currentGroup, 'name', renderGroupList)
   const business = input('text', 'e.g. Dunmarrow Metalworks Industries')
-  const showBusiness = bind(
-    business,
-    () => currentGroup()?.business_name ?? '',
-    text =>
-      change(group => {
-        group.business_name = text
-      }),
-  )
+  const showBusiness = bind(business, currentGroup, 'business_name')
   const bases = make('div', 'bot-row')
   const channels = createChannels({ editor, currentGroup, change })
   const checkButton = button("Test this group's connections", check)

@@ -6,7 +6,6 @@ import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { count } from '../util/plural.ts'
-import type { EditedBase } from './draft.ts'
 import type { Editor, Panel } from './editor.ts'
 import { bind, confirmed, drawEntries, link } from './parts.ts'
 
@@ -35,23 +34,10 @@ function sourceItem(name: string, chars: number | undefined, remove: () => void)
 export function createKnowledge(editor: Editor): Panel {
   const currentKb = () => editor.draft.kbs.find(({ id }) => id === editor.selected.kb)
   const groupsUsing = (id: string) => editor.draft.groups.filter(({ kbs }) => kbs.includes(id))
-  const change = (edit: (base: EditedBase) => void) => {
-    const base = currentKb()
-    if (base) edit(base)
-  }
 
   const list = make('nav', 'bot-entries')
   const name = input('text', 'e.g. Steel roofing products')
-  const showName = bind(
-    name,
-    () => currentKb()?.name ?? '',
-    text => {
-      change(base => {
-        base.name = text
-      })
-      renderKbList()
-    },
-  )
+  const showName = bind(name, currentKb, 'name', renderKbList)
   const usedBy = note()
   const notes = make('textarea', 'field bot-notes')
   Object.assign(notes, {
@@ -59,14 +45,7 @@ export function createKnowledge(editor: Editor): Panel {
     spellcheck: false,
     placeholder: 'Products, prices, delivery areas, payment, contact details, how to answer...',
   })
-  const showNotes = bind(
-    notes,
-    () => currentKb()?.notes ?? '',
-    text =>
-      change(base => {
-        base.notes = text
-      }),
-  )
+  const showNotes = bind(notes, currentKb, 'notes')
   const files = make('ul')
   const urls = make('ul')
   const url = input('text', 'https://shop.example/products/roofing')

@@ -2,16 +2,23 @@ import { input } from '../agent/controls.ts'
 import { make } from '../elements/make.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 
-type TextControl = HTMLInputElement | HTMLTextAreaElement
-
 /**
- * Ties a field to a value that can be another one at each call, as when another entry is selected. The result shows
- * the value of now; a field that shows it already keeps its cursor.
+ * Ties a field to a text of the entry that is being edited. The result shows the text of the entry of now; a field
+ * that shows it already keeps its cursor.
  */
-export function bind(control: TextControl, read: () => string, write: (text: string) => void): () => void {
-  control.addEventListener('input', () => write(control.value))
+export function bind<Key extends string>(
+  control: HTMLInputElement | HTMLTextAreaElement,
+  current: () => { [Name in Key]?: string } | undefined,
+  key: Key,
+  onInput = () => {},
+): () => void {
+  control.addEventListener('input', () => {
+    const entry = current()
+    if (entry) entry[key] = control.value
+    onInput()
+  })
   return () => {
-    const text = read()
+    const text = current()?.[key] ?? ''
     if (control.value !== text) control.value = text
   }
 }

@@ -35,23 +35,8 @@ export function createSites({ editor, currentGroup }: GroupEditor) {
     const name = input('text', 'e.g. Dunmarrow Metalworks')
     const url = input('text', 'https://shop.example or http://localhost:8092')
     const { element: token, explain } = tokenField()
-    const fields = [
-      bind(
-        name,
-        () => site.name,
-        text => Object.assign(site, { name: text }),
-      ),
-      bind(
-        url,
-        () => site.url,
-        text => Object.assign(site, { url: text.trim() }),
-      ),
-      bind(
-        token,
-        () => site.token ?? '',
-        text => Object.assign(site, { token: text.trim() }),
-      ),
-    ]
+    const current = () => site
+    const fields = [bind(name, current, 'name'), bind(url, current, 'url'), bind(token, current, 'token')]
     for (const show of fields) show()
     update()
     const remove = iconButton('carbon:trash-can', 'Remove this website', () =>
