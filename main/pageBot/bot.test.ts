@@ -4,7 +4,7 @@ import { appendFileSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
-import { hashOf, makeBotFolder } from '../../test/support/pageBot/botFolder.ts'
+import { groupWith, hashOf, makeBotFolder, onMessenger } from '../../test/support/pageBot/botFolder.ts'
 import { becomes } from '../../test/support/wait.ts'
 import type { Profile } from '../startup/profile.ts'
 import { runProfile } from '../util/program.ts'
@@ -35,16 +35,7 @@ after(async () => {
   rmSync(profile, { recursive: true })
 })
 
-const shop = {
-  id: 'shop',
-  name: 'Shop',
-  business_name: 'The Shop',
-  kbs: ['main'],
-  channels: { messenger: true, instagram: false, website: false, email: false },
-  page_id: '12345',
-  websites: [],
-  gmail: { query: '' },
-}
+const shop = groupWith({ business_name: 'The Shop', channels: onMessenger, page_id: '12345' })
 const saveShop = () =>
   save({ config: { groups: [shop] }, kbNotes: { main: 'Tea costs 3.' }, pageTokens: { shop: 'EAAB-1' } })
 

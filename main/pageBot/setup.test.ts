@@ -3,7 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
-import { makeBotFolder } from '../../test/support/pageBot/botFolder.ts'
+import type { BotGroup } from '../../messages/pageBot.ts'
+import { groupWith, makeBotFolder } from '../../test/support/pageBot/botFolder.ts'
 import type { Profile } from '../startup/profile.ts'
 import { runProfile } from '../util/program.ts'
 import { secrets } from '../util/secrets.ts'
@@ -37,17 +38,7 @@ after(async () => {
 
 const load = () => inSetupLine(loadConfigMigrated)
 const inProfile = (name: string) => join(profile, name)
-const group = (id: string, more = {}) => ({
-  id,
-  name: id,
-  business_name: '',
-  kbs: ['main'],
-  channels: { messenger: false, instagram: false, website: false, email: false },
-  page_id: '',
-  websites: [] as { name: string; url: string }[],
-  gmail: { query: '' },
-  ...more,
-})
+const group = (id: string, more: Partial<BotGroup> = {}) => groupWith({ id, name: id, ...more })
 
 test('an older setup is brought over once, with its notes, its token and its sign-in', async () => {
   const oldToken = await secrets().encrypt('EAAB-old')

@@ -8,7 +8,7 @@ import { type Browser, startBrowser } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { hashOf, makeBotFolder } from '../support/pageBot/botFolder.ts'
-import { visit } from '../support/tabs.ts'
+import { typeAddress } from '../support/tabs.ts'
 import { fill, isLoaded, openScreen, press, SCREEN, says, textOf } from './screen.ts'
 
 const PAGE_TOKEN = 'EAABpagetoken77'
@@ -84,7 +84,8 @@ test('a business is set up, and its bot outlives the browser', async () => {
   await first.kill('program')
   assert.equal(bot.running().length, 1)
   const second = await startBrowser({ userDataPath, environment })
-  const settings = await visit(second, 'zuli://app/pages/settings/index.html')
+  await typeAddress(second, 'zuli://app/pages/settings/index.html')
+  const settings = await second.findPage('/settings/index.html')
   await settings.evaluate(`document.querySelector('#page-bot').scrollIntoView()`)
   await settings.click('#page-bot button')
   await isLoaded(second)

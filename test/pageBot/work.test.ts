@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
-import { makeBotFolder } from '../support/pageBot/botFolder.ts'
+import { groupWith, makeBotFolder, onMessenger } from '../support/pageBot/botFolder.ts'
 import { openSite } from '../support/site.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -15,16 +15,7 @@ const TIME_ZONE = 'Pacific/Kiritimati'
 const localDay = (ago: number) =>
   new Intl.DateTimeFormat('sv', { timeZone: TIME_ZONE }).format(Date.now() - ago * 86_400_000)
 
-const group = {
-  id: 'shop',
-  name: 'Shop',
-  business_name: 'The Shop',
-  kbs: ['main'],
-  channels: { messenger: true, instagram: false, website: false, email: false },
-  page_id: '12345',
-  websites: [],
-  gmail: { query: '' },
-}
+const group = groupWith({ business_name: 'The Shop', channels: onMessenger, page_id: '12345' })
 const MARKUP = '<img src=x onerror="document.title=1">'
 const events = Array.from({ length: 25 }, (_, index) => ({
   at: `2030-01-01T10:00:${index}`,

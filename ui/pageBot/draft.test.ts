@@ -1,16 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { groupWith } from '../../test/support/pageBot/botFolder.ts'
 import { collect, type Draft, type EditedGroup, tooLarge } from './draft.ts'
 
 const group = (more: Partial<EditedGroup> = {}): EditedGroup => ({
-  id: 'shop',
-  name: 'Shop',
-  business_name: ' The Shop ',
-  kbs: ['main'],
-  channels: { messenger: false, instagram: false, website: true, email: false },
-  page_id: '',
-  websites: [],
-  gmail: { query: '' },
+  ...groupWith({ business_name: ' The Shop ' }),
   ...more,
 })
 const draft = (more: Partial<Draft> = {}): Draft => ({

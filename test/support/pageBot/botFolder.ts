@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import type { BotGroup } from '../../../messages/pageBot.ts'
 import { keepTrying } from '../wait.ts'
 
 /** What the stand-in can be made to do wrong. */
@@ -30,6 +31,21 @@ interface BotRun {
   /** The hash of each secret that it was given. */
   secrets: Record<string, string>
 }
+
+/** A business that knows the main knowledge base and answers nowhere yet. */
+export const groupWith = (more: Partial<BotGroup> = {}): BotGroup => ({
+  id: 'shop',
+  name: 'Shop',
+  business_name: '',
+  kbs: ['main'],
+  channels: { messenger: false, instagram: false, website: false, email: false },
+  page_id: '',
+  websites: [],
+  gmail: { query: '' },
+  ...more,
+})
+
+export const onMessenger = { messenger: true, instagram: false, website: false, email: false }
 
 export const hashOf = (secret: unknown): string =>
   createHash('sha256')
