@@ -86,6 +86,7 @@ test('a business is set up, and its bot outlives the browser', async () => {
   const second = await startBrowser({ userDataPath, environment })
   await typeAddress(second, 'zuli://app/pages/settings/index.html')
   const settings = await second.findPage('/settings/index.html')
+  await settings.until(`document.querySelector('#page-bot button')`)
   await settings.evaluate(`document.querySelector('#page-bot').scrollIntoView()`)
   await settings.click('#page-bot button')
   await isLoaded(second)
