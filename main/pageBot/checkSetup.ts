@@ -14,7 +14,7 @@ export const MODELS = ['claude-opus-5-5', 'claude-sonnet-5-5', 'claude-haiku-5-5
 
 const OLLAMA_MODEL = /^[\w.:/-]{1,120}$/
 
-export interface CheckedSetup {
+interface CheckedSetup {
   config: BotConfig
   /** A sentence for each mistake; with one of them nothing may be written. */
   errors: string[]

@@ -15,8 +15,6 @@ import { inBotDir, kbNotesFile, listFolder, readJson, readToChange, writeWhole }
 import { type BotConfig, migrate, migrateChannels } from './migrate.ts'
 import { pageTokens, readOldPageToken } from './tokens.ts'
 
-export type { BotConfig }
-
 /** The line of all that changes the configuration, the notes or the tokens: each step builds on the files. */
 export const inSetupLine = oneAtATime()
 
@@ -63,8 +61,9 @@ export async function loadConfigMigrated(): Promise<BotConfig> {
   for (const [id, notes] of Object.entries(parted?.notes ?? {})) await writeWhole(kbNotesFile(id), notes)
   if (moved) {
     await moveGmailSignIn(moved.emailGroup)
+    const isAdopted = await adoptOldPageToken(moved.facebookGroup)
     // The keyring may be open at the next start: until then the old form stays, and with it the token's place.
-    if (!(await adoptOldPageToken(moved.facebookGroup))) return config
+    if (!isAdopted && !isDamaged) return config
   }
   await writeConfig(config)
   return config
@@ -85,7 +84,7 @@ const groupOf = (entry: Record<string, unknown>): BotGroup => {
       Channel,
       boolean
     >,
-    page_id: asText(entry.page_id),
+    page_id: String(entry.page_id ?? ''),
     websites: asList(entry.websites).map(site => ({
       name: asText(asRecord(site).name),
       url: asText(asRecord(site).url),

@@ -13,7 +13,7 @@ const REASON_LENGTH = 400
 const isWindows = process.platform === 'win32'
 
 /** The bot can bring an environment of its own. */
-export function python(): string {
+function python(): string {
   const own = isWindows ? inBotDir('.venv/Scripts/python.exe') : inBotDir('.venv/bin/python')
   if (existsSync(own)) return own
   return isWindows ? 'python' : 'python3'
@@ -70,7 +70,7 @@ export async function runBot(
 }
 
 /** The last line that holds an answer; the bot prints its log before it. `read` gives nothing for anything else. */
-export function lastJSONLine<Answer>(
+function lastJSONLine<Answer>(
   text: string,
   read: (value: unknown) => Answer | undefined,
 ): Answer | undefined {

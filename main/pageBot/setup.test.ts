@@ -190,6 +190,7 @@ test('tokens that the bot has left are taken over under the address of their web
 
 test('a slip in the configuration costs neither its text nor the tokens', async () => {
   await save({ config: { groups: [group('main'), group('shop')] }, pageTokens: { shop: 'page-1' } })
+  writeFileSync(inProfile('pageBotToken'), 'locked')
   const slip = bot.read('config.json').replace('"groups"', 'groups"')
   bot.write('config.json', slip)
   const { warnings, config } = await readStatus()

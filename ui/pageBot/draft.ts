@@ -8,7 +8,7 @@ import {
   type PageBotSavePayload,
 } from '../../messages/pageBot.ts'
 
-export interface EditedBase extends KnowledgeBase {
+interface EditedBase extends KnowledgeBase {
   /** Absent while they could not be read and nobody has typed any: a save then leaves them alone. */
   notes?: string
 }

@@ -43,7 +43,7 @@ export const helpBox = (title: string, ...steps: (string | HTMLElement)[][]): HT
     make('ol', '', ...steps.map(step => make('li', '', ...step))),
   )
 
-export interface ListEntry {
+interface ListEntry {
   id: string
   name: string
   detail: string
