@@ -3,12 +3,13 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { clickButton } from '../agent/panel.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { groupWith, makeBotFolder, onMessenger } from '../support/pageBot/botFolder.ts'
 import { openSite } from '../support/site.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
-import { fill, openScreen, press, SCREEN, says, textOf } from './screen.ts'
+import { fill, isLoaded, press, SCREEN, says, textOf } from './screen.ts'
 
 /** As far from UTC as a clock can be. */
 const TIME_ZONE = 'Pacific/Kiritimati'
@@ -56,7 +57,10 @@ let browser: Browser
 
 before(async () => {
   browser = await startBrowser({ environment: { CORVELLA_BOT_DIR: bot.path, TZ: TIME_ZONE } })
-  await openScreen(browser)
+  await browser.click('#agent-button')
+  await clickButton(browser, 'Agent settings')
+  await clickButton(browser, 'Set up Page Reply Bot (Facebook Messenger)')
+  await isLoaded(browser)
 })
 after(async () => {
   await browser?.close()
