@@ -87,7 +87,7 @@ test('a business is set up, and its bot outlives the browser', async () => {
   await typeAddress(second, 'zuli://app/pages/settings/index.html')
   const settings = await second.findPage('/settings/index.html')
   await settings.until(`document.querySelector('#page-bot button')`)
-  await settings.evaluate(`document.querySelector('#page-bot').scrollIntoView()`)
+  await settings.evaluate(`document.querySelector('#page-bot').scrollIntoView({ behavior: 'instant' })`)
   await settings.click('#page-bot button')
   await isLoaded(second)
   assert.equal(await textOf(second, '.bot-pill'), 'Running (draft)')
