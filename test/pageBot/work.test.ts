@@ -74,9 +74,11 @@ const lines = (selector: string) =>
       .map(each => each.innerText.replace(/\\s+/g, ' ').trim())`,
   )
 
+const CHOOSER = `document.querySelector('.file-chooser .file-table')`
+
 /** Chooses a file in the open file dialog. */
 async function chooseFile(path: string): Promise<void> {
-  await browser.until(`document.querySelector('.file-chooser .file-table')`)
+  await browser.until(CHOOSER)
   browser.press('ctrl+l', 'ctrl+a')
   browser.type(path)
   browser.press('Return')
@@ -131,6 +133,10 @@ test('files and links are read, and what is being typed stays', async () => {
   const file = join(files, 'price list.txt')
   writeFileSync(file, 'Tea: 3')
   await press(browser, 'Knowledge')
+  await press(browser, 'Add files')
+  await browser.until(CHOOSER)
+  browser.press('Escape')
+  await browser.until(`!${CHOOSER} && document.querySelector('${SCREEN}')`)
   for (const time of [1, 2]) {
     await press(browser, 'Add files')
     await chooseFile(file)
