@@ -1,5 +1,5 @@
 import type { BotStatus } from '../../messages/pageBot.ts'
-import type { Draft } from './draft.ts'
+import type { Draft, EditedGroup } from './draft.ts'
 
 export type TabId = 'overview' | 'knowledge' | 'groups' | 'claude' | 'try'
 
@@ -42,4 +42,11 @@ export interface Panel {
   render(): void
   /** The setup was loaded anew. */
   onLoad?(): void
+}
+
+/** The group editor, as its parts see it. */
+export interface GroupEditor {
+  editor: Editor
+  currentGroup(): EditedGroup | undefined
+  change(edit: (group: EditedGroup) => void): void
 }

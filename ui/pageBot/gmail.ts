@@ -4,8 +4,8 @@ import { field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
-import type { GroupEditor } from './channels.ts'
 import type { EditedGroup } from './draft.ts'
+import type { GroupEditor } from './editor.ts'
 import { bind, helpBox, link, withBold } from './parts.ts'
 
 const CONNECT = "Connect this group's Gmail"

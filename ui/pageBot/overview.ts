@@ -76,11 +76,10 @@ export function createOverview(editor: Editor): Panel {
     }
     const question = 'Start in LIVE mode? Replies will be sent to real customers.'
     if (!dry_run && !(await confirmed(question, 'Start live'))) return
-    if (!(await editor.save())) return
-    const outcome = await editor.busy(startButton, 'Starting...', () =>
-      ipc.invoke('pageBot:start').catch(refusal),
+    const outcome = await editor.busy(startButton, 'Starting...', async () =>
+      (await editor.save()) ? ipc.invoke('pageBot:start').catch(refusal) : undefined,
     )
-    await finish(outcome, 'The bot is running.')
+    if (outcome) await finish(outcome, 'The bot is running.')
   }
 
   async function stop(): Promise<void> {

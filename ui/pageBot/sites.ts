@@ -3,8 +3,8 @@ import { field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
-import type { GroupEditor } from './channels.ts'
 import type { EditedGroup, EditedSite } from './draft.ts'
+import type { GroupEditor } from './editor.ts'
 import { bind, helpBox, tokenField, withBold } from './parts.ts'
 
 const LOCAL_SITES: EditedSite[] = [

@@ -25,15 +25,15 @@ export function createTryIt(editor: Editor): Panel {
   async function ask(): Promise<void> {
     const text = message.value.trim()
     if (!text || askButton.disabled) return
-    if (editor.isDirty && !(await editor.save())) return
-    reply.hidden = false
-    reply.classList.remove('is-error')
-    reply.textContent = 'Claude is writing a reply...'
-    const outcome = await editor.busy(askButton, 'Asking...', () =>
-      ipc
-        .invoke('pageBot:test', { message: text, group: group.value, channel: channel.value })
-        .catch(refusal),
-    )
+    const outcome = await editor.busy(askButton, 'Asking...', async () => {
+      if (editor.isDirty && !(await editor.save())) return undefined
+      reply.hidden = false
+      reply.classList.remove('is-error')
+      reply.textContent = 'Claude is writing a reply...'
+      const question = { message: text, group: group.value, channel: channel.value }
+      return ipc.invoke('pageBot:test', question).catch(refusal)
+    })
+    if (!outcome) return
     reply.classList.toggle('is-error', !outcome.ok)
     if (!outcome.ok) {
       reply.textContent = outcome.error
