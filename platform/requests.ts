@@ -13,6 +13,8 @@ export interface PageRequest {
   readonly type: Protocol.Network.ResourceType
   /** The frame that asks; for the top frame of a tab it is the id of the tab's page. */
   readonly frameId: string
+  /** What it carries, in pieces as base64. A piece without bytes is a file. */
+  readonly body?: readonly { bytes?: string }[]
 }
 
 export interface Answer {
@@ -73,9 +75,11 @@ export interface SignInQuestion {
   scheme: string
   realm: string
   isProxy: boolean
-  frameId: string
+  request: PageRequest
 }
-export type SignIn = (question: SignInQuestion) => Promise<{ username: string; password: string } | undefined>
+/** With "refused" nobody else is asked. */
+export type SignInAnswer = { username: string; password: string } | 'refused' | undefined
+export type SignIn = (question: SignInQuestion) => Promise<SignInAnswer>
 
 type MayFollow = (url: string, frameId: string) => boolean
 
@@ -86,7 +90,10 @@ export interface RequestPipeline {
    * takes the step out again.
    */
   use(name: StepName, step: RequestStep, addresses?: readonly string[]): () => void
-  /** Asked when a site or proxy wants a name and password; without an answer the site's own refusal is shown. */
+  /**
+   * Asked when a site or proxy wants a name and password, the newest listener first; without an answer from any the
+   * site's own refusal is shown.
+   */
   onSignIn(signIn: SignIn): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
   onRedirect(mayFollow: MayFollow): void
@@ -96,6 +103,22 @@ const MAX_AWAITED = 2000
 
 const entries = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }))
+
+const requestOf = ({
+  requestId,
+  request: { url, method, headers, postDataEntries: body },
+  resourceType: type,
+  frameId,
+}: Protocol.Fetch.RequestPausedEvent | Protocol.Fetch.AuthRequiredEvent): PageRequest => ({
+  // What follows the point counts the times that it was paused.
+  id: requestId.replace(/\.\d+$/, ''),
+  url,
+  method,
+  headers,
+  type,
+  frameId,
+  body,
+})
 
 function withHeaders(request: PageRequest, changed: Record<string, string>): PageRequest {
   const replaced = new Set(Object.keys(changed).map(name => name.toLowerCase()))
@@ -112,7 +135,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
   const addresses = new Map<StepName | 'signIn', readonly string[]>()
   const responseSteps = new Map<string, ResponseStep>()
   let ordered: RequestStep[] = []
-  let signIn: SignIn | undefined
+  const signIns: SignIn[] = []
   let mayFollow: MayFollow = () => true
 
   async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
@@ -147,14 +170,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     if (paused.responseStatusCode || paused.responseErrorReason) return onAnswered(paused)
     const { browser } = engine
     const { requestId } = paused
-    const asked: PageRequest = {
-      id: paused.networkId ?? requestId.replace(/\.\d+$/, ''),
-      url: paused.request.url,
-      method: paused.request.method,
-      headers: paused.request.headers,
-      type: paused.resourceType,
-      frameId: paused.frameId,
-    }
+    const asked = requestOf(paused)
     const { verdict, request } = await judge(asked)
     switch (verdict?.action) {
       case undefined:
@@ -209,15 +225,17 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
   }
 
   async function onAuthRequired(event: Protocol.Fetch.AuthRequiredEvent): Promise<void> {
-    const { authChallenge, frameId, requestId } = event
+    const { authChallenge, requestId } = event
     const { origin, scheme, realm, source } = authChallenge
-    const question = { origin, scheme, realm, isProxy: source === 'Proxy', frameId }
-    const answer = await signIn?.(question).catch(swallow)
+    const question = { origin, scheme, realm, isProxy: source === 'Proxy', request: requestOf(event) }
+    let answer: SignInAnswer
+    for (const signIn of signIns) answer ??= await signIn(question).catch(swallow)
     engine.browser.tell('Fetch.continueWithAuth', {
       requestId,
-      authChallengeResponse: answer
-        ? { response: 'ProvideCredentials', ...answer }
-        : { response: 'CancelAuth' },
+      authChallengeResponse:
+        answer && answer !== 'refused'
+          ? { response: 'ProvideCredentials', ...answer }
+          : { response: 'CancelAuth' },
     })
   }
 
@@ -262,7 +280,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
       }
     },
     onSignIn(answer) {
-      signIn = answer
+      signIns.unshift(answer)
       // The engine asks only for requests that have passed here.
       addresses.set('signIn', ['*'])
       watch().catch(error => console.error('Sign-ins are not asked for:', error))

@@ -11,7 +11,7 @@ import { language } from '../util/program.ts'
 import { isWebAddress } from './api/access.ts'
 import { judgedAddress } from './api/frames.ts'
 import { CrxError, type Extension, extensions, perExtension } from './extension.ts'
-import { dirReader, readMessages } from './manifest.ts'
+import { dirReader, openFilesOf, readMessages } from './manifest.ts'
 import { worlds } from './services.ts'
 
 /** Where a content script's line leads. */
@@ -31,7 +31,11 @@ const startOf = perExtension(ext => ({
   manifest: ext.manifest,
   language,
   messages: JSON.stringify(Object.fromEntries(messagesOf(ext))),
+  hasFramedPages: openFilesOf(ext.manifest).some(pattern => /\*$|\.html?$/i.test(pattern)),
 }))
+
+/** For a page of the extension that is shown inside a site. */
+export const scriptForFramed = (ext: Extension): string => worlds.scriptForFramed(startOf(ext))
 
 const stateOf = perExtension(ext => {
   const state = {

@@ -31,6 +31,8 @@ export class Extension extends EventEmitter<{ started: []; unloaded: [] }> {
   /** What the user has granted in this run. */
   readonly granted = { permissions: new Set<string>(), origins: new Set<string>() }
   readonly activeTabs = new Set<number>()
+  /** False from the user's "no" to a question until they turn to the extension again. */
+  mayAskUser = true
   /** Settles when the engine holds it, with all that was kept put back. Fails when it is unloaded before. */
   readonly held: Promise<EngineExtension>
   readonly hold: (held: EngineExtension) => void
@@ -80,7 +82,9 @@ export class Extension extends EventEmitter<{ started: []; unloaded: [] }> {
 
   /** Its worker or background page, once that has run its script. */
   get background(): Line | undefined {
-    return [...this.lines].find(line => line.kind !== 'page' && line.hasStarted)
+    return [...this.lines].find(
+      ({ kind, hasStarted }) => (kind === 'worker' || kind === 'background') && hasStarted,
+    )
   }
 
   /** Whether somebody waits for its background: what comes later must not overtake them. */

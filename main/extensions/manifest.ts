@@ -118,6 +118,15 @@ export function backgroundTypeOf(manifest: Manifest): 'service_worker' | 'page' 
   return page || scripts ? 'page' : null
 }
 
+/** The files that sites may load, as patterns; if wanted only those that are open to some of them. */
+export function openFilesOf(manifest: Manifest, isWanted = (_matches: string[]) => true): string[] {
+  const entries = manifest.web_accessible_resources
+  if (manifest.manifest_version === 2) return textsOf(entries)
+  return recordsOf(entries).flatMap(({ matches, resources }) =>
+    isWanted(textsOf(matches)) ? textsOf(resources) : [],
+  )
+}
+
 export const needsNetworking = (manifest: Manifest): boolean =>
   textsOf(manifest.permissions).some(name => NETWORK_PERMISSIONS.includes(name))
 

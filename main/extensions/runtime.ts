@@ -12,18 +12,18 @@ import { windows } from '../windows/windows.ts'
 import { forgetTabValues } from './api/action.ts'
 import { lookForCookieChanges } from './api/cookies.ts'
 import { addTab, onDocumentLeft, selectTab, tabs } from './api/tabList.ts'
-import { api, contentApi } from './api/table.ts'
+import { api, contentApi, framedApi } from './api/table.ts'
 import { onTabStep } from './api/webNavigation.ts'
 import { trackWindow } from './api/windowList.ts'
 import { connectContentScripts, disconnectContentScripts, placeOfContent } from './contentScripts.ts'
 import { CrxError, type Extension, extensions } from './extension.ts'
 import { actionOf } from './manifest.ts'
-import { judgeRequest } from './network/requests.ts'
+import { answerSignIn, judgeRequest } from './network/requests.ts'
 import { setRequestListeners } from './network/webRequest.ts'
 import { changed, isNetworkingActive } from './records.ts'
 import { addError } from './runState.ts'
 import { startServices } from './services.ts'
-import { pageOpened, pageStarted, removeFromTab, showInTab, surfaceOf } from './surfaces.ts'
+import { pageOpened, pageStarted, removeFromTab, serveInFrame, showInTab, surfaceOf } from './surfaces.ts'
 
 /** Ties extensions to the browser: their calls to the API table, and our tabs and requests to them. */
 
@@ -46,7 +46,7 @@ const host: ContextHost = {
   call(line, name, args) {
     const ext = ownerOf(line)
     if (!ext) throw new CrxError('Only extensions can use this API.')
-    const methods = line.kind === 'content' ? contentApi : api
+    const methods = line.kind === 'content' ? contentApi : line.kind === 'framed' ? framedApi : api
     if (!Object.hasOwn(methods, name)) throw new CrxError(`${name} is not supported in Corvella.`)
     const surface = surfaceOf(line)
     const tab = tabs.get((surface?.page ?? placeOfContent(line)?.page)?.id ?? 0)
@@ -70,7 +70,7 @@ const host: ContextHost = {
 
   started(line) {
     if (line.kind === 'page') pageStarted(line)
-    else if (line.kind !== 'content') ownerOf(line)?.emit('started')
+    else if (line.kind === 'worker' || line.kind === 'background') ownerOf(line)?.emit('started')
   },
 
   logged(error) {
@@ -86,6 +86,7 @@ function onFrameStep(page: PageView, step: FrameStep): void {
   if (step.type === 'committed') {
     connectContentScripts(page, step.document)
     if (step.document.isMainFrame) showInTab(page, step.document)
+    else serveInFrame(page, step.document)
   } else if (step.type === 'left') {
     disconnectContentScripts(step.document)
     removeFromTab(step.document)
@@ -108,6 +109,7 @@ export function startRuntime(): void {
   pages.onFrameStep(onFrameStep)
   internalPages.onStandIn(mayStandIn)
   requests.use('extensions', judgeRequest, ['*'])
+  requests.onSignIn(answerSignIn)
   neighbours.extensions = {
     tabCreated: addTab,
     tabSelected(page, win) {

@@ -18,14 +18,14 @@ import { membersOf } from './manifest.ts'
 import { addError } from './runState.ts'
 import { engine } from './services.ts'
 
-/** What shows a page of an extension: the popup, a tab, or a window of its own. */
+/** What shows a page of an extension, or in the case of "offscreen" only runs it. */
 interface Surface {
+  kind: 'popup' | 'tab' | 'window' | 'offscreen' | 'frame'
   ext: Extension
   /** The browser window that it is part of. */
   win?: NativeWindow
   page?: PageView
-  isPopup?: boolean
-  onStarted(line: Line): void
+  onStarted?(line: Line): void
   close(): void
   setSize?(width: number, height: number): void
   setTitle?(title: string): void
@@ -48,7 +48,10 @@ export function surfaceOf(line: Line): Surface | undefined {
 }
 
 /** Only the page itself speaks for its surface, and no frame inside it. */
-const ownSurface = (line: Line) => (places.get(line)?.isTop ? surfaceOf(line) : undefined)
+export const ownSurface = (line: Line): Surface | undefined =>
+  places.get(line)?.isTop ? surfaceOf(line) : undefined
+
+export const frameIdOf = (line: Line): string | undefined => places.get(line)?.frameId
 
 export function pageOpened(line: Line, place: PagePlace): void {
   places.set(line, place)
@@ -56,7 +59,7 @@ export function pageOpened(line: Line, place: PagePlace): void {
   line.onEnd(() => win?.setGuestFocus(line, false))
 }
 
-export const pageStarted = (line: Line): void => ownSurface(line)?.onStarted(line)
+export const pageStarted = (line: Line): void => ownSurface(line)?.onStarted?.(line)
 
 /** It closes with its extension. Gives what forgets it. */
 function add(name: string, surface: Surface): () => void {
@@ -83,9 +86,9 @@ export async function openPopup(win: NativeWindow, ext: Extension, path: string)
     popup?.surface.close()
     const name = randomUUID()
     const surface: Surface = {
+      kind: 'popup',
       ext,
       win,
-      isPopup: true,
       onStarted: line => line.tell('page.followSize'),
       setSize: (width, height) => win.send('extensions:sizePopup', { name, width, height }),
       close() {
@@ -112,12 +115,33 @@ export async function openExtensionWindow(
   const name = randomUUID()
   const opening = ext.held.then(({ hostPage }) => hostPage.openWindow(url, WINDOW_SIZE, name))
   const forget = add(name, {
+    kind: 'window',
     ext,
     onStarted: line => line.tell('page.name', title),
     close: () => void opening.then(opened => opened.close(), swallow),
   })
   opening.then(opened => opened.closed).then(forget, forget)
   return opening
+}
+
+/** Settles when the page has loaded. `onClosed` is told when it has closed since. */
+export async function openOffscreen(ext: Extension, path: string, onClosed: () => void): Promise<Surface> {
+  const url = ext.addressOf(path)
+  const name = randomUUID()
+  const opening = ext.held.then(({ openPage }) => openPage(url, name))
+  const surface: Surface = {
+    kind: 'offscreen',
+    ext,
+    close() {
+      forget()
+      onClosed()
+      opening.then(page => page.close(), swallow)
+    },
+  }
+  const forget = add(name, surface)
+  opening.catch(forget)
+  await opening
+  return surface
 }
 
 /** Of the windows with one key, such as "options", an extension has one at most. */
@@ -143,6 +167,7 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
   const name = randomUUID()
   const cover = coverStandIn(page, standIn, engine.contexts, name)
   const forget = add(name, {
+    kind: 'tab',
     ext,
     page,
     win: page.live.guest.window,
@@ -158,6 +183,23 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
     forget()
     cover.remove()
   })
+}
+
+const framesIn = new WeakMap<PageView, Map<Extension, string>>()
+
+/** A site shows a page of the extension. All such pages of a tab have one place. */
+export function serveInFrame(page: PageView, { session, url }: FrameDocument): void {
+  const ext = loadedExtension(idFromUrl(url))
+  if (!ext || !page.live) return
+  const names = framesIn.get(page) ?? new Map<Extension, string>()
+  framesIn.set(page, names)
+  if (!names.has(ext)) {
+    const name = randomUUID()
+    const forget = add(name, { kind: 'frame', ext, page, win: page.live.guest.window, close: () => forget() })
+    names.set(ext, name)
+    page.once('destroyed', forget)
+  }
+  engine.contexts.serveFramedPage(session, names.get(ext)!)
 }
 
 export const removeFromTab = (standIn: FrameDocument): void => covers.get(standIn)?.()
@@ -194,7 +236,7 @@ export const pageMethods: Methods = {
   'page.size': ({ line }, width, height) =>
     ownSurface(line)?.setSize?.(Number(width) || 0, Number(height) || 0),
   'page.close': ({ line }) => ownSurface(line)?.close(),
-  'page.escape': ({ line }) => surfaceOf(line)?.isPopup && surfaceOf(line)?.close(),
+  'page.escape': ({ line }) => surfaceOf(line)?.kind === 'popup' && surfaceOf(line)?.close(),
   'page.key'({ line }, input) {
     // Keys come only to a page that is shown and has the keyboard.
     const { page, win } = surfaceOf(line) ?? {}

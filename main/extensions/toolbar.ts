@@ -47,6 +47,7 @@ export function clickAction(id: string, anchor: Anchor, win: NativeWindow): Exte
   if (!ext) return { ok: false, error: 'Turn the extension on first.' }
   const tab = selectedTab(win)
   rememberAnchor(id, anchor)
+  ext.mayAskUser = true
   if (!tab && !popupOf(ext, undefined)) {
     return {
       ok: false,

@@ -45,9 +45,9 @@ async function ask(origin: string, page: PageView | undefined): Answer {
 }
 
 /** Asks for the name and password that a site or proxy wants. */
-export async function signIn({ origin, scheme, realm, isProxy, frameId }: SignInQuestion): Answer {
+export async function signIn({ origin, scheme, realm, isProxy, request }: SignInQuestion): Answer {
   if (scheme.toLowerCase() !== 'basic') return undefined
-  const asker = platform.pages.withFrame(frameId)
+  const asker = platform.pages.withFrame(request.frameId)
   if (asker?.isUnattended) return undefined
   // The proxy is the user's own, whichever page needs it.
   const page = isProxy ? undefined : asker

@@ -5,6 +5,7 @@ import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { attachTo } from './hiddenTarget.ts'
 import { Line, type LineHost, type LineKind, parseMessages } from './line.ts'
+import { fromFramedAddress } from './shared/framedPages.ts'
 import { BINDING, idFromUrl, RECEIVER } from './shared/wire.ts'
 
 /** What shows a page of an extension: a frame of one of our windows, by its name, or a window of the engine's. */
@@ -12,6 +13,7 @@ export interface PagePlace {
   name: string | undefined
   /** False for a frame inside the page. */
   isTop: boolean
+  frameId: string
 }
 
 export interface ConsoleError {
@@ -35,6 +37,8 @@ export interface Contexts {
   hasWorker(extensionId: string): boolean
   /** For a target that is about to load a page of an extension. */
   servePage(session: Session, kind: LineKind, name?: string): Promise<unknown>
+  /** For the frame of a site that has just got such a page. */
+  serveFramedPage(session: Session, name: string): void
   /** Call it before the window shows its first frame with such a page. */
   serveFramesOf(window: NativeWindow): Promise<unknown>
   /** The extension whose worker or page makes a request. */
@@ -57,6 +61,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
   /** Known before a worker's context is: it may ask for something in its first line. */
   const workers = new Map<string, string>()
   const served = new WeakMap<Session, Promise<unknown>>()
+  const framed = new WeakSet<Session>()
 
   /** A paused target answers some calls only once it runs, but keeps their order: nothing here waits. */
   function listen(
@@ -65,6 +70,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
     { targetId = '', name }: { targetId?: string; name?: string },
   ) {
     const contexts = new Map<number, Context>()
+    const isFramed = kind === 'framed'
     let frameName = name
 
     function forget(id: number): void {
@@ -83,12 +89,14 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
     }
 
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, uniqueId, auxData } }) => {
-      const extensionId = idFromUrl(origin)
-      if (!extensionId) return
+      const extensionId = idFromUrl(isFramed ? fromFramedAddress(origin) : origin)
+      if (!extensionId || auxData?.isDefault === false) return
       forget(id)
       const context = { extensionId, uniqueId, frameId: auxData?.frameId ?? targetId }
       contexts.set(id, context)
-      owners.set(context.frameId, context)
+      // The frame can show a site next, which must not find the binding.
+      if (isFramed) session.tell('Runtime.addBinding', { name: BINDING, executionContextId: id })
+      else owners.set(context.frameId, context)
     })
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => forget(executionContextId))
     session.on('Runtime.executionContextsCleared', forgetAll)
@@ -100,7 +108,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
       for (const message of parseMessages(payload)) {
         if (context.line) context.line.receive(message)
         else if (message.type === 'hello') {
-          const { extensionId, uniqueId: uniqueContextId } = context
+          const { extensionId, uniqueId: uniqueContextId, frameId } = context
           context.line = new Line({ extensionId, kind, url: String(message.url) }, host, messages =>
             session.send('Runtime.evaluate', {
               expression: `${RECEIVER}(${JSON.stringify(messages)})`,
@@ -109,7 +117,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
           )
           // Its first page can't have changed the name yet.
           frameName ??= message.frameName
-          host.opened(context.line, { name: frameName, isTop: message.isTop === true })
+          host.opened(context.line, { name: frameName, isTop: message.isTop === true, frameId })
         }
       }
     })
@@ -124,12 +132,25 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
       if (type === 'error') log(executionContextId, args.map(textOf).join(' '), frame?.url, frame?.lineNumber)
     })
     session.tell('Runtime.enable')
-    session.tell('Runtime.addBinding', { name: BINDING })
+    if (!isFramed) session.tell('Runtime.addBinding', { name: BINDING })
+  }
+
+  /** A site in one of its pages may show another of them, which would find the engine's own API. */
+  function serveFrames(session: Session): Promise<unknown> {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = engine.session(sessionId)
+      if (targetInfo.type === 'iframe') servePage(child, 'page').catch(swallow)
+      child.tell('Runtime.runIfWaitingForDebugger')
+    })
+    const filter = [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }]
+    const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
+    return session.send('Target.setAutoAttach', options)
   }
 
   function servePage(session: Session, kind: LineKind, name?: string): Promise<unknown> {
     listen(session, kind, { name })
     session.tell('Page.enable')
+    serveFrames(session).catch(swallow)
     return session.send('Page.addScriptToEvaluateOnNewDocument', { source: script })
   }
 
@@ -154,20 +175,17 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
       })
     },
 
+    serveFramedPage(session, name) {
+      if (framed.has(session)) return
+      framed.add(session)
+      listen(session, 'framed', { name })
+    },
+
     hasWorker: extensionId =>
       [...owners.values()].some(({ line }) => line?.kind === 'worker' && line.extensionId === extensionId),
 
     serveFramesOf({ session }) {
-      if (!served.has(session)) {
-        session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-          const child = engine.session(sessionId)
-          if (targetInfo.type === 'iframe') servePage(child, 'page').catch(swallow)
-          child.tell('Runtime.runIfWaitingForDebugger')
-        })
-        const filter = [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }]
-        const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
-        served.set(session, session.send('Target.setAutoAttach', options))
-      }
+      if (!served.has(session)) served.set(session, serveFrames(session))
       return served.get(session)!
     },
   }

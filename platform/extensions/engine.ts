@@ -18,6 +18,8 @@ export interface EngineExtension {
   readonly warnings: string[]
   /** Settles when the engine has been asked; the worker's line tells when it runs. */
   startWorker(): Promise<void>
+  /** Loads a page of its own that nobody sees, and that gives `name` as its place. It closes with the extension. */
+  openPage(url: string, name: string): Promise<{ close(): void }>
 }
 
 export interface ExtensionEngine {
@@ -138,6 +140,17 @@ export function startExtensionEngine(
         warnings: [...conversion.warnings, ...ofEngine.filter(text => !text.includes(ORIGINAL_MANIFEST))],
         async startWorker() {
           await (await managerPage()).session.send('ServiceWorker.startWorker', { scopeURL: baseOf(id) })
+        },
+        async openPage(url, name) {
+          let loaded: Promise<unknown> | undefined
+          const page = await openHidden(engine, url, session => {
+            loaded = session.next('Page.loadEventFired').catch(swallow)
+            return contexts.servePage(session, 'page', name)
+          })
+          if (hiddenPages.get(id) === pages) pages.push(page)
+          else page.close()
+          await loaded
+          return page
         },
       }
     },

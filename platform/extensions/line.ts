@@ -2,7 +2,8 @@ import { isRecord } from '../../messages/define.ts'
 import { swallow } from '../debug.ts'
 import type { FromExtension, RequestListener, ToExtension } from './shared/wire.ts'
 
-export type LineKind = 'worker' | 'background' | 'page' | 'content'
+/** A "framed" page of the extension is shown inside a site. */
+export type LineKind = 'worker' | 'background' | 'page' | 'framed' | 'content'
 
 /** Whoever serves the extension API. */
 export interface LineHost {

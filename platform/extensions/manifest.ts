@@ -22,7 +22,8 @@ const WORKER = 'corvella-worker.js'
 
 /** The host serves these. The engine's own would show an extension our windows, and in them private tabs. */
 const SERVED_BY_HOST = [
-  ...['activeTab', 'contextMenus', 'cookies', 'menus', 'notifications', 'scripting', 'tabs', 'windows'],
+  ...['activeTab', 'contextMenus', 'cookies', 'menus', 'notifications', 'offscreen', 'scripting'],
+  ...['tabs', 'windows'],
   ...['webNavigation', 'webRequest', 'webRequestAuthProvider', 'webRequestBlocking'],
 ]
 
@@ -33,7 +34,7 @@ const WITHHELD = [
 ]
 
 /** The engine can't be told of a permission that is granted later. These it gives without a question anyway. */
-const HARMLESS = ['alarms', 'idle', 'offscreen', 'storage', 'unlimitedStorage']
+const HARMLESS = ['alarms', 'idle', 'storage', 'unlimitedStorage']
 
 /** What the host carries out itself, and what would act on the engine's own windows. */
 const LEFT_OUT = [

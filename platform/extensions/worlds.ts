@@ -17,12 +17,16 @@ export interface DocumentWorld {
   reach(stage: RunAt): Promise<void>
   /** Gives the code's value, and fails with what it throws. */
   run(code: string, isInPageWorld?: boolean): Promise<unknown>
-  setStyle(css: string, isOn: boolean): Promise<void>
+  /** `isUsers` for a style of the user's, and not of the page's author. */
+  addStyle(css: string, isUsers: boolean): Promise<void>
+  removeStyle(css: string): Promise<void>
 }
 
 export interface ContentWorlds {
   /** What has to run at the start of every document for these scripts. */
   scriptsFor(start: Omit<WorldStart, 'scripts'>, scripts: ContentScript[]): Omit<ScriptWorld, 'partition'>[]
+  /** What has to run first in the extension's pages inside sites. */
+  scriptForFramed(start: Omit<WorldStart, 'scripts'>): string
   /** Lays the line. A document from before the extension's load gets the world now, without any of its scripts. */
   open(document: FrameDocument, start: Omit<WorldStart, 'scripts'>): DocumentWorld
 }
@@ -57,7 +61,8 @@ async function callOn(session: Session, objectId: string | undefined, source: st
 export function keepContentWorlds(scriptFolder: string, host: LineHost): ContentWorlds {
   const read = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
   const [worldScript, pageWorldScript] = [read('worldExtension.js'), read('pageWorldExtension.js')]
-  const sourceOf = (start: WorldStart) => `(start=>{${worldScript}})(${JSON.stringify(start)})`
+  const startWith = (script: string, start: WorldStart) => `(start=>{${script}})(${JSON.stringify(start)})`
+  const sourceOf = (start: WorldStart) => startWith(worldScript, start)
   const lines = new WeakMap<Session, Map<number, Line>>()
 
   function linesOf(session: Session): Map<number, Line> {
@@ -119,6 +124,8 @@ export function keepContentWorlds(scriptFolder: string, host: LineHost): Content
       ]
     },
 
+    scriptForFramed: start => startWith(read('framedExtension.js'), { ...start, scripts: [] }),
+
     open(document, start) {
       const { session, url } = document
       const use = async (name: string, ...args: unknown[]) =>
@@ -144,7 +151,8 @@ export function keepContentWorlds(scriptFolder: string, host: LineHost): Content
         line,
         reach: async stage => void (await use('reach', stage)),
         run: (code, isInPageWorld) => (isInPageWorld ? runInPageWorld(code) : use('run', code)),
-        setStyle: async (css, isOn) => void (await use(isOn ? 'addStyle' : 'removeStyle', css)),
+        addStyle: async (css, isUsers) => void (await use('addStyle', css, isUsers)),
+        removeStyle: async css => void (await use('removeStyle', css)),
       }
     },
   }

@@ -30,7 +30,7 @@ export function coverGuest(guest: HTMLElement, page: { url: string; name: string
   // The page comes in a process of its own, to which the keyboard does not follow.
   frame.addEventListener('load', () => document.activeElement === frame && focus())
   const follow = () => {
-    frame.style.cssText = `${guest.style.cssText};background:#fff;color-scheme:light`
+    frame.style.cssText = `${guest.style.cssText};background:Canvas`
   }
   // The engine can give the guest the keyboard long after it was asked to, and no element is told of it.
   const timer = setInterval(() => document.activeElement === guest && focus(), LOOK_EVERY)

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
+import { fromFramedAddress } from '../extensions/shared/framedPages.ts'
 import { BINDING, type FromFrame, RECEIVER, type ToFrame, WORLD } from '../inPage/wire.ts'
 import { fromEngineAddress, type InternalPages, isInternalAddress } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
@@ -46,6 +47,10 @@ export interface FrameEvents {
 const TAKE_UP_LIMIT = 300
 
 let lastNumber = 0
+
+/** Only inside a site does a page of an extension come from such an address. */
+const addressIn = (url: string, parentId: string | undefined) =>
+  parentId === undefined ? fromEngineAddress(url) : fromFramedAddress(fromEngineAddress(url))
 
 const isErrorPage = ({ unreachableUrl }: Protocol.Page.Frame) => unreachableUrl !== undefined
 
@@ -288,7 +293,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       isInternal: !isError && isInternalAddress(frame.url) && isInternalAddress(frame.securityOrigin),
       origin: frame.securityOrigin,
       contentType: frame.mimeType.toLowerCase(),
-      url: fromEngineAddress(addressOf(frame)),
+      url: addressIn(addressOf(frame), frame.parentId),
     }
     this.#know(frame.id, frame.parentId)
     this.#current.set(frame.id, document)
@@ -299,7 +304,7 @@ export class Frames extends EventEmitter<FrameEvents> {
   #onMoved(frameId: string, url: string): void {
     const document = this.#current.get(frameId)
     if (!document) return
-    document.url = fromEngineAddress(url)
+    document.url = addressIn(url, document.parentId)
     this.emit('moved', document)
   }
 

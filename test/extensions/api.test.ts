@@ -36,7 +36,10 @@ const CONTENT = `const shared = 'declared'
   chrome.storage.onChanged.addListener((changes, area) => show('stored', [area, changes.color.newValue]))
   chrome.runtime.onMessage.addListener((message, _, reply) => reply(location.pathname + ' got ' + message))`
 
-const PERMISSIONS = ['tabs', 'webNavigation', 'scripting', 'cookies', 'storage', 'webRequest', 'activeTab']
+const PERMISSIONS = [
+  ...['tabs', 'webNavigation', 'scripting', 'cookies', 'storage', 'activeTab', 'offscreen'],
+  ...['webRequest', 'webRequestBlocking', 'webRequestAuthProvider'],
+]
 
 const mighty = writeExtension(
   'Mighty',
@@ -61,6 +64,10 @@ const mighty = writeExtension(
     'content.js': CONTENT,
     'main.js': 'window.fromMain = true',
     'open/a.txt': 'open',
+    'open/page.html': '<!doctype html><title>framed</title><script src="../page.js"></script>',
+    'page.js': `chrome.runtime.sendMessage('from frame', answer => { document.title = JSON.stringify(answer) })
+      addEventListener('message', ({ data, ports }) => ports[0].postMessage('heard ' + data))`,
+    'unseen.html': '<!doctype html>',
     'secret.txt': 'secret',
     'later.js': 'document.title = "registered"',
   },
@@ -85,7 +92,7 @@ const heardBy = (context: Context) => context.evaluate<string[]>('heard')
 before(async () => {
   web = await openWeb({
     framing:
-      '<script>window.own = document.documentElement.dataset.early ? 1 : 0</script><iframe src="OTHER/inner"></iframe>',
+      '<style>body { color: red !important }</style><script>window.own = document.documentElement.dataset.early ? 1 : 0</script><iframe src="OTHER/inner"></iframe>',
   })
   browser = await startBrowser({ userDataPath: profileWith([mighty, meek], { extensionNetworking: true }) })
   worker = await workerOf(browser, mighty)
@@ -120,7 +127,7 @@ test('injection reaches the chosen frames and worlds', async () => {
   assert.deepEqual(await run(inject('() => [shared, window.own ?? 0]')), [['declared', 0]])
   assert.deepEqual(await run(inject('more => window.own + more', `world: 'MAIN', args: [2]`)), [3])
   await run(
-    `chrome.scripting.insertCSS({ target: { tabId: ${SHOWN}.id }, css: 'body { color: rgb(1, 2, 3) }' })`,
+    `chrome.scripting.insertCSS({ target: { tabId: ${SHOWN}.id }, css: 'body { color: rgb(1, 2, 3) !important }', origin: 'USER' })`,
   )
   assert.deepEqual(await run(inject('() => getComputedStyle(document.body).color')), ['rgb(1, 2, 3)'])
 
@@ -147,6 +154,45 @@ test('a page finds no way to the host, and no file that is not listed', async ()
     await page.evaluate('Object.getOwnPropertyNames(window).filter(name => /corvella/i.test(name))'),
     [],
   )
+})
+
+test('a page of the extension inside a site has its API, and answers the script that has put it there', async () => {
+  const page = await browser.findPage('/first')
+  const show = `path => new Promise(resolve => {
+    const frame = document.createElement('iframe')
+    frame.src = chrome.runtime.getURL(path)
+    frame.onload = () => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = ({ data }) => resolve(data)
+      frame.contentWindow.postMessage('script', frame.src, [port2])
+    }
+    document.body.append(frame)
+  })`
+  assert.deepEqual(await run(inject(show, `args: ['open/page.html']`)), ['heard script'])
+  await (await browser.findFrame('/open/page.html')).until(
+    `JSON.parse(document.title).message === 'from frame'`,
+  )
+  assert.ok((await heardBy(worker)).includes(`message chrome-extension://${mighty.id}/open/page.html`))
+  const address = `https://${mighty.id}.invalid/secret.txt`
+  assert.equal(
+    await page.evaluate(`fetch('${address}', { mode: 'no-cors' }).then(() => 'read', () => 'refused')`),
+    'refused',
+  )
+})
+
+test("an extension reads a form that is sent, and signs in in the user's place", async () => {
+  await run(`{
+    const urls = ['<all_urls>']
+    chrome.webRequest.onBeforeRequest.addListener(
+      ({ requestBody }) => requestBody && void heard.push('form ' + requestBody.formData.name), { urls }, ['requestBody'])
+    chrome.webRequest.onAuthRequired.addListener(
+      ({ realm }, answer) => answer({ authCredentials: { username: 'me', password: realm } }), { urls }, ['asyncBlocking'])
+  }`)
+  const page = await visit(browser, web.at('locked'))
+  assert.equal(web.asked.get('locked')?.authorization, `Basic ${btoa('me:vault')}`)
+  await page.evaluate(`fetch('sent', { method: 'POST', body: new URLSearchParams({ name: 'Zoë & Co' }) })`)
+  await worker.until(`heard.includes('form Zoë & Co')`)
+  await visit(browser, web.at('first'))
 })
 
 test("a site's own worker runs, and a window that a page opens gets the content scripts", async () => {
@@ -289,6 +335,27 @@ test('one with every permission reaches neither Settings, a local file nor a pri
       "Permission 'debugger' is not available in Corvella.",
     ),
   )
+})
+
+test("an extension's unseen page hears messages, and no frame in it finds the engine's windows", async () => {
+  await run(
+    `chrome.offscreen.createDocument({ url: 'unseen.html', reasons: ['BLOBS'], justification: 'test' })`,
+  )
+  assert.match(
+    await refusal(`chrome.offscreen.createDocument({ url: 'unseen.html' })`),
+    /^Only a single offscreen document/,
+  )
+  const unseen = await browser.findInExtension('unseen.html')
+  const own = await run('(await chrome.windows.getAll()).map(({ id }) => id)')
+  const inBlob = `{
+    const frame = document.createElement('iframe')
+    frame.src = URL.createObjectURL(new Blob([''], { type: 'text/html' }))
+    await new Promise(loaded => { frame.onload = loaded; document.body.append(frame) })
+    return (await frame.contentWindow.chrome.windows.getAll()).map(({ id }) => id)
+  }`
+  assert.deepEqual(await run(inBlob, unseen), own)
+  await run('chrome.offscreen.closeDocument()')
+  assert.deepEqual(await run(`chrome.runtime.getContexts({ contextTypes: ['OFFSCREEN_DOCUMENT'] })`), [])
 })
 
 test('a tab of a task that is not shown can be closed', async () => {

@@ -185,6 +185,13 @@ test('an optional permission is granted only after a yes', async () => {
     )
     await browser.click('dialog:modal #choice')
     assert.equal(await answer, isGranted)
+    if (!isGranted) {
+      // Until the user turns to it again, it can't ask once more.
+      assert.equal(await own.evaluate(`chrome.permissions.request({ permissions: ['cookies'] })`), false)
+      await openPopup()
+      await browser.click(pinnedButton(withPopup))
+      await browser.until(`!(${HAS_POPUP})`)
+    }
     assert.equal(await own.evaluate(`fetch('${web.at('first')}').then(() => true, () => false)`), isGranted)
     assert.equal(await own.evaluate(`chrome.permissions.contains({ permissions: ['cookies'] })`), isGranted)
   }

@@ -10,7 +10,10 @@ export interface Web {
   close(): void
 }
 
-/** "OTHER" in a file is the same server as another site. A file whose name begins with "strict" comes with a policy. */
+/**
+ * "OTHER" in a file is the same server as another site. A file whose name begins with "strict" comes with a policy, and
+ * one that begins with "locked" only to who signs in.
+ */
 export async function openWeb(files: Record<string, string>): Promise<Web> {
   const asked: Web['asked'] = new Map()
   const server = createServer(({ url = '', headers }, response) => {
@@ -21,6 +24,9 @@ export async function openWeb(files: Record<string, string>): Promise<Web> {
     response.setHeader('Cache-Control', 'no-store')
     if (name.startsWith('strict')) {
       response.setHeader('Content-Security-Policy', "default-src 'self'; require-trusted-types-for 'script'")
+    }
+    if (name.startsWith('locked') && !headers.authorization) {
+      response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="vault"' })
     }
     const text = (files[name] ?? '').replaceAll('OTHER', `http://other.localhost:${port}`)
     response.end(isScript ? text : `<!doctype html><title>${name}</title>${text}`)

@@ -79,6 +79,7 @@ async function menuClicked(ext: Extension, item: MenuEntry, tab: Tab, click: Rig
   if (!tabs.has(tab.id)) return
   const info = choose(item, menuOf(ext).items, click)
   keep(ext)
+  ext.mayAskUser = true
   // The user has opened the page that they clicked in, not one that the tab has gone to since.
   if (tab.page.url === click.pageURL) grantActiveTab(ext, tab.id)
   const described = await describeTab(ext, tab)

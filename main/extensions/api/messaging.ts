@@ -3,7 +3,7 @@ import { type MessageOutcome, NO_RECEIVER } from '../../../platform/extensions/s
 import { contentPlacesOf, placeOfContent } from '../contentScripts.ts'
 import { CrxError, type Extension, perExtension } from '../extension.ts'
 import { membersOf } from '../manifest.ts'
-import { surfaceOf } from '../surfaces.ts'
+import { frameIdOf, surfaceOf } from '../surfaces.ts'
 import type { Caller, Methods } from './caller.ts'
 import { documentIdOf, frameNumber, judgedAddress } from './frames.ts'
 import { tabInfo, tabOrThrow, tabs } from './tabList.ts'
@@ -21,9 +21,12 @@ interface Port {
 
 const portsOf = perExtension(() => new Map<string, Port>())
 
-function senderOf({ ext, line }: Caller) {
+function senderOf({ ext, line, tab: own }: Caller) {
   const place = placeOfContent(line)
-  if (!place) return { id: ext.id, url: line.url, origin: ext.url.slice(0, -1) }
+  if (!place) {
+    const isInTab = own && { tab: tabInfo(ext, own), frameId: frameNumber(own.page, frameIdOf(line) ?? '') }
+    return { id: ext.id, url: line.url, origin: ext.url.slice(0, -1), ...isInTab }
+  }
   const { page, document } = place
   const tab = tabs.get(page.id)
   return {
@@ -41,9 +44,9 @@ function senderOf({ ext, line }: Caller) {
   }
 }
 
-async function ownLines(ext: Extension, event: string): Promise<Line[]> {
+async function ownLines({ ext, line: own }: Caller, event: string): Promise<Line[]> {
   await ext.wake()
-  return [...ext.lines].filter(line => line.listening.has(event))
+  return [...ext.lines].filter(line => line !== own && line.listening.has(event))
 }
 
 function linesInTab({ ext, line: own }: Caller, tabId: unknown, options: unknown): Line[] {
@@ -91,7 +94,8 @@ function openPort(caller: Caller, portId: unknown, name: unknown, target: unknow
   async function connect(): Promise<void> {
     const { tabId } = membersOf(target)
     const inTab = () => (tabs.has(Number(tabId)) ? linesInTab(caller, tabId, target) : [])
-    const lines = opener.kind === 'content' ? await ownLines(ext, 'runtime.onConnect') : inTab()
+    const isToOwn = opener.kind === 'content' || (opener.kind === 'framed' && tabId == null)
+    const lines = isToOwn ? await ownLines(caller, 'runtime.onConnect') : inTab()
     if (lines.length === 0) {
       portsOf(ext).delete(id)
       return opener.tell('port.ended', id, NO_RECEIVER)
@@ -132,5 +136,5 @@ export const sendToTab: Methods[string] = (caller, tabId, message, options) =>
 export const sendFromContent: Methods[string] = async (caller, message, receiverId) => {
   if (receiverId != null && receiverId !== caller.ext.id) throw new CrxError(NO_RECEIVER)
   const sender = senderOf(caller)
-  return sendTo(await ownLines(caller.ext, 'runtime.onMessage'), message, sender)
+  return sendTo(await ownLines(caller, 'runtime.onMessage'), message, sender)
 }

@@ -7,10 +7,9 @@ import { type Caller, inNamespace } from './caller.ts'
 import { deliver } from './events.ts'
 import { applyContentScripts } from './scripting.ts'
 
-type Lists = { permissions: string[]; origins: string[] }
-
-/** One question at a time, so that an extension can't bury the window under them. */
 const asking = new WeakSet<Extension>()
+
+type Lists = { permissions: string[]; origins: string[] }
 
 function listsOf(given: unknown): Lists {
   const { permissions, origins } = membersOf(given)
@@ -33,8 +32,6 @@ const lacking = (ext: Extension, { permissions, origins }: Lists): Lists => ({
 const isEmpty = ({ permissions, origins }: Lists) => permissions.length + origins.length === 0
 
 async function askUser({ ext, win }: Caller, { permissions, origins }: Lists): Promise<boolean> {
-  if (asking.has(ext)) return false
-  asking.add(ext)
   const hosts = describePermissions({ permissions: [], hostPermissions: origins })
   const lines = permissions.map(
     name => describePermissions({ permissions: [name], hostPermissions: [] })[0] ?? name,
@@ -47,7 +44,6 @@ async function askUser({ ext, win }: Caller, { permissions, origins }: Lists): P
     buttons: ['Allow', 'Deny'],
     defaultId: 1,
   })
-  asking.delete(ext)
   return choice === 0
 }
 
@@ -60,7 +56,7 @@ function change(ext: Extension, { permissions, origins }: Lists, how: 'add' | 'd
 export const permissionMethods = inNamespace('permissions', {
   getAll: ({ ext }) => ({ permissions: ext.perms.filter(name => !isOrigin(name)), origins: ext.origins }),
   contains: ({ ext }, wanted) => isEmpty(lacking(ext, listsOf(wanted))),
-  async request(caller, given) {
+  async request(caller, given, isByUser) {
     const { ext } = caller
     const wanted = listsOf(given)
     const missing = lacking(ext, wanted)
@@ -71,7 +67,14 @@ export const permissionMethods = inNamespace('permissions', {
     const isOptional =
       missing.permissions.every(name => optional.includes(name)) &&
       missing.origins.every(each => isCovered(each, optional))
-    if (!isOptional || (!isEmpty(missing) && !(await askUser(caller, missing)))) return false
+    if (!isOptional) return false
+    if (!isEmpty(missing)) {
+      // An extension that asked again and again would bury the window under its questions.
+      if (asking.has(ext) || (!ext.mayAskUser && isByUser !== true)) return false
+      asking.add(ext)
+      ext.mayAskUser = await askUser(caller, missing).finally(() => asking.delete(ext))
+      if (!ext.mayAskUser) return false
+    }
     change(ext, missing, 'add')
     deliver(ext, 'permissions.onAdded', wanted)
     return true

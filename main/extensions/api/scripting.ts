@@ -91,7 +91,7 @@ async function inject<Result>(
 /** The methods of `tabs` in version 2. */
 function oldForm(caller: Caller, first: unknown, second: unknown) {
   const [id, details] = afterId(first, second)
-  const { code, file, frameId, allFrames, runAt } = details
+  const { code, file, frameId, allFrames, runAt, cssOrigin } = details
   const tab = tabNamed(caller, id)
   const text = code == null ? caller.ext.readFile(file) : String(code)
   return {
@@ -100,6 +100,7 @@ function oldForm(caller: Caller, first: unknown, second: unknown) {
     file: String(file ?? 'script.js'),
     target: { frameIds: frameId, allFrames },
     stage: stageOf(runAt),
+    isUsers: cssOrigin !== 'author',
   }
 }
 
@@ -112,12 +113,12 @@ export const oldInjectionMethods = inNamespace('tabs', {
     )
   },
   async insertCSS(caller, first, second) {
-    const { tab, text, target, stage } = oldForm(caller, first, second)
-    await inject(caller.ext, tab, target, stage, world => world.setStyle(text, true))
+    const { tab, text, target, stage, isUsers } = oldForm(caller, first, second)
+    await inject(caller.ext, tab, target, stage, world => world.addStyle(text, isUsers))
   },
   async removeCSS(caller, first, second) {
     const { tab, text, target } = oldForm(caller, first, second)
-    await inject(caller.ext, tab, target, 'document_start', world => world.setStyle(text, false), NO_ACCESS)
+    await inject(caller.ext, tab, target, 'document_start', world => world.removeStyle(text), NO_ACCESS)
   },
 })
 
@@ -132,12 +133,14 @@ async function executeScript({ ext }: Caller, injection: unknown) {
 }
 
 async function setStyle({ ext }: Caller, injection: unknown, isOn: boolean): Promise<void> {
-  const { target, css, files } = membersOf(injection)
+  const { target, css, files, origin } = membersOf(injection)
   if ((css == null) === (files == null))
     throw new CrxError("Exactly one of 'css' and 'files' must be specified.")
   const text = files ? readStyles(ext, textsOf(files)) : String(css)
   const tab = tabOrThrow(membersOf(target).tabId)
-  await inject(ext, tab, membersOf(target), 'document_start', world => world.setStyle(text, isOn))
+  await inject(ext, tab, membersOf(target), 'document_start', world =>
+    isOn ? world.addStyle(text, origin === 'USER') : world.removeStyle(text),
+  )
 }
 
 const registeredBy = perExtension(ext => ({ scripts: keptBy(ext.id).value.registeredScripts }))

@@ -10,6 +10,7 @@ import { pageMethods, showExtensionWindow } from '../surfaces.ts'
 import { actionMethods } from './action.ts'
 import type { Methods } from './caller.ts'
 import { contextMenuMethods } from './contextMenus.ts'
+import { contextMethods } from './contexts.ts'
 import { cookieMethods } from './cookies.ts'
 import { judgedAddress } from './frames.ts'
 import { portMethods, sendFromContent, sendToTab } from './messaging.ts'
@@ -29,6 +30,7 @@ export const api: Methods = {
   ...webNavigationMethods,
   ...actionMethods,
   ...contextMenuMethods,
+  ...contextMethods,
   ...notificationMethods,
   ...cookieMethods,
   ...commandMethods,
@@ -47,6 +49,13 @@ export const api: Methods = {
   },
   'kept.whenRestored': async ({ ext }) => void (await ext.held),
   'kept.changed': ({ ext }, namespace) => (namespace === 'alarms' ? keepAlarms(ext) : keepRules(ext)),
+}
+
+/** What the engine gives a page of the extension itself, but for one that is shown inside a site. */
+export const framedApi: Methods = {
+  ...api,
+  'runtime.sendMessage': sendFromContent,
+  'storage.use': useStorage,
 }
 
 /** What a content script may call. It runs in a site's process, which may be hostile. */

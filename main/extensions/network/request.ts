@@ -21,6 +21,7 @@ export interface Decision {
   cancel?: boolean
   redirectUrl?: string
   headers?: HeaderList
+  authCredentials?: { username: string; password: string }
   /** Who redirects: only its own files may be the target. */
   by?: Extension
 }

@@ -1,11 +1,23 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { TAB_PARTITION } from '../../../messages/tabs/pages.ts'
 import { swallow } from '../../../platform/debug.ts'
+import {
+  fromFramedAddress,
+  isFramedAddress,
+  toFramedAddress,
+} from '../../../platform/extensions/shared/framedPages.ts'
 import { idFromUrl } from '../../../platform/extensions/shared/wire.ts'
 import { platform } from '../../../platform/index.ts'
 import type { Initiator } from '../../../platform/pages/initiators.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
-import type { PageRequest, PageResponse, ResponseVerdict, Verdict } from '../../../platform/requests.ts'
+import type {
+  PageRequest,
+  PageResponse,
+  ResponseVerdict,
+  SignInAnswer,
+  SignInQuestion,
+  Verdict,
+} from '../../../platform/requests.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
 import { isSecret, isWebAddress } from '../api/access.ts'
 import { frameIds, judgedAddress } from '../api/frames.ts'
@@ -15,7 +27,8 @@ import { isNetworkingActive } from '../records.ts'
 import { engine } from '../services.ts'
 import { judgeOwnRequest } from './ownRequests.ts'
 import { type Decision, listOf, type RequestDetails, SEND } from './request.ts'
-import { answerWith, serveResource } from './resources.ts'
+import { readBody } from './requestBody.ts'
+import { answerWith, serveFramed, serveResource } from './resources.ts'
 import { changeHeaders } from './ruleActions.ts'
 import { applyRules, hasRules, type RuleOutcome } from './rules.ts'
 import { listenersFor, raise } from './webRequest.ts'
@@ -112,6 +125,8 @@ async function carryOut(
     setImmediate(() => page.load(redirectUrl))
     return { action: 'stay' }
   }
+  if (redirectUrl.startsWith(by.url) && details.type === 'sub_frame')
+    return { action: 'redirect', url: toFramedAddress(redirectUrl) }
   if (redirectUrl.startsWith(by.url)) return serveResource(by, redirectUrl, details.initiator)
   const data = redirectUrl.startsWith('data:') && (await fetch(redirectUrl).catch(swallow))
   if (!data) return { action: 'block' }
@@ -139,7 +154,7 @@ async function judgeResponse(
     cancel,
     redirectUrl,
     headers = byRules,
-  } = await raise('onHeadersReceived', details, about, ['responseHeaders', byRules])
+  } = await raise('onHeadersReceived', details, about, { responseHeaders: byRules })
   if (cancel) return { action: 'block' }
   if (redirectUrl && isWebAddress(redirectUrl)) return { action: 'redirect', url: redirectUrl }
   const next = status >= 300 && status < 400 && headers.find(({ name }) => /^location$/i.test(name))?.value
@@ -148,9 +163,15 @@ async function judgeResponse(
       ? { ...about, redirectUrl: new URL(next, details.url).href }
       : about
   for (const stage of next ? ['onBeforeRedirect'] : ['onResponseStarted', 'onCompleted']) {
-    raise(stage, details, told, ['responseHeaders', headers])
+    raise(stage, details, told, { responseHeaders: headers })
   }
   return headers === response.headers ? undefined : { action: 'headers', headers }
+}
+
+async function bodyFor(request: PageRequest, details: RequestDetails) {
+  if (!request.body) return {}
+  const isWanted = listenersFor('onBeforeRequest', details).some(({ extra }) => extra.includes('requestBody'))
+  return isWanted ? { requestBody: await readBody(request) } : {}
 }
 
 async function filter(request: PageRequest, initiator: Initiator): Promise<Verdict> {
@@ -162,7 +183,7 @@ async function filter(request: PageRequest, initiator: Initiator): Promise<Verdi
   const byRules = outcomes.find(({ cancel }) => cancel) ?? outcomes.find(({ redirectUrl }) => redirectUrl)
   const verdict =
     (byRules && (await carryOut(byRules, details))) ??
-    (await carryOut(await raise('onBeforeRequest', details), details))
+    (await carryOut(await raise('onBeforeRequest', details, {}, await bodyFor(request, details)), details))
   if (verdict) return verdict
 
   const asked = listOf(request.headers)
@@ -171,12 +192,16 @@ async function filter(request: PageRequest, initiator: Initiator): Promise<Verdi
     outcomes.flatMap(({ requestHeaders = [] }) => requestHeaders),
     true,
   )
-  const { cancel, headers = ruled } = await raise('onBeforeSendHeaders', details, {}, [
-    'requestHeaders',
-    ruled,
-  ])
+  const { cancel, headers = ruled } = await raise(
+    'onBeforeSendHeaders',
+    details,
+    {},
+    {
+      requestHeaders: ruled,
+    },
+  )
   if (cancel) return { action: 'block' }
-  raise('onSendHeaders', details, {}, ['requestHeaders', headers])
+  raise('onSendHeaders', details, {}, { requestHeaders: headers })
   const changes = outcomes.flatMap(({ responseHeaders = [] }) => responseHeaders)
   const wantsAnswer =
     changes.length > 0 || AFTER_ANSWER.some(stage => listenersFor(stage, details).length > 0)
@@ -188,12 +213,13 @@ async function filter(request: PageRequest, initiator: Initiator): Promise<Verdi
 }
 
 async function serveToPage(request: PageRequest, initiator: Initiator): Promise<Verdict> {
-  const ext = extensions.get(idFromUrl(request.url) ?? '')
-  const details = detailsOf(request, initiator)
-  if (!ext || !details.initiator || !tabs.has(details.tabId)) return { action: 'block' }
+  const details = { ...detailsOf(request, initiator), url: fromFramedAddress(request.url) }
+  const ext = extensions.get(idFromUrl(details.url) ?? '')
+  if (!ext || !tabs.has(details.tabId) || initiator.isTopDocument) return { action: 'block' }
   // An extension may guard its files against pages that only want to find it.
-  if ((await raise('onBeforeRequest', details)).cancel) return { action: 'block' }
-  return serveResource(ext, request.url, details.initiator)
+  if (details.initiator && (await raise('onBeforeRequest', details)).cancel) return { action: 'block' }
+  if (isFramedAddress(request.url)) return serveFramed(ext, request, details.initiator)
+  return details.initiator ? serveResource(ext, request.url, details.initiator) : { action: 'block' }
 }
 
 /** Nothing for the browser's own requests. */
@@ -210,22 +236,45 @@ async function findInitiator(request: PageRequest): Promise<Initiator> {
   return platform.pages.initiatorOf(request)
 }
 
-async function judgeForTab(request: PageRequest): Promise<Verdict | undefined> {
+/** Nothing for a request that is none of the extensions' business. */
+async function findAsker(request: PageRequest): Promise<Initiator | undefined> {
   const initiator = await findInitiator(request)
   const { page, partition, pageUrl = '', isTopDocument } = initiator
   if (partition !== TAB_PARTITION || (page && !tabs.has(page.id))) return undefined
   // The browser makes its own requests in a worker too.
   if (!page && !isWebAddress(pageUrl)) return undefined
-  if (!isWebAddress(request.url) || (!isTopDocument && isSecret(pageUrl))) return undefined
+  return isWebAddress(request.url) && (isTopDocument || !isSecret(pageUrl)) ? initiator : undefined
+}
+
+async function judgeForTab(request: PageRequest): Promise<Verdict | undefined> {
+  const initiator = await findAsker(request)
+  if (!initiator) return undefined
   await starting
-  await tabs.get(page?.id ?? 0)?.announcing
+  await tabs.get(initiator.page?.id ?? 0)?.announcing
   return isNetworkingActive ? filter(request, initiator) : undefined
+}
+
+/** An extension may know the name and password that a site or proxy wants. */
+export async function answerSignIn(question: SignInQuestion): Promise<SignInAnswer> {
+  const { origin, scheme, realm, isProxy, request } = question
+  const initiator = isNetworkingActive && (await findAsker(request))
+  if (!initiator) return undefined
+  const { hostname: host, port, protocol } = new URL(origin)
+  const { cancel, authCredentials } = await raise('onAuthRequired', detailsOf(request, initiator), {
+    scheme: scheme.toLowerCase(),
+    realm,
+    isProxy,
+    challenger: { host, port: Number(port) || (protocol === 'https:' ? 443 : 80) },
+    statusCode: isProxy ? 407 : 401,
+    statusLine: isProxy ? 'HTTP/1.1 407 Proxy Authentication Required' : 'HTTP/1.1 401 Unauthorized',
+  })
+  return cancel ? 'refused' : authCredentials
 }
 
 export function judgeRequest(request: PageRequest): Verdict | undefined | Promise<Verdict | undefined> {
   const owner = engine.contexts.ownerOf(request.frameId)
   if (owner) return judgeOwnRequest(extensions.get(owner), request)
-  if (request.url.startsWith('chrome-extension:')) {
+  if (request.url.startsWith('chrome-extension:') || isFramedAddress(request.url)) {
     const initiator = platform.pages.initiatorOf(request)
     return initiator.page ? serveToPage(request, initiator) : SEND
   }

@@ -1,11 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import { swallow } from '../../../platform/debug.ts'
-import { recordsOf, textsOf } from '../../../platform/extensions/manifest.ts'
+import type { Manifest } from '../../../platform/extensions/manifest.ts'
+import { fromFramedAddress } from '../../../platform/extensions/shared/framedPages.ts'
 import { matches, wildcards } from '../../../platform/extensions/shared/matchPatterns.ts'
 import { contentType } from '../../../platform/files.ts'
-import type { Verdict } from '../../../platform/requests.ts'
-import { readStyles } from '../contentScripts.ts'
+import type { Answer, PageRequest, Verdict } from '../../../platform/requests.ts'
+import { readStyles, scriptForFramed } from '../contentScripts.ts'
 import type { Extension } from '../extension.ts'
+import { membersOf, openFilesOf, textOr } from '../manifest.ts'
 
 const OPEN_TO_ALL = { 'Access-Control-Allow-Origin': '*', 'Cross-Origin-Resource-Policy': 'cross-origin' }
 
@@ -15,40 +17,64 @@ export function accessiblePath(ext: Extension, url: string, origin: string | und
   const path = decodeURIComponent(new URL(url).pathname).slice(1)
   // An escaped slash would lead out of a listed folder.
   if (path.split(/[/\\]/).includes('..')) return undefined
-  const entries = ext.manifest.web_accessible_resources
-  const isForPage = ({ matches: patterns }: Record<string, unknown>) =>
-    !origin || matches(textsOf(patterns), `${origin}/`)
-  const listed = ext.isOld
-    ? textsOf(entries)
-    : recordsOf(entries)
-        .filter(isForPage)
-        .flatMap(entry => textsOf(entry.resources))
+  const listed = openFilesOf(ext.manifest, patterns => !origin || matches(patterns, `${origin}/`))
   return listed.some(pattern => new RegExp(`^${wildcards(pattern.replace(/^\//, ''))}$`).test(path))
     ? path
     : undefined
 }
 
-export const answerWith = (type: string, body: Buffer): Verdict => ({
+export const answerWith = (type: string, body: Buffer): Answer & { action: 'answer' } => ({
   action: 'answer',
   status: 200,
   headers: { ...OPEN_TO_ALL, 'Content-Type': type },
   body,
 })
 
-export async function serveResource(
-  ext: Extension,
-  url: string,
-  origin: string | undefined,
-): Promise<Verdict> {
+async function serveFile(ext: Extension, path: string): Promise<Verdict> {
+  const body = path.endsWith('.css') ? Buffer.from(readStyles(ext, [path])) : await readFile(ext.fileOf(path))
+  return answerWith(contentType(path), body)
+}
+
+/** What goes wrong looks to the page like a file that is not there. */
+async function orMissing(serve: () => Promise<Verdict>): Promise<Verdict> {
   try {
-    const path = accessiblePath(ext, url, origin)
-    if (path === undefined) return { action: 'block' }
-    const body = path.endsWith('.css')
-      ? Buffer.from(readStyles(ext, [path]))
-      : await readFile(ext.fileOf(path))
-    return answerWith(contentType(path), body)
+    return await serve()
   } catch (error) {
     swallow(error)
     return { action: 'missing' }
   }
 }
+
+export const serveResource = (ext: Extension, url: string, origin: string | undefined): Promise<Verdict> =>
+  orMissing(async () => {
+    const path = accessiblePath(ext, url, origin)
+    return path === undefined ? { action: 'block' } : serveFile(ext, path)
+  })
+
+const FRAMED_SCRIPT = 'corvella-framed.js'
+const DEFAULT_POLICY = "script-src 'self'; object-src 'self'"
+
+function policyOf({ content_security_policy: policy }: Manifest): string {
+  return textOr(policy, textOr(membersOf(policy).extension_pages, DEFAULT_POLICY))
+}
+
+/** A site may load the pages that the manifest opens to it, and such a page all of its extension's files. */
+export const serveFramed = (
+  ext: Extension,
+  request: PageRequest,
+  origin: string | undefined,
+): Promise<Verdict> =>
+  orMissing(async () => {
+    const url = fromFramedAddress(request.url)
+    const isOwn = fromFramedAddress(request.headers.Referer ?? '').startsWith(ext.url)
+    const isPage = request.type === 'Document'
+    if (!isOwn && (!isPage || accessiblePath(ext, url, origin) === undefined)) return { action: 'block' }
+    const path = decodeURIComponent(new URL(url).pathname).slice(1)
+    if (path === FRAMED_SCRIPT) return answerWith('text/javascript', Buffer.from(scriptForFramed(ext)))
+    if (!isPage) return serveFile(ext, path)
+    const page = ext
+      .readFile(path)
+      .replace(/^\s*<!doctype[^>]*>|^/i, start => `${start}<script src="/${FRAMED_SCRIPT}"></script>`)
+    const verdict = answerWith('text/html; charset=utf-8', Buffer.from(page))
+    return { ...verdict, headers: { ...verdict.headers, 'Content-Security-Policy': policyOf(ext.manifest) } }
+  })

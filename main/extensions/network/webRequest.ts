@@ -5,6 +5,7 @@ import type { RequestListener } from '../../../platform/extensions/shared/wire.t
 import type { HeaderList } from '../../../platform/requests.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
 import { hasPermission } from '../api/access.ts'
+import { pick } from '../api/caller.ts'
 import { type Extension, extensions, perExtension } from '../extension.ts'
 import { membersOf, textOr } from '../manifest.ts'
 import { type Decision, mayTouch, type RequestDetails } from './request.ts'
@@ -20,6 +21,8 @@ interface Listener {
 }
 
 const ANSWER_LIMIT = 5000
+/** The extension may have to ask the user, or another program. */
+const SIGN_IN_LIMIT = 60_000
 const LATE = Symbol('late')
 
 /** By event, and then by line. Those of a worker stay when it stops, until the next one has its own. */
@@ -64,8 +67,15 @@ export function listenersFor(stage: string, request: RequestDetails): Listener[]
   })
 }
 
-async function ask({ line, id }: Listener, event: string, details: object): Promise<unknown> {
-  const answer = line.ask(event, details, id)
+function mayBlock({ ext, extra }: Listener, stage: string): boolean {
+  if (!extra.includes('blocking') && !extra.includes('asyncBlocking')) return false
+  const isForSignIn = stage === 'onAuthRequired' && hasPermission(ext, 'webRequestAuthProvider')
+  return isForSignIn || hasPermission(ext, 'webRequestBlocking')
+}
+
+async function ask({ line, id }: Listener, stage: string, details: object): Promise<unknown> {
+  const answer = line.ask(`webRequest.${stage}`, details, id)
+  if (stage === 'onAuthRequired') return withinLimit(answer, SIGN_IN_LIMIT)
   const result = await withinLimit(answer, ANSWER_LIMIT, LATE)
   if (result !== LATE) return result
   hanging.add(line)
@@ -78,32 +88,40 @@ const headersOf = (list: unknown): HeaderList | undefined =>
     ? recordsOf(list).map(({ name, value }) => ({ name: String(name), value: textOr(value, '') }))
     : undefined
 
+function credentialsOf(given: unknown): Decision['authCredentials'] {
+  const { username, password } = membersOf(given)
+  return typeof username === 'string' ? { username, password: textOr(password, '') } : undefined
+}
+
 /**
- * Tells the listeners of a stage, and gives what the blocking ones decide. `headers` go, under that name, to those that
- * have asked for them; each sees what the one before has made of them.
+ * Tells the listeners of a stage, and gives what the blocking ones decide. Of `onDemand` each gets only what it has asked
+ * for by name, with the headers as the one before has left them.
  */
 export async function raise(
   stage: string,
   request: RequestDetails,
   more: object = {},
-  headers?: [name: 'requestHeaders' | 'responseHeaders', list: HeaderList],
+  onDemand: Partial<Record<'requestBody' | 'requestHeaders' | 'responseHeaders', unknown>> = {},
 ): Promise<Decision> {
   const event = `webRequest.${stage}`
   const decision: Decision = {}
+  const offered = { ...onDemand }
+  const headerName = (['requestHeaders', 'responseHeaders'] as const).find(name => name in offered)
   for (const listener of listenersFor(stage, request)) {
     const { ext, line, id, extra } = listener
-    const shown = headers && extra.includes(headers[0]) && { [headers[0]]: decision.headers ?? headers[1] }
-    const details = { ...request, timeStamp: Date.now(), ...more, ...shown }
+    const details = { ...request, timeStamp: Date.now(), ...more, ...pick(offered, extra) }
     if (hanging.has(line)) continue
     if (!line.isOpen) ext.wake().then(worker => worker?.tell(event, details, id))
-    else if (!extra.includes('blocking') || !hasPermission(ext, 'webRequestBlocking'))
-      line.tell(event, details, id)
+    else if (!mayBlock(listener, stage)) line.tell(event, details, id)
     else {
-      const answer = membersOf(await ask(listener, event, details))
+      const answer = membersOf(await ask(listener, stage, details))
       if (answer.cancel === true) return { cancel: true }
+      const authCredentials = credentialsOf(answer.authCredentials)
+      if (authCredentials) return { authCredentials }
       if (typeof answer.redirectUrl === 'string')
         Object.assign(decision, { redirectUrl: answer.redirectUrl, by: ext })
-      if (headers) decision.headers = headersOf(answer[headers[0]]) ?? decision.headers
+      const headers = headerName && headersOf(answer[headerName])
+      if (headers) offered[headerName] = decision.headers = headers
     }
   }
   return decision

@@ -34,6 +34,13 @@ export function connect(): boolean {
   return toHost !== undefined
 }
 
+const LOOK_EVERY = 5
+
+/** For a place that starts without waiting for the host. */
+export function connectSoon(): void {
+  if (!connect()) setTimeout(connectSoon, LOOK_EVERY)
+}
+
 export const tell = (name: string, ...args: unknown[]): void => send({ type: 'call', name, args })
 
 export const call = (name: string, ...args: unknown[]): Promise<unknown> =>

@@ -1,8 +1,8 @@
 import { matches, wildcards } from '../shared/matchPatterns.ts'
 import type { RunAt, ScriptRule } from '../shared/wire.ts'
 
-/** The engine takes the browser's own pages, and local files, for sites under this name. */
-const RESERVED = /^https?:\/\/(?:[^/]*\.)?zuli\.invalid\.*(?:[:/]|$)/i
+/** The engine takes the browser's own pages, local files, and pages of extensions in a site for sites with these names. */
+const RESERVED = /^https?:\/\/(?:(?:[^/]*\.)?zuli|[a-p]{32})\.invalid\.*(?:[:/]|$)/i
 
 const isBlank = /^(?:about|data|blob):/.test(location.href)
 

@@ -60,6 +60,8 @@ export interface WorldStart {
   language: string
   /** By their names in lower case. As text, as few documents ever look one up. */
   messages: string
+  /** Whether sites may show pages of the extension. */
+  hasFramedPages: boolean
   scripts: (ScriptRule & { css: string; js: string })[]
 }
 
@@ -69,7 +71,7 @@ export interface WorldReceiver {
   connect(): void
   reach(stage: RunAt): Promise<void>
   run(code: string): Promise<unknown>
-  addStyle(css: string): void
+  addStyle(css: string, isUsers?: boolean): void
   removeStyle(css: string): void
   readonly document: Document
 }

@@ -34,6 +34,11 @@ export const CONSTANTS: Record<string, object> = {
       'link typed auto_bookmark auto_subframe manual_subframe generated start_page form_submit reload keyword keyword_generated',
     ),
   },
+  offscreen: {
+    Reason: listOf(
+      'TESTING AUDIO_PLAYBACK IFRAME_SCRIPTING DOM_SCRAPING BLOBS DOM_PARSER USER_MEDIA DISPLAY_MEDIA WEB_RTC CLIPBOARD LOCAL_STORAGE WORKERS BATTERY_STATUS MATCH_MEDIA GEOLOCATION',
+    ),
+  },
   scripting: { ExecutionWorld: listOf('ISOLATED MAIN'), StyleOrigin: listOf('AUTHOR USER') },
   webRequest: {
     MAX_HANDLER_BEHAVIOR_CHANGED_CALLS_PER_10_MINUTES: 20,
@@ -42,6 +47,7 @@ export const CONSTANTS: Record<string, object> = {
     ),
     OnBeforeRequestOptions: listOf('blocking requestBody extraHeaders'),
     OnBeforeSendHeadersOptions: listOf('requestHeaders blocking extraHeaders'),
+    OnAuthRequiredOptions: listOf('responseHeaders blocking asyncBlocking extraHeaders'),
     OnHeadersReceivedOptions: listOf('blocking responseHeaders extraHeaders'),
   },
 }

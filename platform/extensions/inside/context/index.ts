@@ -1,5 +1,5 @@
 import { BINDING, ORIGINAL_MANIFEST, RECEIVER } from '../../shared/wire.ts'
-import { connect, globals, type Names, receive, send } from '../line.ts'
+import { connectSoon, globals, type Names, receive, send } from '../line.ts'
 import { addNamespaces } from './namespaces.ts'
 import { servePage } from './page.ts'
 import { type Chrome, fix, takeOverRuntime } from './runtime.ts'
@@ -9,16 +9,9 @@ import { type Chrome, fix, takeOverRuntime } from './runtime.ts'
  * all of `chrome` that concerns them is replaced with calls to the host.
  */
 
-const LOOK_EVERY = 5
-
-/** A worker starts without waiting for the host. */
-function connectSoon(): void {
-  if (!connect()) setTimeout(connectSoon, LOOK_EVERY)
-}
-
 function install(chrome: Chrome): void {
   const isPage = typeof document !== 'undefined'
-  const isTop = !isPage || location.ancestorOrigins[0] !== location.origin
+  const isTop = !isPage || location.ancestorOrigins[0] !== origin
   Object.defineProperty(globalThis, RECEIVER, { value: receive })
   connectSoon()
   send({ type: 'hello', url: location.href, isTop, frameName: isPage && isTop ? window.name : undefined })
@@ -37,7 +30,8 @@ function install(chrome: Chrome): void {
 
 const chrome = globals.chrome as Chrome | undefined
 
-if (location.protocol !== 'chrome-extension:' || !chrome?.runtime?.id) {
+// A page's empty frames have its origin, and would have the engine's own API.
+if (!origin.startsWith('chrome-extension:') || !chrome?.runtime?.id) {
   delete globals[BINDING]
 } else if (!(RECEIVER in globals)) {
   try {

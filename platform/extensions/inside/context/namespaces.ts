@@ -125,6 +125,25 @@ const scripting = (): Names => ({
   }),
 })
 
+/** The host must know whether the user has just clicked in the page. The page can't say so itself. */
+function permissions(): Names {
+  const activation = globalThis.navigator?.userActivation
+  const isActive = activation && Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')!.get!
+  return {
+    ...namespace('permissions', 'getAll contains remove', 'onAdded onRemoved'),
+    request: withCallback(wanted => call('permissions.request', wanted, isActive?.call(activation))),
+  }
+}
+
+/** A request's body comes as text. */
+function restoreBytes(details: unknown): void {
+  const { requestBody } = details as { requestBody?: { raw?: { bytes?: unknown }[] } }
+  for (const piece of requestBody?.raw ?? []) {
+    if (typeof piece.bytes === 'string')
+      piece.bytes = Uint8Array.from(atob(piece.bytes), character => character.charCodeAt(0)).buffer
+  }
+}
+
 /** The host knows each listener's filter, and so need not come here for a request that none wants. */
 function requestEvent(name: string) {
   const ids = new WeakMap<Callback, number>()
@@ -139,8 +158,12 @@ function requestEvent(name: string) {
     send({ type: 'listen', name, listeners: all })
   })
   handle(name, (details: unknown, id: number) => {
-    const listener = [...listeners.keys()].find(each => ids.get(each) === id)
-    const answer = listener && attempt(listener, [details])
+    const [listener, [, extra]] = [...listeners].find(([each]) => ids.get(each) === id) ?? [undefined, []]
+    if (!listener) return undefined
+    restoreBytes(details)
+    if ([extra].flat().includes('asyncBlocking'))
+      return new Promise(resolve => attempt(listener, [details, resolve]))
+    const answer = attempt(listener, [details])
     return answer instanceof Promise ? undefined : answer
   })
   return event
@@ -183,6 +206,8 @@ export function addNamespaces(chrome: Chrome, manifest: Names): void {
   if (listed.has('webNavigation')) define('webNavigation', webNavigation())
   if (listed.has('scripting')) define('scripting', scripting())
   if (listed.has('webRequest')) define('webRequest', webRequest())
+  if (listed.has('offscreen'))
+    define('offscreen', namespace('offscreen', 'createDocument closeDocument hasDocument'))
   define('commands', namespace('commands', 'getAll', 'onCommand'))
-  define('permissions', namespace('permissions', 'getAll contains request remove', 'onAdded onRemoved'))
+  define('permissions', permissions())
 }

@@ -4,12 +4,16 @@ import { globals, handle, tell } from '../line.ts'
 const POPUP = { least: 25, width: 800, height: 600 }
 const MEASURE_DELAY = 30
 
-const isOwn = (url: string) => url.startsWith(`${location.origin}/`)
+const isOwn = (url: string) => url.startsWith(`${origin}/`)
 
 /** Whatever would open a window of the engine's, or show a site inside ours, goes to the host. */
 function handOverLinks(isTop: boolean): void {
-  globals.open = (url: unknown) => {
-    tell('page.open', new URL(String(url || 'about:blank'), location.href).href)
+  globals.open = (url: unknown, target: unknown) => {
+    if (target === '_self') {
+      if (url) location.assign(String(url))
+      return globalThis
+    }
+    tell('page.open', new URL(String(url || 'about:blank'), document.baseURI).href)
     return null
   }
   function onClick(event: MouseEvent): void {
@@ -64,7 +68,7 @@ function handOverInput(): void {
 
 /** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
 function waitForKeyboard(): void {
-  const depth = [...location.ancestorOrigins].filter(origin => origin === location.origin).length
+  const depth = [...location.ancestorOrigins].filter(each => each === origin).length
   let own: Window = window
   for (let level = 0; level < depth; level++) own = own.parent
   const { focus } = HTMLElement.prototype

@@ -92,6 +92,7 @@ export function takeOverRuntime(chrome: Chrome, manifest: Names): void {
     getManifest: () => structuredClone(manifest),
     reload: () => tell('runtime.reload'),
     openOptionsPage: method('runtime.openOptionsPage'),
+    getContexts: method('runtime.getContexts'),
   })
   hearMessages(
     shareListeners(

@@ -2,6 +2,7 @@ import { RECEIVER, type WorldReceiver, type WorldStart } from '../../shared/wire
 import { connect, globals, receive, tell } from '../line.ts'
 import { atStage, runsHere } from '../scriptChoice.ts'
 import { makeChrome } from './chrome.ts'
+import { showFramedPages } from './framedPages.ts'
 import { liftPagePolicy } from './pagePolicy.ts'
 import { runScript } from './runScript.ts'
 import { addStyle, removeStyle } from './styles.ts'
@@ -23,6 +24,7 @@ function furnish(): void {
     Object.defineProperty(globalThis, name, { value: chrome, configurable: true, writable: true })
   }
   liftPagePolicy(start.id)
+  if (start.hasFramedPages) showFramedPages()
   addEventListener('error', ({ message, filename, lineno }) => {
     if (filename?.startsWith('chrome-extension:')) tell('content.error', message, filename, lineno)
   })

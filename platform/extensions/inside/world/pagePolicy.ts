@@ -38,7 +38,7 @@ function restyle(node: unknown, base: string): void {
   if (!(node instanceof Element || node instanceof ShadowRoot)) return
   const root = node.getRootNode()
   if (!(root instanceof Document || root instanceof ShadowRoot)) return
-  const selector = `style, [style], link[rel=stylesheet][href^="${base}"]`
+  const selector = `style, [style], link[rel=stylesheet][href^="${base}"], iframe[src^="${base}"]`
   const own = node instanceof Element && node.matches(selector) ? [node] : []
   for (const element of [...own, ...node.querySelectorAll(selector)]) {
     if (element instanceof HTMLStyleElement) {
@@ -46,6 +46,9 @@ function restyle(node: unknown, base: string): void {
     } else if (element instanceof HTMLLinkElement) {
       const load = async () => standIn(element, root, String(await call('content.readStyle', element.href)))
       element.addEventListener('error', () => load().catch(reportError), { once: true })
+    } else if (element instanceof HTMLIFrameElement) {
+      // Markup names the page by its own address.
+      element.src = element.getAttribute('src')!
     } else if (element instanceof HTMLElement && element.style.length === 0) {
       element.style.cssText = element.getAttribute('style') ?? ''
     }
