@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import { isRecord } from '../../messages/define.ts'
 import { ORIGINAL_MANIFEST } from './shared/wire.ts'
+import { WITHHELD } from './shared/withheld.ts'
 
 /** As its author wrote it: any member may hold anything. */
 export type Manifest = Record<string, unknown>
@@ -25,12 +26,6 @@ const SERVED_BY_HOST = [
   ...['activeTab', 'contextMenus', 'cookies', 'menus', 'notifications', 'offscreen', 'scripting'],
   ...['tabs', 'windows'],
   ...['webNavigation', 'webRequest', 'webRequestAuthProvider', 'webRequestBlocking'],
-]
-
-/** With these an extension would reach private tabs or their traces, the interface, or the browser's own extensions. */
-const WITHHELD = [
-  ...['debugger', 'desktopCapture', 'downloads', 'downloads.open', 'downloads.ui', 'favicon', 'history'],
-  ...['management', 'pageCapture', 'processes', 'sessions', 'tabCapture', 'topSites'],
 ]
 
 /** The engine can't be told of a permission that is granted later. These it gives without a question anyway. */

@@ -10,6 +10,7 @@ import { type Context, profileWith, refusalOf, summaryOf, workerOf, writeExtensi
 import { openWeb, type Web } from './web.ts'
 
 const LISTEN = `globalThis.heard = []
+  chrome.history?.onVisited.addListener(() => {})
   const hear = (space, names, describe) => names.forEach(name =>
     chrome[space][name].addListener((...args) => heard.push(name + ' ' + describe(...args))))
   hear('tabs', ['onCreated', 'onActivated', 'onRemoved'], first => first.tabId ?? first.id ?? first)
@@ -253,6 +254,7 @@ test('each refusal has its text, as a rejection and as lastError', async () => {
     ],
     ['chrome.action.openPopup()', 'The extension has no popup.'],
     ['chrome.runtime.openOptionsPage()', 'Could not create an options page.'],
+    ['chrome.history.search({})', 'history.search is not supported in Corvella.'],
   ]
   for (const [call, text] of cases) assert.equal(await refusal(call!), text)
   const lastError = 'new Promise(done => chrome.tabs.get(999, () => done(chrome.runtime.lastError.message)))'

@@ -28,6 +28,7 @@ const FILES: Record<string, string> = {
   'adstrack.js': 'window.adRan = true',
   ads: `${AD}<iframe src="OTHER/framed"></iframe>`,
   framed: AD,
+  plain: '<p>Text</p>',
   login: LOGIN + BANNER + AD,
   strict: LOGIN + BANNER + AD,
 }
@@ -84,6 +85,19 @@ for (const name of ['login', 'strict']) {
     })()`)
   })
 }
+
+test('its element picker opens over the page, and closes by key', async () => {
+  const page = await visit(browser, web.at('plain', 'pick.localhost'))
+  await browser.click(pinnedButton(ublock))
+  const popup = await browser.findInExtension('popup-fenix.html')
+  await popup.until(`!document.body.classList.contains('loading')`)
+  await clickInFrame(browser, popup, '#gotoPick')
+  await page.until(`getComputedStyle(document.querySelector('html > iframe')).visibility === 'visible'`)
+  await browser.until(`document.querySelector('.ext-popup') === null`)
+  await page.click('html')
+  browser.press('Escape')
+  await page.until(`document.querySelector('html > iframe') === null`)
+})
 
 test('the power button of its popup frees the site', async () => {
   const page = await visit(browser, web.at('ads', 'free.localhost'))

@@ -276,7 +276,8 @@ export function judgeRequest(request: PageRequest): Verdict | undefined | Promis
   if (owner) return judgeOwnRequest(extensions.get(owner), request)
   if (request.url.startsWith('chrome-extension:') || isFramedAddress(request.url)) {
     const initiator = platform.pages.initiatorOf(request)
-    return initiator.page ? serveToPage(request, initiator) : SEND
+    if (initiator.page) return serveToPage(request, initiator)
+    return isFramedAddress(request.url) ? { action: 'block' } : SEND
   }
   return isNetworkingActive || (starting && request.type === 'Document') ? judgeForTab(request) : undefined
 }

@@ -1,4 +1,14 @@
-import { attempt, events, makeListeners, method, methods, withCallback, withLastError } from '../api.ts'
+import { WITHHELD } from '../../shared/withheld.ts'
+import {
+  attempt,
+  events,
+  makeEvent,
+  makeListeners,
+  method,
+  methods,
+  withCallback,
+  withLastError,
+} from '../api.ts'
 import { type Callback, call, handle, type Names, send } from '../line.ts'
 import { openPort } from '../messaging.ts'
 import { CONSTANTS } from './enums.ts'
@@ -178,6 +188,23 @@ function webRequest(): Names {
   }
 }
 
+/**
+ * An API that Corvella lacks: the host refuses its methods, and its events never come. Without it a worker that only
+ * wants to listen would end there and then.
+ */
+function lacking(name: string): unknown {
+  const members = new Map<string, unknown>()
+  return new Proxy(method(name), {
+    get(target, member) {
+      if (typeof member === 'symbol' || member === 'then' || member in target)
+        return Reflect.get(target, member)
+      const full = `${name}.${member}`
+      if (!members.has(member)) members.set(member, /^on[A-Z]/.test(member) ? makeEvent(full) : lacking(full))
+      return members.get(member)
+    },
+  })
+}
+
 export function addNamespaces(chrome: Chrome, manifest: Names): void {
   const isOld = manifest.manifest_version === 2
   const listed = new Set([manifest.permissions, manifest.optional_permissions].flat())
@@ -208,6 +235,9 @@ export function addNamespaces(chrome: Chrome, manifest: Names): void {
   if (listed.has('webRequest')) define('webRequest', webRequest())
   if (listed.has('offscreen'))
     define('offscreen', namespace('offscreen', 'createDocument closeDocument hasDocument'))
+  const withheld = WITHHELD.filter(name => listed.has(name)).map(name => name.split('.')[0]!)
+  for (const name of new Set([...withheld, ...(manifest.omnibox ? ['omnibox'] : [])]))
+    fix(chrome, name, lacking(name))
   define('commands', namespace('commands', 'getAll', 'onCommand'))
   define('permissions', permissions())
 }
