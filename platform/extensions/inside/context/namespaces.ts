@@ -190,10 +190,10 @@ function webRequest(): Names {
 
 /**
  * An API that Corvella lacks: the host refuses its methods, and its events never come. Without it a worker that only
- * wants to listen would end there and then.
+ * wants to listen would end there and then. `kept` is what needs no permission.
  */
-function lacking(name: string): unknown {
-  const members = new Map<string, unknown>()
+function lacking(name: string, kept: Names = {}): unknown {
+  const members = new Map<string, unknown>(Object.entries(kept))
   return new Proxy(method(name), {
     get(target, member) {
       if (typeof member === 'symbol' || member === 'then' || member in target)
@@ -237,7 +237,7 @@ export function addNamespaces(chrome: Chrome, manifest: Names): void {
     define('offscreen', namespace('offscreen', 'createDocument closeDocument hasDocument'))
   const withheld = WITHHELD.filter(name => listed.has(name)).map(name => name.split('.')[0]!)
   for (const name of new Set([...withheld, ...(manifest.omnibox ? ['omnibox'] : [])]))
-    fix(chrome, name, lacking(name))
+    fix(chrome, name, lacking(name, chrome[name]))
   define('commands', namespace('commands', 'getAll', 'onCommand'))
   define('permissions', permissions())
 }
