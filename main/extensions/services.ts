@@ -16,7 +16,7 @@ export let cookieJar: CookieJar
 export function startServices(host: ContextHost): void {
   const scriptFolder = fileURLToPath(builtFile('.'))
   const folder = join(userDataPath, 'engine', 'extensions')
-  engine = startExtensionEngine(platform.engine, { folder, scriptFolder, host })
+  engine = startExtensionEngine(platform.engine, { folder, scriptFolder, host, theme: platform.theme })
   worlds = keepContentWorlds(scriptFolder, host)
   cookieJar = cookiesOf(platform.pages, TAB_PARTITION)
 }

@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { ProtocolError } from '../protocol/session.ts'
+import type { NativeTheme } from '../services/nativeTheme.ts'
 import { type ContextHost, type Contexts, keepContexts } from './contexts.ts'
 import { makeCopy, removeCopy } from './copy.ts'
 import { type HiddenTarget, openHidden } from './hiddenTarget.ts'
@@ -36,6 +37,7 @@ interface Options {
   folder: string
   scriptFolder: string
   host: ContextHost
+  theme: NativeTheme
 }
 
 const SET_ENABLED = '(id, isOn) => chrome.management.setEnabled(id, isOn)'
@@ -47,7 +49,7 @@ const READ_WARNINGS = `async id => {
 /** The engine's own extension system, which runs workers and pages, and keeps storage, alarms and rules. */
 export function startExtensionEngine(
   engine: Engine,
-  { folder, scriptFolder, host }: Options,
+  { folder, scriptFolder, host, theme }: Options,
 ): ExtensionEngine {
   const script = readFileSync(join(scriptFolder, 'contextExtension.js'), 'utf8')
   const contexts = keepContexts(engine, script, host)
@@ -128,7 +130,7 @@ export function startExtensionEngine(
       const pages: { close(): void }[] = []
       hiddenPages.set(id, pages)
       await loadCopy(id)
-      const hostPage = await HostPage.open(engine, contexts, id, listeners)
+      const hostPage = await HostPage.open(engine, contexts, theme, id, listeners)
       pages.push(hostPage)
       if (conversion.backgroundPage) {
         const url = new URL(conversion.backgroundPage, baseOf(id)).href

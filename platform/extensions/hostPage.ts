@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../engine/engine.ts'
+import type { NativeTheme } from '../services/nativeTheme.ts'
 import type { Contexts } from './contexts.ts'
 import { attachTo, type HiddenTarget, openHidden } from './hiddenTarget.ts'
 import { HOST_PAGE } from './manifest.ts'
@@ -46,6 +47,7 @@ type Outcome = { value?: unknown; error?: string }
 export class HostPage {
   readonly #engine: Engine
   readonly #contexts: Contexts
+  readonly #theme: NativeTheme
   readonly #url: string
   readonly #page: HiddenTarget
   #held: { call: unknown[]; settle(outcome: Outcome): void }[] = []
@@ -53,6 +55,7 @@ export class HostPage {
   static async open(
     engine: Engine,
     contexts: Contexts,
+    theme: NativeTheme,
     id: string,
     listeners: HostPageListeners,
   ): Promise<HostPage> {
@@ -67,12 +70,13 @@ export class HostPage {
     await page.session.send('Runtime.enable')
     await page.session.send('Runtime.addBinding', { name: BINDING })
     await page.run(LISTEN)
-    return new HostPage(engine, contexts, url, page)
+    return new HostPage(engine, contexts, theme, url, page)
   }
 
-  constructor(engine: Engine, contexts: Contexts, url: string, page: HiddenTarget) {
+  constructor(engine: Engine, contexts: Contexts, theme: NativeTheme, url: string, page: HiddenTarget) {
     this.#engine = engine
     this.#contexts = contexts
+    this.#theme = theme
     this.#url = url
     this.#page = page
   }
@@ -99,6 +103,7 @@ export class HostPage {
     }
     const targetId = await this.#findTarget(start)
     const session = await attachTo(this.#engine, targetId)
+    this.#theme.applyTo(session)
     await this.#contexts.servePage(session, 'page', name)
     session.send('Page.navigate', { url }).then(
       () => session.tell('Page.resetNavigationHistory'),

@@ -86,17 +86,20 @@ for (const name of ['login', 'strict']) {
   })
 }
 
-test('its element picker opens over the page, and closes by key', async () => {
+test('its element picker works over the page, and hides what was picked', async () => {
   const page = await visit(browser, web.at('plain', 'pick.localhost'))
   await browser.click(pinnedButton(ublock))
   const popup = await browser.findInExtension('popup-fenix.html')
   await popup.until(`!document.body.classList.contains('loading')`)
   await clickInFrame(browser, popup, '#gotoPick')
+  const picker = await browser.findInExtension('epicker-ui.html')
   await page.until(`getComputedStyle(document.querySelector('html > iframe')).visibility === 'visible'`)
   await browser.until(`document.querySelector('.ext-popup') === null`)
-  await page.click('html')
-  browser.press('Escape')
+  await page.click('p')
+  await picker.until(`document.querySelector('.CodeMirror-code').textContent.includes('##')`)
+  await picker.evaluate(`document.querySelector('#create').click()`)
   await page.until(`document.querySelector('html > iframe') === null`)
+  await page.until(isHidden('p'))
 })
 
 test('the power button of its popup frees the site', async () => {

@@ -318,7 +318,10 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       return tabPage(found, evaluate)
     },
     findInExtension: part =>
-      findOther(part, ({ url }) => url.startsWith('chrome-extension:') && url.includes(part)),
+      findOther(
+        part,
+        ({ url }) => /^(chrome-extension:|https:\/\/[a-p]{32}\.invalid)/.test(url) && url.includes(part),
+      ),
     findFrame: end => findOther(end, ({ type, url }) => type === 'iframe' && url.endsWith(end)),
     screenshot,
     userDataPath,

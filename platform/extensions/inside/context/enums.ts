@@ -47,7 +47,12 @@ export const CONSTANTS: Record<string, object> = {
     ),
     OnBeforeRequestOptions: listOf('blocking requestBody extraHeaders'),
     OnBeforeSendHeadersOptions: listOf('requestHeaders blocking extraHeaders'),
-    OnAuthRequiredOptions: listOf('responseHeaders blocking asyncBlocking extraHeaders'),
+    OnSendHeadersOptions: listOf('requestHeaders extraHeaders'),
     OnHeadersReceivedOptions: listOf('blocking responseHeaders extraHeaders'),
+    OnAuthRequiredOptions: listOf('responseHeaders blocking asyncBlocking extraHeaders'),
+    OnBeforeRedirectOptions: listOf('responseHeaders extraHeaders'),
+    OnResponseStartedOptions: listOf('responseHeaders extraHeaders'),
+    OnCompletedOptions: listOf('responseHeaders extraHeaders'),
+    OnErrorOccurredOptions: listOf('extraHeaders'),
   },
 }
