@@ -24,15 +24,19 @@ function install(chrome: Chrome): void {
 
   const started = () => setTimeout(() => send({ type: 'started' }))
   if (!isPage) return void started()
-  addEventListener('DOMContentLoaded', started, { once: true })
+  if (isTop) addEventListener('DOMContentLoaded', started, { once: true })
   servePage(isTop)
 }
 
 const chrome = globals.chrome as Chrome | undefined
 
-// A page's empty frames have its origin, and would have the engine's own API.
-if (!origin.startsWith('chrome-extension:') || !chrome?.runtime?.id) {
+// Frames without an address of their own belong to the page that made them, and some of them have the engine's API.
+const isInExtension = origin.startsWith('chrome-extension:')
+
+if (!isInExtension || !chrome?.runtime?.id) {
   delete globals[BINDING]
+  // It would open a window of the engine's.
+  if (isInExtension) globals.open = () => null
 } else if (!(RECEIVER in globals)) {
   try {
     install(chrome)

@@ -106,6 +106,8 @@ export function takeOverRuntime(chrome: Chrome, manifest: Names): void {
     }),
   )
   fix(chrome, 'runtime', runtime)
+  // The engine would delete the extension's storage, and we would go on listing it.
+  if (chrome.management) chrome.management.uninstallSelf = method('management.uninstallSelf')
 
   const no = withCallback(async () => false)
   const extension = Object.assign(chrome.extension ?? {}, {
