@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import writeFileAtomic from 'write-file-atomic'
 import { isRecord } from '../../messages/define.ts'
@@ -27,6 +27,16 @@ export function changePreferences(folder: string, change: (preferences: Preferen
   change(preferences)
   const after = JSON.stringify(preferences)
   if (after !== before) writeFileAtomic.sync(file, after, { fsync: false })
+}
+
+/** Chromium starts anew from a missing file, but over a damaged one it also shows a message box of its own. */
+export function removeDamaged(file: string): void {
+  try {
+    if (isRecord(JSON.parse(readFileSync(file, 'utf8')))) return
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) return
+  }
+  rmSync(file)
 }
 
 /** Sets the values of `wanted`, and leaves all that stands beside them. */

@@ -74,8 +74,9 @@ test('without a keyring the user is warned, once', async () => {
   await becomes(() => readJson('settings.json').keyringWarningShown, true)
 })
 
-test('damaged settings are kept aside and stop nothing', async () => {
+test("damaged settings are kept aside and stop nothing, nor do the engine's", async () => {
   await browser!.close()
+  writeFileSync(join(profile, 'engine/Local State'), '{"browser":')
   writeFileSync(join(profile, 'settings.json'), '{"searchEngine":')
   // The warning about the keyring is among what was lost, and takes the keyboard.
   browser = await startBrowser({ userDataPath: profile, isReady: warnsOfKeyring })
