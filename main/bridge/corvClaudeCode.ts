@@ -3,7 +3,8 @@ import { getEngine, privateMode } from '../agent/engineChoice.ts'
 import { withoutKey } from '../agent/failures.ts'
 import { findClaude } from '../claudeCode/program.ts'
 import { alwaysAllowed, forgetBridgeApprovals } from './approval.ts'
-import { bearer, isBearerOf } from './http.ts'
+import { isBearerOf } from './http.ts'
+import { serverEntry } from './mcp.ts'
 import { phoneLink } from './phone/link.ts'
 import { bridge, bridgeState, bridgeUrl } from './state.ts'
 
@@ -11,12 +12,9 @@ import { bridge, bridgeState, bridgeUrl } from './state.ts'
 async function addToClaudeCodeNow(): Promise<Outcome> {
   const program = findClaude()
   if (!program) return { ok: false, error: 'Claude Code was not found on this computer.' }
-  const { addServer } = await import('../claudeCode/commands.ts')
+  const { addServerPrivately } = await import('../claudeCode/commands.ts')
   const { token } = bridge
-  const failure = await addServer(program, 'corvella', [
-    ...['--transport', 'http', 'corvella', bridgeUrl()],
-    ...['--header', `Authorization: ${bearer(token)}`],
-  ])
+  const failure = await addServerPrivately(program, 'corvella', serverEntry(bridgeUrl(), token))
   if (failure === undefined) return { ok: true }
   return {
     ok: false,

@@ -12,8 +12,9 @@ export function runClaudeCommand(
   program: string,
   args: readonly string[],
   timeout = USUAL_LIMIT,
+  input?: string,
 ): Promise<ProcessResult> {
-  const options = { cwd: homedir(), timeout, maxOutput: MAX_OUTPUT }
+  const options = { cwd: homedir(), timeout, maxOutput: MAX_OUTPUT, input }
   if (isLauncher(program)) return runProcess(quoted(program), args.map(quoted), { ...options, shell: true })
   return runProcess(...commandLine(program, args), options)
 }
@@ -29,9 +30,12 @@ export function describeFailure(failure: string): string {
 export const removeServer = (program: string, name: string): Promise<ProcessResult> =>
   runClaudeCommand(program, ['mcp', 'remove', name, '--scope', 'user'])
 
-/** Registers an MCP server for all the user's projects. Gives what went wrong, if anything did. */
-export async function addServer(program: string, name: string, args: string[]): Promise<string | undefined> {
-  const add = () => runClaudeCommand(program, ['mcp', 'add', '--scope', 'user', ...args])
+/** Gives what went wrong, if anything did. */
+async function addAs(
+  program: string,
+  name: string,
+  add: () => Promise<ProcessResult>,
+): Promise<string | undefined> {
   let result = await add()
   // Only then: an entry that works must not be lost to an add that fails for another reason.
   if (result.failure && /already exists/i.test(result.out + result.errOut)) {
@@ -39,4 +43,27 @@ export async function addServer(program: string, name: string, args: string[]): 
     result = await add()
   }
   return result.failure && (lastLines(result.out + result.errOut) || describeFailure(result.failure))
+}
+
+/** Registers an MCP server for all the user's projects. Gives what went wrong, if anything did. */
+export const addServer = (program: string, name: string, args: string[]): Promise<string | undefined> =>
+  addAs(program, name, () => runClaudeCommand(program, ['mcp', 'add', '--scope', 'user', ...args]))
+
+/** The same for one with a secret in its headers: every user of the computer can read the arguments of a program. */
+export async function addServerPrivately(
+  program: string,
+  name: string,
+  entry: { type: string; url: string; headers: Record<string, string> },
+): Promise<string | undefined> {
+  const args = ['mcp', 'add-json', '--scope', 'user', name, '-']
+  const failure = await addAs(program, name, () =>
+    runClaudeCommand(program, args, USUAL_LIMIT, JSON.stringify(entry)),
+  )
+  // An older Claude Code reads no input here.
+  if (!failure?.startsWith('Invalid configuration')) return failure
+  const headers = Object.entries(entry.headers).flatMap(([header, value]) => [
+    '--header',
+    `${header}: ${value}`,
+  ])
+  return addServer(program, name, ['--transport', entry.type, name, entry.url, ...headers])
 }

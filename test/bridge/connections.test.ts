@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { clickButton } from '../agent/panel.ts'
 import { type BrowserWithBridge, startWithBridge } from '../support/bridge.ts'
 import { type Claude, startClaude } from '../support/claude.ts'
-import { type ClaudeHome, makeClaudeHome } from '../support/claudeCode.ts'
+import { CLAUDE_CODE, type ClaudeHome, makeClaudeHome } from '../support/claudeCode.ts'
 import { becomes } from '../support/wait.ts'
 
 const LAN = '192.168.7.7'
@@ -109,11 +109,15 @@ test('"Add to VS Code" writes its user settings', async () => {
 })
 
 test('after "Add to Claude Code", also over an old entry, Claude Code connects', async () => {
-  home.install('echo "Bad header: $*" >&2; exit 1')
+  // One that can't be told the token but in its arguments.
+  home.install(
+    `case "$*" in *add-json*) echo 'Invalid configuration' >&2;; *) echo "Bad header: $*" >&2;; esac; exit 1`,
+  )
   await clickButton(browser, 'Add to Claude Code')
   await says('Bearer [key] Use "Copy VS Code settings" or the Claude Code command instead.')
 
-  home.install()
+  const log = join(home.folder, 'arguments')
+  home.install(`echo "$*" >> '${log}'; exec '${CLAUDE_CODE}' "$@"`)
   const isConnected = async () => /Status: \S+ Connected/.test(await home.claude('mcp', 'get', 'corvella'))
   await clickButton(browser, 'Add to Claude Code')
   await says('Added. New Claude Code sessions')
@@ -125,4 +129,5 @@ test('after "Add to Claude Code", also over an old entry, Claude Code connects',
   await clickButton(browser, 'Add to Claude Code')
   await says('Added. New Claude Code sessions')
   assert.equal(await isConnected(), true)
+  for (const token of [old, browser.record().token]) assert.ok(!readFileSync(log, 'utf8').includes(token))
 })
