@@ -117,12 +117,21 @@ function refuseLocation(): void {
   }
 }
 
+/** While a page watches the position, a request after a withdrawal would get no answer at all. */
+function reportLocationRequests(): void {
+  wrapMethod<Geolocation, void>(globalThis.Geolocation?.prototype, 'getCurrentPosition', original => {
+    original()
+    send({ type: 'location' })
+  })
+}
+
 /** Lets a page ask for permissions, and read them, as in a browser that the engine would ask by itself. */
 export function mendPermissions(): void {
   reportMediaTypes()
   correctQueries()
   askForNotifications()
   if (isForeignFrame) refuseLocation()
+  else reportLocationRequests()
   if (!isExcluded) return
   wrapMethod(Navigator.prototype, 'requestMIDIAccess', refuse)
   for (const name of ['read', 'readText']) wrapMethod(globalThis.Clipboard?.prototype, name, refuse)

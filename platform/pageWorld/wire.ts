@@ -27,6 +27,8 @@ export type FromWorld =
   | { type: 'ask'; id: number; ask: PageAsk }
   /** A request for devices begins, and with no `mediaTypes` it has ended. */
   | { type: 'media'; id: number; mediaTypes?: MediaType[] }
+  /** The page wants its position once. */
+  | { type: 'location' }
   | { type: 'unlockPointer' }
 
 /** An event of mouse or keyboard while the window holds the pointer for a page. */

@@ -89,10 +89,13 @@ export class PagePermissions {
   #withholdLocation(isWithheld: boolean): void {
     if (isWithheld === this.#isLocationWithheld) return
     this.#isLocationWithheld = isWithheld
-    const { session } = this.#live.guest
-    // An override without a place makes the position unavailable.
-    if (isWithheld) session.tell('Emulation.setGeolocationOverride', {})
-    else session.tell('Emulation.clearGeolocationOverride')
+    if (isWithheld) this.#refuseLocation()
+    else this.#live.guest.session.tell('Emulation.clearGeolocationOverride')
+  }
+
+  /** An override without a place makes the position unavailable to all who wait for it now, and to no later request. */
+  #refuseLocation(): void {
+    this.#live.guest.session.tell('Emulation.setGeolocationOverride', {})
   }
 
   /** A request that was not reported may be for anything. */
@@ -128,6 +131,7 @@ export class PagePermissions {
   }
 
   async #receive(message: FromWorld, hasGesture: boolean, document: FrameDocument): Promise<void> {
+    if (message.type === 'location' && this.#isLocationWithheld) this.#refuseLocation()
     if (message.type === 'unlockPointer') await this.#live.guest.command('unlockPointer')
     if (message.type !== 'ask') return
     const value = await this.#answerAsk(message.ask, hasGesture, document).catch(swallow)

@@ -273,6 +273,7 @@ test('a page that watches the position loses it with the permission', async () =
   await answers(page, 'found')
   await decide('tracker', 'geolocation', 'block')
   await answers(page, 'lost')
+  assert.equal(await page.evaluate('position()'), 'refused')
 })
 
 test('many frames of a page that ask for the same device share one button', async () => {
