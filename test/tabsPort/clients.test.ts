@@ -178,7 +178,9 @@ test('Puppeteer does the same', async () => {
   await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 2)
 })
 
-test('Playwright MCP takes the web tab for its page', async () => {
+test('Playwright MCP works in the web tab, which is not selected', async () => {
+  browser.press('ctrl+2')
+  await showsTabs(browser, 'form', `[${SETTINGS_TAB}]`)
   const client = new Client({ name: 'Test app', version: '1' })
   const args = [
     resolve('test/node_modules/@playwright/mcp/cli.js'),
@@ -197,6 +199,7 @@ test('Playwright MCP takes the web tab for its page', async () => {
     await callTool(client, 'browser_click', { target: target('Greet') })
     assert.match(await callTool(client, 'browser_snapshot'), /Hello Ada!/)
     assert.doesNotMatch(await callTool(client, 'browser_take_screenshot'), /^Failed/)
+    await showsTabs(browser, 'form', `[${SETTINGS_TAB}]`)
     await callTool(client, 'browser_click', { target: target('More') })
     await callTool(client, 'browser_tabs', { action: 'new' })
     await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 4)
