@@ -2,7 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import { namesReservedHost } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
 import type { PortContext } from './context.ts'
-import { isOwnWorld, isWebAddress, NO_TARGET, type Params } from './rules.ts'
+import { OwnWorld } from './ownWorld.ts'
+import { isWebAddress, NO_TARGET, type Params } from './rules.ts'
 import type { WebTab } from './webTabs.ts'
 
 /** A client's own session with a tab, or with a frame or worker of it. */
@@ -12,6 +13,7 @@ export interface Attachment {
   readonly targetId: string
   /** The session on which it was announced; absent for the connection itself. */
   readonly parentId: string | undefined
+  readonly ownWorld: OwnWorld
   /** The client has done more with the tab than to look at it. */
   hasWorked?: boolean
 }
@@ -78,8 +80,9 @@ export class Attachments {
     for (const each of this.all()) if (each.tab === tab && each.targetId === tab.targetId) this.detach(each)
   }
 
-  #add(attachment: Attachment): void {
-    const { session } = attachment
+  #add(added: Omit<Attachment, 'ownWorld'>): void {
+    const { session } = added
+    const attachment = { ...added, ownWorld: new OwnWorld(session) }
     this.#all.set(session.id, attachment)
     session.onEnd(() => this.#forget(attachment))
     session.onEvery((method, params) => {
@@ -96,16 +99,15 @@ export class Attachments {
     this.send('Target.detachedFromTarget', { sessionId, targetId }, parentId)
   }
 
-  #passes(attachment: Attachment, method: string, params: unknown): boolean {
+  #passes(attachment: Attachment, method: string, params: Params): boolean {
     if (method === 'Target.attachedToTarget')
-      return this.#takeChild(attachment, params as Protocol.Target.AttachedToTargetEvent)
+      return this.#takeChild(attachment, params as unknown as Protocol.Target.AttachedToTargetEvent)
     // Its end is told when the session ends.
     if (method.startsWith('Target.')) return false
-    if (method === 'Runtime.executionContextCreated')
-      return !isOwnWorld((params as Protocol.Runtime.ExecutionContextCreatedEvent).context.name)
+    if (attachment.ownWorld.hides(method, params)) return false
     if (method !== 'Fetch.requestPaused') return true
     // Whoever answers such a request makes a page with the rights of the browser's own.
-    const { requestId, request } = params as Protocol.Fetch.RequestPausedEvent
+    const { requestId, request } = params as unknown as Protocol.Fetch.RequestPausedEvent
     if (!namesReservedHost(request.url)) return true
     attachment.session.tell('Fetch.continueRequest', { requestId })
     return false

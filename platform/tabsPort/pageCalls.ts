@@ -46,6 +46,8 @@ const REPLACED: Record<string, Replacement> = {
     if (!entry) throw new Error('No entry with passed id')
     await attachment.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   },
+  // The engine would no longer say which scripts are the browser's own.
+  'Runtime.disable': async () => {},
   // For every tab and for good, it would tell the window that the user is in all of them. `remote.work` does it.
   'Emulation.setFocusEmulationEnabled': async () => {},
 }
@@ -57,8 +59,9 @@ function loanFor(method: string, { type, key }: Params): { key?: string } | unde
   return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : {}
 }
 
-function namesOwnWorld({ tab, targetId }: Attachment, params: Params): boolean {
+function namesOwnWorld({ tab, targetId, ownWorld }: Attachment, params: Params): boolean {
   if ([params.worldName, params.executionContextName].some(isOwnWorld)) return true
+  if (ownWorld.isNamedIn(params)) return true
   const contextId = params.contextId ?? params.executionContextId
   if (contextId === undefined) return false
   // Each process counts its contexts for itself.
@@ -87,6 +90,7 @@ export async function callPage(
     const replacement = Object.hasOwn(REPLACED, method) ? REPLACED[method] : undefined
     if (replacement) return (await replacement(attachment, params, context)) ?? {}
     if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId) remote.expectLoad()
+    if (method === 'Debugger.enable') attachment.ownWorld.expectDebugger()
     if (method === 'Page.captureScreenshot') await remote.whenDrawn()
     if (!method.startsWith('Input.')) return relay(params)
     // With this code a key that the page leaves alone runs the engine's own command, on the window.

@@ -32,6 +32,8 @@ const REFUSED = new Set([
   // They take requests in a way that is not watched here.
   'Network.setRequestInterception',
   'Network.continueInterceptedRequest',
+  // The browser's own scripts in a page are passed over by this.
+  'Debugger.setBlackboxExecutionContexts',
   // The engine applies them to the whole window, with its interface.
   'Emulation.setEmitTouchEventsForMouse',
   'Input.synthesizeTapGesture',
@@ -51,6 +53,9 @@ const namesReservedSite = (fields: unknown) =>
 export function checkPageCall(method: string, params: Params): void {
   if (!PAGE_DOMAINS.has(method.split('.')[0] ?? '') || REFUSED.has(method)) throw notAvailable(method)
   const { url, data, storageId, storageBucket } = params
+  // By its content, or by having no address, it would be found in the browser's own scripts.
+  if (method === 'Debugger.setBreakpointByUrl' && !url && !params.urlRegex)
+    throw notAvailable(`${method} without an address`)
   if (isRecord(data) && Array.isArray(data.files) && data.files.length > 0)
     throw notAvailable(`${method} with files`)
   const loadsOther = LOADING.has(method) && url !== undefined && !isWebAddress(url)

@@ -4,7 +4,7 @@ import { get, type IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { WORLD } from '../../platform/inPage/wire.ts'
+import { RECEIVER, WORLD } from '../../platform/inPage/wire.ts'
 import { ENGINE_ORIGIN } from '../../platform/shared/origin.ts'
 import { APPROVAL, answerApproval } from '../support/bridge.ts'
 import { invoke } from '../support/ipc.ts'
@@ -202,6 +202,35 @@ test("the world of the browser's own scripts in a page is not to be had, by name
   )
   const found = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value.result.value : []))
   assert.deepEqual([...new Set(found)], ['undefined'])
+})
+
+test("a client's debugger passes over the browser's own scripts, and finds none of them", async () => {
+  const session = await attach()
+  const send = (method: string, params = {}) => client.send(`Debugger.${method}`, params, session)
+  await send('enable')
+  const page = await visit(browser, `${site.address}/web`)
+  await page.evaluate(`addEventListener('keydown', function ofPage() {}); 1`)
+
+  const stops = () =>
+    client.events.flatMap(({ method, params }) =>
+      method === 'Debugger.paused'
+        ? [params.callFrames.map((frame: { functionName: string }) => frame.functionName)]
+        : [],
+    )
+  // The next script to run is the browser's, which looks at each key first.
+  await send('pause')
+  browser.press('a')
+  await becomes(stops, [['ofPage']])
+  await send('resume')
+
+  const sources = await Promise.allSettled(
+    Array.from({ length: 100 }, (_, scriptId) => send('getScriptSource', { scriptId: String(scriptId) })),
+  )
+  const found = sources.flatMap(source => (source.status === 'fulfilled' ? source.value.scriptSource : []))
+  assert.ok(found.some(source => source.includes('ofPage')))
+  assert.ok(!found.some(source => source.includes(RECEIVER)))
+  await assert.rejects(send('setBreakpointByUrl', { url: '', lineNumber: 0 }), /not available/)
+  await client.send('Target.detachFromTarget', { sessionId: session })
 })
 
 test('a tab that leaves the web is taken from its clients, with their scripts', async () => {
