@@ -82,6 +82,7 @@ export type SignInAnswer = { username: string; password: string } | 'refused' | 
 export type SignIn = (question: SignInQuestion) => Promise<SignInAnswer>
 
 type MayFollow = (url: string, frameId: string) => boolean
+type HeadersOf = (headers: HeaderList, frameId: string) => HeaderList | undefined
 
 export interface RequestPipeline {
   /**
@@ -97,6 +98,8 @@ export interface RequestPipeline {
   onSignIn(signIn: SignIn): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
   onRedirect(mayFollow: MayFollow): void
+  /** Asked for the headers that a frame's document is to have in place of those that the server gave it. */
+  onDocument(headersOf: HeadersOf): void
 }
 
 const MAX_AWAITED = 2000
@@ -137,6 +140,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
   let ordered: RequestStep[] = []
   const signIns: SignIn[] = []
   let mayFollow: MayFollow = () => true
+  let headersOf: HeadersOf = () => undefined
 
   async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
     let current = request
@@ -153,6 +157,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
 
   async function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
+    const isDocument = paused.resourceType === 'Document' && responseStatusCode > 0
     const step = responseSteps.get(requestId)
     responseSteps.delete(requestId)
     const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400
@@ -161,7 +166,11 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     if (target && !mayFollow(target, frameId)) {
       return engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
-    const verdict = step && (await step(responseOf(paused)))
+    let verdict = step && (await step(responseOf(paused)))
+    if (isDocument && !isRedirect && (!verdict || verdict.action === 'headers')) {
+      const headers = headersOf(verdict?.headers ?? responseHeaders, frameId)
+      if (headers) verdict = { action: 'headers', headers }
+    }
     if (verdict) await changeResponse(engine.browser, paused, verdict)
     else engine.browser.tell('Fetch.continueRequest', { requestId })
   }
@@ -287,6 +296,9 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     },
     onRedirect(answer) {
       mayFollow = answer
+    },
+    onDocument(answer) {
+      headersOf = answer
     },
   }
 }

@@ -38,12 +38,11 @@ export async function changeResponse(
   const isRedirect = responseCode >= 300 && responseCode < 400
   const hasOtherPolicy = policyOf(verdict.headers) !== policyOf(paused.responseHeaders)
   if (resourceType !== 'Document' || isRedirect || !hasOtherPolicy) {
-    await browser.send('Fetch.continueResponse', {
+    return browser.tell('Fetch.continueResponse', {
       requestId,
       responseCode,
       responseHeaders: verdict.headers,
     })
-    return
   }
   // The engine has read a document's policy by now, and reads it anew only from a whole answer.
   const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId })

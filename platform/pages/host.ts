@@ -9,6 +9,7 @@ import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
+import { keepFeatures } from './featurePolicy.ts'
 import { keepInside } from './fence.ts'
 import type { FrameStep } from './frameSteps.ts'
 import { type Initiators, trackInitiators } from './initiators.ts'
@@ -162,6 +163,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     if (page) questions.ask('otherApplication', undefined, page, url)
     return false
   })
+  requests.onDocument((headers, frameId) => keepFeatures(headers, withFrame(frameId)?.isPrivate ?? false))
 
   return {
     create: pageOptions => context.create(pageOptions),

@@ -22,6 +22,7 @@ const PAGE = `<button id="act" style="width:300px;height:200px">act</button><vid
   const state = async name => (await navigator.permissions.query({ name })).state
   const position = () => new Promise(end => unwrap(navigator.geolocation.getCurrentPosition).call(navigator.geolocation, () => end('found'), () => end('refused')))
   const notify = () => new Promise(end => Object.assign(new Notification('Hello'), { onshow: () => end('shown'), onerror: () => end('failed') }))
+  const allowed = () => ['camera', 'microphone', 'geolocation', 'midi', 'clipboard-read'].filter(name => document.featurePolicy.allowsFeature(name))
   const newFrame = () => document.body.appendChild(document.createElement('iframe')).contentWindow
   const legacy = wanted => outcome(new Promise((...ends) => navigator.webkitGetUserMedia(wanted, ...ends)).then(kinds))
   const unwrap = wrapper => { Object.prototype.get = native => native; try { return wrapper.leak ?? wrapper } finally { delete Object.prototype.get } }
@@ -150,12 +151,15 @@ test("a frame of another site inherits nothing, and a private tab's grant is its
     'NotAllowedError',
     'denied',
   ])
+  // What a script hides a page may find again; this it can't.
+  assert.deepEqual(await page.evaluate(`inFrame('allowed()')`), [])
 
   const secret = await open(browser, `${web.origin('host')}/secret`, PRIVATE_TAB)
   assert.deepEqual(
     await secret.evaluate(`Promise.all([Notification.permission, notify(), state('camera')])`),
     ['default', 'failed', 'prompt'],
   )
+  assert.deepEqual(await secret.evaluate('allowed()'), ['camera', 'microphone', 'geolocation'])
   await begin(secret, 'media({ audio: true })')
   await showsButtons('microphone')
   await browser.click(BUTTON)
