@@ -15,7 +15,7 @@ import {
 } from './localFiles.ts'
 import { VIEW_SOURCE } from './pages/addresses.ts'
 import type { PageRequest, RequestStep, Verdict } from './requests.ts'
-import { ENGINE_ORIGIN } from './shared/origin.ts'
+import { ENGINE_ORIGIN, RESERVED_HOST } from './shared/origin.ts'
 import { withinLimit } from './timeLimit.ts'
 
 /**
@@ -25,9 +25,7 @@ import { withinLimit } from './timeLimit.ts'
 const APP = 'zuli://app'
 
 /** What the step of these pages has to see. */
-export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, LOCAL_ADDRESSES, STAND_IN_ADDRESSES]
-
-export const RESERVED_HOSTS = RESERVED_ADDRESSES.map(address => new URL(address).hostname)
+export const RESERVED_ADDRESSES = [`${ENGINE_ORIGIN}/*`, ...LOCAL_ADDRESSES, STAND_IN_ADDRESSES]
 
 /** The interface's own files are not pages for a tab. */
 const SERVED = ['/pages/', '/reader/', '/ext/', '/languages/', '/icons.css']
@@ -64,7 +62,7 @@ export function namesReservedHost(url: string): boolean {
   if (!URL.canParse(url)) return false
   const { protocol, hostname, href } = new URL(url)
   if (protocol === VIEW_SOURCE || protocol === 'blob:') return namesReservedHost(href.slice(protocol.length))
-  return /(^|\.)zuli\.invalid\.*$/.test(hostname)
+  return RESERVED_HOST.test(hostname)
 }
 
 export interface InternalPages {

@@ -10,13 +10,14 @@ import type { PageRequest } from './requests.ts'
 const folder = mkdtempSync(join(tmpdir(), 'corvella-files-'))
 after(() => rmSync(folder, { recursive: true }))
 
-async function serve(name: string, Range?: string) {
-  const url = toLocalAddress(pathToFileURL(join(folder, name)).href)
-  const verdict = await serveLocalFile({ url, headers: Range ? { Range } : {} } as PageRequest)
+const addressOf = (name: string) => toLocalAddress(pathToFileURL(join(folder, name)).href)
+
+async function ask(url: string, type: PageRequest['type'], headers: PageRequest['headers'] = {}) {
+  const verdict = await serveLocalFile({ url, type, headers } as PageRequest)
   return verdict.action === 'answer' ? verdict : undefined
 }
 
-test('a local file has its type, and one that can run scripts an origin of its own', async () => {
+test('a local file has its type, and one that can run scripts may call the servers of this computer', async () => {
   const kinds = {
     'a.HTM': ['text/html', true],
     'a.xml': ['text/xml; charset=utf-8', true],
@@ -27,8 +28,27 @@ test('a local file has its type, and one that can run scripts an origin of its o
   }
   for (const [name, expected] of Object.entries(kinds)) {
     writeFileSync(join(folder, name), '')
-    const { headers = {} } = (await serve(name)) ?? {}
-    assert.deepEqual([headers['Content-Type'], 'Content-Security-Policy' in headers], expected, name)
+    const { headers, isLocal } = (await ask(addressOf(name), 'Document'))!
+    assert.deepEqual([headers['Content-Type'], isLocal], expected, name)
+  }
+})
+
+test('a page is alone on its host, and all else comes from another one', async () => {
+  for (const name of ['page #1.html', 'other.html']) writeFileSync(join(folder, name), name)
+  const page = addressOf('page #1.html')
+  const beside = new URL('other.html', page).href
+  assert.equal(String((await ask(page, 'Document'))?.body), 'page #1.html')
+  assert.equal((await ask(beside, 'Document'))?.headers.Location, addressOf('other.html'))
+
+  const places = new Set([page, addressOf('other.html')].map(address => new URL(address).origin))
+  for (const [url, type] of [
+    [page, 'Fetch'],
+    [beside, 'Script'],
+  ] as const) {
+    const { status, headers } = (await ask(url, type))!
+    const { origin } = new URL(headers.Location!)
+    assert.deepEqual([status, places.has(origin)], [307, false])
+    assert.equal((await ask(headers.Location!, type))?.status, 200)
   }
 })
 
@@ -40,8 +60,8 @@ test('a film comes in the pieces that are asked for', async () => {
     'bytes=8-99': [206, 'bytes 8-9/10', '89'],
     'bytes=10-': [200, undefined, '0123456789'],
   }
-  for (const [range, expected] of Object.entries(pieces)) {
-    const answer = await serve('film.mp4', range)
+  for (const [Range, expected] of Object.entries(pieces)) {
+    const answer = await ask(addressOf('film.mp4'), 'Document', { Range })
     assert.deepEqual([answer?.status, answer?.headers['Content-Range'], String(answer?.body)], expected)
   }
 })

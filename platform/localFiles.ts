@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
@@ -5,29 +6,41 @@ import { fileURLToPath } from 'node:url'
 import { contentType } from './files.ts'
 import { toSinglePage } from './pages/snapshot.ts'
 import type { PageRequest, Verdict } from './requests.ts'
+import { LOCAL_PAGES } from './shared/origin.ts'
 
 /**
- * Files of this computer are `file:` addresses for everything above the layer. The engine shows none in a tab, so
- * they come from a reserved host of their own.
+ * Files of this computer are `file:` addresses for everything above the layer. The engine shows none in a tab, so they
+ * come from reserved hosts. Each page is alone on one: it can keep data there, but one that was sent by mail must not
+ * read the files beside it. Those come from a host of their own, from which a page can show and run them.
+ *
+ * The pages are not https, or they could load nothing over http; the engine is told to trust them all the same.
  */
-const ENGINE_ORIGIN = 'https://file.zuli.invalid'
 const FILE = 'file://'
+const BESIDE = 'https://file.zuli.invalid'
+const PAGE = new RegExp(`^http://[\\da-f]+\\.${LOCAL_PAGES}/`)
 
-export const LOCAL_ADDRESSES = `${ENGINE_ORIGIN}/*`
+export const LOCAL_ADDRESSES = [`${BESIDE}/*`, `http://*.${LOCAL_PAGES}/*`]
 
-export const isLocalAddress = (url: string): boolean => url.startsWith(`${ENGINE_ORIGIN}/`)
+export const isLocalAddress = (url: string): boolean => url.startsWith(`${BESIDE}/`) || PAGE.test(url)
 
-export const toLocalAddress = (url: string): string =>
-  url.startsWith(`${FILE}/`) ? ENGINE_ORIGIN + url.slice(FILE.length) : url
+/** The path must be as the engine writes it. */
+const pageOrigin = (path: string) =>
+  `http://${createHash('sha256').update(path).digest('hex').slice(0, 40)}.${LOCAL_PAGES}`
 
-export const fromLocalAddress = (url: string): string => FILE + url.slice(ENGINE_ORIGIN.length)
+export function toLocalAddress(url: string): string {
+  if (!url.startsWith(`${FILE}/`)) return url
+  const address = BESIDE + url.slice(FILE.length)
+  return pageOrigin(new URL(address).pathname) + address.slice(BESIDE.length)
+}
 
-/**
- * Each page is an origin of its own, as local pages are in every browser: one that was sent by mail must not read
- * the files beside it.
- */
-const ALONE =
-  'sandbox allow-downloads allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-scripts'
+export const fromLocalAddress = (url: string): string => FILE + url.replace(/^https?:\/\/[^/]+/, '')
+
+/** No server is to learn of the host. */
+const AS_PAGE = { 'Referrer-Policy': 'no-referrer' }
+/** Were the engine to show such a file after all, it would be alone too. */
+const AS_PART = { 'Content-Security-Policy': 'sandbox' }
+/** The engine wants leave for a font from elsewhere, and hands none to scripts. */
+const AS_FONT = { 'Access-Control-Allow-Origin': '*' }
 
 /** An answer travels to the engine in one message, and the engine ends with one that is too long. */
 const MAX_WHOLE = 64 * 2 ** 20
@@ -48,9 +61,15 @@ function headersFor(type: string): Record<string, string> {
     'Cache-Control': 'no-store',
     // A page names its encoding by itself.
     'Content-Type': type.startsWith('text/html') ? 'text/html' : type,
-    ...(/html|svg|xml/.test(type) && { 'Content-Security-Policy': ALONE }),
   }
 }
+
+const answer = (status: number, headers: Record<string, string>, body = Buffer.alloc(0)): Verdict => ({
+  action: 'answer',
+  status,
+  headers,
+  body,
+})
 
 async function read(file: string, range: string | undefined): Promise<Verdict> {
   const found = await stat(file)
@@ -64,27 +83,32 @@ async function read(file: string, range: string | undefined): Promise<Verdict> {
   if (piece) {
     const body = await readPart(...piece)
     const rangeHeader = { 'Content-Range': `bytes ${piece.join('-')}/${size}` }
-    return { action: 'answer', status: 206, headers: { ...headers, ...rangeHeader }, body }
+    return answer(206, { ...headers, ...rangeHeader }, body)
   }
   // The engine looks at the beginning of a film that is a tab's page, and then asks for it again in pieces.
   const isPlayed = /^(audio|video)\//.test(type)
   if (size > MAX_WHOLE) {
     if (!isPlayed) return { action: 'block' }
-    return { action: 'answer', status: 200, headers, body: await readPart(0, MAX_PIECE - 1) }
+    return answer(200, headers, await readPart(0, MAX_PIECE - 1))
   }
   const body = await readFile(file)
-  if (!/\.mht(ml)?$/i.test(file)) return { action: 'answer', status: 200, headers, body }
+  if (!/\.mht(ml)?$/i.test(file)) return answer(200, headers, body)
   // The engine shows archives of pages only from the disk itself.
-  const page = Buffer.from(toSinglePage(body.toString()))
-  return { action: 'answer', status: 200, headers: headersFor('text/html'), body: page }
+  return answer(200, headersFor('text/html'), Buffer.from(toSinglePage(body.toString())))
 }
 
 export async function serveLocalFile({ url, type, headers }: PageRequest): Promise<Verdict> {
+  const { origin, pathname, search } = new URL(url)
+  const isDocument = type === 'Document'
+  const place = isDocument ? pageOrigin(pathname) : BESIDE
+  // In the open, as the engine lets no page read what comes from elsewhere.
+  if (origin !== place) return answer(307, { Location: place + pathname + search })
   try {
-    const verdict = await read(fileURLToPath(fromLocalAddress(url).replace(/[?#].*$/, '')), headers.Range)
-    const isPage =
-      type === 'Document' && verdict.action === 'answer' && 'Content-Security-Policy' in verdict.headers
-    return isPage ? { ...verdict, isLocal: true } : verdict
+    const verdict = await read(fileURLToPath(FILE + pathname), headers.Range)
+    if (verdict.action !== 'answer') return verdict
+    const more = isDocument ? AS_PAGE : type === 'Font' ? AS_FONT : AS_PART
+    const isLocal = isDocument && /html|svg|xml/.test(verdict.headers['Content-Type'] ?? '')
+    return { ...verdict, headers: { ...verdict.headers, ...more }, isLocal }
   } catch {
     return { action: 'missing' }
   }

@@ -18,7 +18,7 @@ interface OpenRequest {
 
 /** A local file or a page of the browser is named by the engine's address in what it says itself. */
 export const publicText = (text: string): string =>
-  redactText(text.replace(/https:\/\/\S+/g, fromEngineAddress))
+  redactText(text.replace(/https?:\/\/\S+/g, fromEngineAddress))
 
 const publicUrl = (url: string) => redactUrl(url.slice(0, MAX_ADDRESS))
 const entryType = (type: string): RequestType => TYPES.find(known => known === type) ?? 'other'

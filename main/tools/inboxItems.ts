@@ -27,7 +27,7 @@ async function pageMarkdown(page: PageView): Promise<PageMarkdown> {
     MARKDOWN_LIMIT,
   )) as PageMarkdown
   // A local file or a page of the browser knows its links by the engine's addresses.
-  return { markdown: markdown.replace(/(?<=\]\()https:[^)\s]+/g, fromEngineAddress), truncated }
+  return { markdown: markdown.replace(/(?<=\]\()https?:[^)\s]+/g, fromEngineAddress), truncated }
 }
 
 function consoleText(page: PageView): string {

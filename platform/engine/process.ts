@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { type Connection, connect } from '../protocol/connection.ts'
+import { LOCAL_PAGES } from '../shared/origin.ts'
 import { APP_HOST } from './app.ts'
 import type { EngineFolders } from './profile.ts'
 
@@ -81,6 +82,7 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     `--component-updater=url-source=${NOWHERE}`,
     // A guest that goes to the engine's own store of extensions ends the whole engine.
     '--apps-gallery-url=https://store.invalid/',
+    `--unsafely-treat-insecure-origin-as-secure=*.${LOCAL_PAGES}`,
     // A page would get no keys until it has painted, and each would run one of Chromium's own commands.
     '--allow-pre-commit-input',
     // A pinch inside a page would zoom the whole window.

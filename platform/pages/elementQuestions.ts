@@ -22,7 +22,8 @@ const DISPOSITIONS: Record<string, NewWindowRequest['disposition']> = {
 function mayOpen(url: string, documents: FrameDocument[]): boolean {
   if (isInternalAddress(url) || /^zuli:/i.test(url))
     return documents.length > 0 && documents.every(each => each.isInternal)
-  if (isLocalAddress(url))
+  // Also for a document that a local page has made.
+  if (isLocalAddress(url.replace(/^blob:/, '')))
     return documents.length > 0 && documents.every(each => each.url.startsWith('file:'))
   return !namesReservedHost(url) && (url === '' || /^(https?|about|blob):/i.test(url))
 }

@@ -26,7 +26,7 @@ export function adoptWindow(
   const { guest } = live
   const { partition, bounds, runsScripts } = opener
   const options = { partition, bounds, runsScripts, window: guest.window }
-  if (!target || namesReservedHost(url)) {
+  if (!target || (namesReservedHost(url) && !url.startsWith('blob:'))) {
     // Nothing ties it to its opener, or nothing may.
     callWindow(guest.window, 'refuseWindow', id).catch(swallow)
     if (target) context.targets.settleOpened(target.targetId, false)

@@ -1,5 +1,6 @@
 import { swallow } from '../debug.ts'
 import { fromEngineAddress, namesReservedHost } from '../internalPages.ts'
+import { isLocalAddress } from '../localFiles.ts'
 import { CHECKED, type FromWorld, type MediaType, type PageAsk, type ToWorld } from '../pageWorld/wire.ts'
 import type { PageContext } from './context.ts'
 import type { FrameDocument } from './frames.ts'
@@ -20,9 +21,11 @@ const GRANTED_UNASKED = new Set(['fullscreen', 'clipboard-sanitized-write'])
 
 const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : url)
 
-/** Local files and the browser's own pages must not pass for a web site. */
-const ownName = (origin: string): string =>
-  namesReservedHost(origin) ? fromEngineAddress(`${origin}/`) : origin
+/** The browser's own pages must not pass for a web site. A local file gets no name, for it would be that of them all. */
+function ownName(origin: string): string {
+  if (isLocalAddress(`${origin}/`)) return 'null'
+  return namesReservedHost(origin) ? fromEngineAddress(`${origin}/`) : origin
+}
 
 /** Brings what a page wants to use to the program: the engine's questions, and those that it never puts. */
 export class PagePermissions {

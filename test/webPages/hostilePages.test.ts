@@ -126,20 +126,54 @@ for (const [name, attack] of Object.entries(attacks)) {
   })
 }
 
-test("a local page calls this computer's servers, but reads no file beside it", async () => {
+test("a local page calls this computer's servers and keeps data, but reads no file beside it", async () => {
   // The stage passes for a site of the web here.
   const own = await openStage()
   const { address, report } = own.set({
     files: { data: { headers: { 'Access-Control-Allow-Origin': '*' } } },
   })
-  const page = `<iframe src="secret.html"></iframe><script>onload = async () => {
-    const tries = [() => fetch('${address}data'), () => fetch('secret.js'), () => frames[0].document]
-    const results = await Promise.allSettled(tries.map(async each => each()))
-    navigator.sendBeacon('${address}report', JSON.stringify([results.map(({ status }) => status)]))
-  }</script>`
-  writeFileSync(join(folder, 'client.html'), page)
+  const tries = {
+    server: `fetch('${address}data')`,
+    storage: `localStorage.kept = 'kept'`,
+    'made page': `new Promise(done => {
+      onmessage = done
+      open(URL.createObjectURL(new Blob(['<script>opener.postMessage(0, "*"); close()<' + '/script>'], { type: 'text/html' })))
+    })`,
+    picture: 'picture.width === 7 || Promise.reject()',
+    text: `fetch('secret.css')`,
+    'opaque text': `fetch('secret.css', { mode: 'no-cors' }).then(answer => answer.text()).then(text => text || Promise.reject())`,
+    'own text': `fetch(location)`,
+    document: 'frames[0].document',
+    pixels: 'paper.drawImage(picture, 0, 0), paper.getImageData(0, 0, 1, 1)',
+    rules: 'sheet.sheet.cssRules',
+    module: `import('./secret.js')`,
+    worker: `new Promise((...ends) => { const worker = new Worker('secret.js'); [worker.onmessage, worker.onerror] = ends })`,
+    'service worker': `navigator.serviceWorker.register('secret.js')`,
+  }
+  writeFileSync(join(folder, 'secret.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+  writeFileSync(join(folder, 'secret.css'), 'p { color: red }')
+  writeFileSync(
+    join(folder, 'client.html'),
+    `<iframe src="secret.html"></iframe><img id="picture" src="secret.svg"><link id="sheet" rel="stylesheet" href="secret.css">
+    <script>
+      const paper = document.createElement('canvas').getContext('2d')
+      onload = async () => {
+        const results = {}
+        for (const [name, code] of Object.entries(${JSON.stringify(tries)}))
+          results[name] = await Promise.race([
+            (async () => eval(code))().then(() => 'done', () => 'refused'),
+            new Promise(done => setTimeout(done, 3000, 'nothing')),
+          ])
+        navigator.sendBeacon('${address}report', JSON.stringify([results]))
+      }
+    </script>`,
+  )
   await browser.launchAgain(join(folder, 'client.html'))
-  assert.deepEqual(await report().finally(own.close), ['fulfilled', 'rejected', 'rejected'])
+  const allowed = ['server', 'storage', 'made page', 'picture']
+  assert.deepEqual(
+    await report().finally(own.close),
+    Object.fromEntries(Object.keys(tries).map(name => [name, allowed.includes(name) ? 'done' : 'refused'])),
+  )
 })
 
 test('a reserved host does not load when it is typed, and its error page has no lock', async () => {

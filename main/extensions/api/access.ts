@@ -7,7 +7,7 @@ const SECRET = /^(?:view-source:)?(?:file|zuli):/i
 
 /** Addresses that no extension learns, whatever its permissions. */
 export const isSecret = (url: string): boolean =>
-  SECRET.test(url) || (url.includes('zuli.invalid') && namesReservedHost(url))
+  SECRET.test(url) || (url.includes('.invalid') && namesReservedHost(url))
 
 export const isWebAddress = (url: string): boolean => /^https?:/.test(url) && !isSecret(url)
 

@@ -1,8 +1,11 @@
+import { RESERVED_HOST } from '../../shared/origin.ts'
+import { isFramedAddress } from '../shared/framedPages.ts'
 import { matches, wildcards } from '../shared/matchPatterns.ts'
 import type { RunAt, ScriptRule } from '../shared/wire.ts'
 
-/** The engine takes the browser's own pages, local files, and pages of extensions in a site for sites with these names. */
-const RESERVED = /^https?:\/\/(?:(?:[^/]*\.)?zuli|[a-p]{32})\.invalid\.*(?:[:/]|$)/i
+/** The engine takes the browser's own pages, local files, and pages of extensions in a site for sites. */
+const isReserved = (url: string) =>
+  isFramedAddress(url) || (URL.canParse(url) && RESERVED_HOST.test(new URL(url).hostname))
 
 const isBlank = /^(?:about|data|blob):/.test(location.href)
 
@@ -18,8 +21,7 @@ const fits = (globs: string[], url: string) =>
 
 export function runsHere(rule: ScriptRule): boolean {
   const url = address()
-  if (RESERVED.test(url) || (isBlank && !rule.inBlankFrames) || (!rule.allFrames && window !== top))
-    return false
+  if (isReserved(url) || (isBlank && !rule.inBlankFrames) || (!rule.allFrames && window !== top)) return false
   const isIncluded =
     matches(rule.matches, url) && (rule.includeGlobs.length === 0 || fits(rule.includeGlobs, url))
   return (

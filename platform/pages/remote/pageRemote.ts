@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { PasswordState } from '../../../messages/tabs/passwordFields.ts'
 import { swallow } from '../../debug.ts'
 import type { ToFrame } from '../../inPage/wire.ts'
-import { RESERVED_HOSTS } from '../../internalPages.ts'
 import { evaluate } from '../../protocol/evaluate.ts'
+import { RESERVED_HOST } from '../../shared/origin.ts'
 import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
 import type { PageInspector } from '../inspector.ts'
@@ -171,9 +171,8 @@ export class PageRemote {
 
   /** Runs somebody else's script in the page's own world. Never in a page of the browser or a local file. */
   async runInWebPage(code: string, limit: number): Promise<unknown> {
-    // In the script itself, as the tab may be on its way there. Nothing in it can be replaced by a page.
-    const isReserved = RESERVED_HOSTS.map(host => `location.hostname === '${host}'`).join(' || ')
-    const expression = `if (${isReserved}) throw 'Not a web page';\n${code}`
+    // In the script itself, as the tab may be on its way there.
+    const expression = `if (${RESERVED_HOST}.test(location.hostname)) throw 'Not a web page';\n${code}`
     return evaluate((await this.#running()).guest.session, { expression, userGesture: true }, limit)
   }
 
