@@ -1,19 +1,66 @@
+import { watchSight } from './sight.ts'
+
+export interface FloatingBox {
+  readonly content: HTMLElement
+  remove(): void
+}
+
 /** Styles are set one by one, which no content security policy forbids. */
 export function styled(style: Partial<CSSStyleDeclaration>): HTMLElement {
   const element = document.createElement('div')
-  // The page's own rules for its boxes are not meant for this one.
-  Object.assign(element.style, { all: 'initial', display: 'block', boxSizing: 'border-box' }, style)
+  Object.assign(element.style, { boxSizing: 'border-box' }, style)
   return element
 }
 
-/** Shows a box above all of the page, at a point of the view that then scrolls with the document. */
-export function floatNear(field: HTMLElement, box: HTMLElement, x: number, y: number): void {
-  Object.assign(box.style, { position: 'absolute', left: `${scrollX + x}px`, top: `${scrollY + y}px` })
-  box.popover = 'manual'
-  // The field keeps the focus.
-  box.addEventListener('mousedown', event => event.preventDefault())
+/**
+ * Shows something above all of the page, at a point of the view that then scrolls with the document. The page can
+ * neither read nor restyle it, and it hears no click that the user can't have meant for it.
+ */
+export function floatNear(
+  field: HTMLElement,
+  content: HTMLElement,
+  { id, x, y }: { id: string; x: number; y: number },
+): FloatingBox {
+  const host = document.createElement('div')
+  const root = host.attachShadow({ mode: 'closed' })
+  const sheet = new CSSStyleSheet()
+  // What a shadow tree calls important is stronger than anything that its page can say.
+  sheet.replaceSync(`:host {
+    all: initial !important;
+    position: absolute !important;
+    left: ${scrollX + x}px !important;
+    top: ${scrollY + y}px !important;
+  }`)
+  root.adoptedStyleSheets = [sheet]
+  root.append(content)
+  host.id = id
+  host.popover = 'manual'
+
+  const { style } = sheet.cssRules[0] as CSSStyleRule
+  const sight = watchSight(host, isClear =>
+    style.setProperty('cursor', isClear ? 'pointer' : 'default', 'important'),
+  )
+  for (const type of ['mousedown', 'click']) {
+    host.addEventListener(
+      type,
+      event => {
+        // The field keeps the focus.
+        event.preventDefault()
+        if (!event.isTrusted || !sight.isClear()) event.stopPropagation()
+      },
+      true,
+    )
+  }
+
   // Outside a modal dialog nothing takes clicks.
-  const host = field.closest('dialog:modal') ?? document.body
-  host.append(box)
-  box.showPopover()
+  const parent = field.closest('dialog:modal') ?? document.body
+  parent.append(host)
+  host.showPopover()
+  return {
+    content,
+    remove() {
+      sight.end()
+      host.remove()
+    },
+  }
 }

@@ -1,12 +1,12 @@
 import { getLoginFields } from './fields.ts'
-import { floatNear, styled } from './floatingBox.ts'
+import { type FloatingBox, floatNear, styled } from './floatingBox.ts'
 
 const SIZE = 20
 const GAP = 10
 const SVG = 'http://www.w3.org/2000/svg'
 const KEY_OUTLINE = 'M13.4 13.6 3 24v5h5v-3h3v-3h3l4.4-4.4a8 8 0 1 0-5-5ZM22 9a1 1 0 1 1 0 2 1 1 0 0 1 0-2Z'
 
-let currentUnlockButton: HTMLElement | undefined
+let currentUnlockButton: FloatingBox | undefined
 
 function drawing(name: string, attributes: Record<string, string>): SVGElement {
   const element = document.createElementNS(SVG, name)
@@ -29,13 +29,11 @@ function createUnlockButton(field: HTMLInputElement, onPress: () => void): HTMLE
     color: getComputedStyle(field).color,
     opacity: '0.7',
     transition: 'color 0.1s',
-    cursor: 'pointer',
   })
-  button.id = 'password-key-button'
   button.append(getKeyIcon())
   button.addEventListener('mouseenter', () => button.style.setProperty('opacity', '1'))
   button.addEventListener('mouseleave', () => button.style.setProperty('opacity', '0.7'))
-  button.addEventListener('mousedown', event => event.isTrusted && onPress())
+  button.addEventListener('mousedown', onPress)
   return button
 }
 
@@ -52,8 +50,11 @@ export function offerKeyButton(onPress: () => void): void {
     if (target !== fields?.username && target !== fields?.password) return
     removeUnlockButton()
     const { right, top, height } = target.getBoundingClientRect()
-    currentUnlockButton = createUnlockButton(target, onPress)
-    floatNear(target, currentUnlockButton, right - SIZE - GAP, top + (height - SIZE) / 2)
+    currentUnlockButton = floatNear(target, createUnlockButton(target, onPress), {
+      id: 'password-key-button',
+      x: right - SIZE - GAP,
+      y: top + (height - SIZE) / 2,
+    })
   }
 
   maybeAddUnlockButton(document.activeElement)
@@ -62,5 +63,5 @@ export function offerKeyButton(onPress: () => void): void {
 }
 
 export function showThatNothingIsSaved(): void {
-  currentUnlockButton?.style.setProperty('color', 'rgb(180, 0, 0)')
+  currentUnlockButton?.content.style.setProperty('color', 'rgb(180, 0, 0)')
 }

@@ -1,7 +1,7 @@
 import type { Login } from '../../messages/passwords.ts'
-import { floatNear, styled } from './floatingBox.ts'
+import { type FloatingBox, floatNear, styled } from './floatingBox.ts'
 
-let currentAutocompleteList: HTMLElement | undefined
+let currentAutocompleteList: FloatingBox | undefined
 /** Ends the listeners of the last answer. */
 let listening: AbortController | undefined
 
@@ -20,13 +20,12 @@ function createRow({ username }: Login, isFirst: boolean, choose: () => void): H
     whiteSpace: 'nowrap',
     textOverflow: 'ellipsis',
     borderTop: isFirst ? '0' : '1px solid #e4e4e4',
-    cursor: 'default',
   })
   row.role = 'option'
   row.textContent = username
   row.addEventListener('mouseenter', () => row.style.setProperty('background', '#e9e9e9'))
   row.addEventListener('mouseleave', () => row.style.removeProperty('background'))
-  row.addEventListener('click', event => event.isTrusted && choose())
+  row.addEventListener('click', choose)
   return row
 }
 
@@ -43,7 +42,6 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
     boxShadow: '0 0 0 1px rgb(0 0 0 / 15%), 0 4px 12px rgb(0 0 0 / 20%)',
     transformOrigin: 'top left',
   })
-  list.id = 'password-autocomplete-list'
   list.role = 'listbox'
   const choose = (login: Login) => () => {
     fill(login)
@@ -51,8 +49,11 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
     removeAutocompleteList()
   }
   list.append(...logins.map((login, index) => createRow(login, index === 0, choose(login))))
-  currentAutocompleteList = list
-  floatNear(field, list, left, bottom + 2)
+  currentAutocompleteList = floatNear(field, list, {
+    id: 'password-autocomplete-list',
+    x: left,
+    y: bottom + 2,
+  })
   list.animate({ scale: [0, 1], opacity: [0, 1] }, 150)
 }
 

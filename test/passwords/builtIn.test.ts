@@ -19,11 +19,14 @@ import {
   focusField,
   HAS_TAB,
   holds,
+  insideOf,
+  LIST,
   type LoginSite,
   newFolder,
   noDialog,
   openLoginSite,
   pressKey,
+  takesClicks,
 } from './support.ts'
 
 const PIN = '48151623'
@@ -224,14 +227,17 @@ test('two logins give a list, which only the user can choose from', async () => 
   })
   const page = await visit(browser, site.at('shop', 'login'))
   await page.click('#user')
-  const LIST = `[...document.querySelectorAll('#password-autocomplete-list > *')]`
-  await becomes(() => page.evaluate(`${LIST}.map(row => row.textContent)`), ['ada', 'cy'])
-  await page.evaluate(`${LIST}[0].click()`)
+  const names = async () =>
+    [...(await insideOf(page, LIST)).matchAll(/role="option"[^>]*>(\w+)/g)].map(([, name]) => name)
+  await becomes(names, ['ada', 'cy'])
+  await page.until(takesClicks(LIST))
+  assert.equal(await page.evaluate(`document.querySelector('${LIST}').textContent`), '')
+  await page.evaluate(`document.querySelector('${LIST}').click()`)
   await holds(page, '', '')
-  await page.click('#user')
-  await page.click('#password-autocomplete-list > :last-child')
+  // Its middle belongs to the second name.
+  await page.click(LIST)
   await holds(page, 'cy', 'second')
-  assert.equal(await page.evaluate(`${LIST}.length`), 0)
+  assert.equal(await page.evaluate(`document.querySelector('${LIST}')`), null)
 })
 
 test('"Generate Password" fills a field and its confirmation, also in a frame and in React', async () => {

@@ -16,6 +16,7 @@ import {
   type LoginSite,
   openLoginSite,
   pressKey,
+  takesClicks,
 } from './support.ts'
 
 const PIN = '1234'
@@ -35,9 +36,19 @@ const PAGES = {
   parent: `${LISTEN}${FORM}<iframe name="frame" src="${BANK}/spy"></iframe>`,
   // Fills the frame, so that a click at its middle is one on the key.
   keyFirst: `${SPY}<style>#user { position: fixed; top: 50%; right: calc(50% - 20px); margin: 0; translate: 0 -50% }</style>
-    <script>new MutationObserver(() => document.querySelector('${KEY}') && tell('key')).observe(document.body, { childList: true })</script>`,
+    <script>setInterval(() => document.querySelector('${KEY}') && ${takesClicks(KEY)} && tell('key'), 50)</script>`,
   autoSubmit: `${FORM}<script>user.value = 'a'; pass.value = 'b'; onload = () => document.forms[0].submit()</script>`,
 }
+
+/** As sites draw it today: over the page, sliding in, and with its labels inside the fields. */
+const DIALOG_FORM = `<style>
+    @keyframes arrive { from { opacity: 0; transform: translateY(200px) scale(0.8) } }
+    dialog { animation: arrive 0.5s; &::backdrop { backdrop-filter: blur(4px) } }
+    label { position: absolute; margin: 10px 30px; pointer-events: none }
+  </style>
+  <dialog><form><label for="user">Name</label><input id="user" name="username">
+    <label for="pass">Password</label><input id="pass" type="password"></form></dialog>
+  <script>document.querySelector('dialog').showModal()</script>`
 
 let site: LoginSite
 let elsewhere: LoginSite
@@ -46,7 +57,7 @@ let browser: Browser
 before(async () => {
   site = await openLoginSite(PAGES, { sandboxedByHeader: 'sandbox allow-scripts' })
   // To the browser this is another computer.
-  elsewhere = await openLoginSite({}, {}, '127.0.0.2')
+  elsewhere = await openLoginSite({ dialog: DIALOG_FORM }, {}, '127.0.0.2')
   browser = await startBrowser()
   await invoke(browser, 'passwordPin:create', PIN)
   for (const domain of ['bank.localhost', 'evil.localhost', '127.0.0.2', '']) {
@@ -114,6 +125,38 @@ test("over http a page of another computer is filled only at the user's request,
   assert.equal(await page.evaluate('fills'), 1)
 })
 
+test('a click on a key that the page hides or moves is not one of the user on the key', async () => {
+  const page = await visit(browser, elsewhere.at('127.0.0.2', 'login'))
+  await page.evaluate(`globalThis.presses = 0; addEventListener('mousedown', () => presses++, true)
+    globalThis.key = () => document.querySelector('${KEY}')
+    document.body.insertAdjacentHTML('beforeend', '<p popover="manual" id="cover">Play</p>')
+    Object.assign(cover.style, { inset: 0, width: '100%', height: '100%', pointerEvents: 'none' })`)
+  const tricks = {
+    'cover.showPopover()': 'cover.hidePopover()',
+    "key().hidePopover(); document.body.style.opacity = '0.01'": "document.body.style.opacity = ''",
+    // Wherever the pointer is, the key has only just come there.
+    'globalThis.moving = setInterval(() => { pass.blur(); pass.focus() }, 50)': 'clearInterval(moving)',
+  }
+  for (const [trick, end] of Object.entries(tricks)) {
+    await focusField(page)
+    await page.evaluate(`${trick}; presses = 0`)
+    await page.until(`!(${takesClicks(KEY)})`)
+    await page.click(KEY)
+    await page.until('presses > 0')
+    await invoke(browser, 'credentialStoreGetCredentials')
+    await holds(page, '', '')
+    await page.evaluate(`${end}; pass.blur()`)
+  }
+  await pressKey(page)
+  await holds(page, 'ada', 'for-127.0.0.2')
+})
+
+test('the key takes a click in a form that slides in over its page', async () => {
+  const page = await visit(browser, elsewhere.at('127.0.0.2', 'dialog'))
+  await pressKey(page)
+  await holds(page, 'ada', 'for-127.0.0.2')
+})
+
 test('the key turns red on a sub-domain', async () => {
   const page = await visit(browser, site.at('user.bank.localhost', 'login'))
   await pressKey(page)
@@ -137,7 +180,6 @@ test('a frame that goes elsewhere while the PIN is asked gets nothing', async ()
   await hears(page, 'frame loaded')
   await page.click('iframe')
   await hears(page, 'frame key')
-  await page.evaluate('new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))')
   xdotool('click', 1)
   await dialogSays(browser, 'Enter your PIN')
   await page.evaluate(

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { Browser, BrowserWindow, TabPage } from '../support/browser.ts'
-import { becomes } from '../support/wait.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 
 export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'corvella-passwords-'))
 
@@ -64,11 +64,16 @@ export const holds = (page: TabPage, ...values: string[]): Promise<void> =>
   becomes(() => page.evaluate(VALUES), values)
 
 export const KEY = '#password-key-button'
+export const LIST = '#password-autocomplete-list'
+
+/** What the browser shows in a page takes clicks when the user has had the time to see it. */
+export const takesClicks = (selector: string): string =>
+  `getComputedStyle(document.querySelector('${selector}')).cursor === 'pointer'`
 
 /** Clicks into a field and waits for the key, which tells that the frame has had its turn to ask by itself. */
 export async function focusField(page: TabPage, field = '#pass'): Promise<void> {
   await page.click(field)
-  await page.until(`document.activeElement.matches('${field}') && document.querySelector('${KEY}')`)
+  await page.until(`document.activeElement.matches('${field}') && ${takesClicks(KEY)}`)
 }
 
 export async function pressKey(page: TabPage): Promise<void> {
@@ -76,8 +81,21 @@ export async function pressKey(page: TabPage): Promise<void> {
   await page.click(KEY)
 }
 
-export const keyTurnsRed = (page: TabPage): Promise<void> =>
-  page.until(`document.querySelector('${KEY}').style.color === 'rgb(180, 0, 0)'`)
+/** The page itself can't look in there. */
+export async function insideOf({ command }: TabPage, selector: string): Promise<string> {
+  const { root } = (await command('DOM.getDocument', { depth: 0 })) as { root: { nodeId: number } }
+  const found = await command('DOM.querySelector', { nodeId: root.nodeId, selector })
+  const { outerHTML } = (await command('DOM.getOuterHTML', {
+    ...(found as object),
+    includeShadowDOM: true,
+  })) as {
+    outerHTML: string
+  }
+  return outerHTML
+}
+
+export const keyTurnsRed = (page: TabPage): Promise<unknown> =>
+  keepTrying('a red key', async () => (await insideOf(page, KEY)).includes('color: rgb(180, 0, 0)'))
 
 export const DIALOG = `[...document.querySelectorAll('dialog')].at(-1)`
 
