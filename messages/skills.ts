@@ -115,10 +115,18 @@ export interface SkillPageNotices {
   'skills:recording': boolean
 }
 
+export interface TargetPlace {
+  /** Its centre. */
+  x: number
+  y: number
+  /** By something that would take the click. */
+  isCovered: boolean
+}
+
 /** The replay's script in a page. Text and choice go to the element that was located last. */
 export interface SkillPageScript {
-  /** Scrolls the element to the middle, and gives its centre. */
-  locate(target: StepTarget): { x: number; y: number } | null
+  /** Scrolls the element to the middle. */
+  locate(target: StepTarget): TargetPlace | null
   /** A secret is kept from the agent like a password, should that take over. */
   type(text: string, isSecret: boolean): TypingFault | null
   /** False when there is no such option. */

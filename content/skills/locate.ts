@@ -1,6 +1,9 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { corvDescribe, oneLine, renderedText } from './describe.ts'
 
+/** What an element is known by, apart from its place and its words. */
+const MARKS = ['tag', 'type', 'role', 'name', 'aria', 'ph', 'title'] as const
+
 const normalised = (text: string) => oneLine(text).toLowerCase()
 
 const isVisible = (element: Element) =>
@@ -39,6 +42,22 @@ function byText({ tag, role, text }: StepTarget): Element[] {
   )
 }
 
+const isOrGoesOn = (now = '', before = '') =>
+  before === '' ? now === '' : normalised(now).startsWith(normalised(before))
+
+/** The options of a list come and go. */
+const isWordedAlike = (now: StepTarget, { tag, label, text }: StepTarget) =>
+  isOrGoesOn(now.label, label) && (tag === 'select' || isOrGoesOn(now.text, text))
+
+/** Something else may stand there now. */
+function byPlace(target: StepTarget): Element[] {
+  return (target.css ? all(target.css) : []).filter(element => {
+    const now = corvDescribe(element)
+    const isAlike = MARKS.every(mark => now[mark] === target[mark])
+    return isAlike && isWordedAlike(now, target)
+  })
+}
+
 /** From what a site keeps longest to what any change of its layout breaks. */
 const TRIES: ((target: StepTarget) => Element[])[] = [
   ({ id }) => withAttribute('id', id),
@@ -48,18 +67,14 @@ const TRIES: ((target: StepTarget) => Element[])[] = [
   byLabel,
   byText,
   ({ title }) => withAttribute('title', title),
-  ({ css }) => (css ? all(css) : []),
+  byPlace,
 ]
 
-/** Radio buttons share a name, and rows a button's text. Their wording outlasts a new order, so it counts first. */
-function likeliest(matches: Element[], { label, text, css }: StepTarget): Element | undefined {
+/** Radio buttons share a name, and rows a button's text. Each of them does something else. */
+function likeliest(matches: Element[], target: StepTarget): Element | undefined {
   if (matches.length < 2) return matches[0]
-  const isWordedAlike = (element: Element) => {
-    const now = corvDescribe(element)
-    return now.label === label && now.text === text
-  }
-  const candidates = orElse(matches.filter(isWordedAlike), () => matches)
-  const inPlace = css ? all(css) : []
+  const candidates = matches.filter(each => isWordedAlike(corvDescribe(each), target))
+  const inPlace = target.css ? all(target.css) : []
   return candidates.find(each => inPlace.includes(each)) ?? candidates[0]
 }
 

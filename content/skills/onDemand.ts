@@ -19,6 +19,15 @@ function announceChangeOnce(field: HTMLInputElement | HTMLTextAreaElement): void
   addEventListener('change', dropRepeat, true)
 }
 
+/** A click on a label is one on its control. */
+const controlOf = (element: Element): Element => element.closest('label')?.control ?? element
+
+/** A banner or a dialog over the page would take the click. */
+function isCovered(element: Element, { x, y }: { x: number; y: number }): boolean {
+  const hit = document.elementFromPoint(x, y)
+  return !hit || !(element.contains(hit) || controlOf(hit) === controlOf(element))
+}
+
 /** Not part of the script that every page gets: a replay brings it along, into the agent's world. */
 const script: SkillPageScript = {
   locate(target) {
@@ -26,7 +35,8 @@ const script: SkillPageScript = {
     if (!element) return null
     for (const other of document.querySelectorAll(`[${MARK}]`)) other.removeAttribute(MARK)
     element.setAttribute(MARK, '1')
-    return bringIntoView(element)
+    const middle = bringIntoView(element)
+    return middle && { ...middle, isCovered: isCovered(element, middle) }
   },
 
   type(text, isSecret) {

@@ -6,6 +6,7 @@ import {
   type SkillStep,
   type SkillValues,
   type StepTarget,
+  type TargetPlace,
   type TypeStep,
 } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -40,27 +41,33 @@ async function ask<Name extends keyof SkillPageScript>(
 const locate = async (call: PageCall, target: StepTarget) =>
   isWebAddress(call.page.url) ? ask(call, 'locate', target).catch(swallow) : undefined
 
-/** Waits for an element, and gives its centre once it has come to rest. */
-async function findOnPage(call: PageCall, target: StepTarget): Promise<{ x: number; y: number }> {
+/** Waits for an element, and gives its place once it has come to rest. */
+async function findOnPage(
+  call: PageCall,
+  target: StepTarget,
+  isReady = (_place: TargetPlace) => true,
+): Promise<TargetPlace> {
   for (const deadline = Date.now() + FIND_LIMIT; Date.now() < deadline; await call.sleep(FIND_PAUSE)) {
     if (!(await locate(call, target))) continue
     await call.sleep(SCROLL_PAUSE)
     // One that has gone meanwhile has left its place to something else.
-    const centre = await locate(call, target)
-    if (centre) return centre
+    const place = await locate(call, target)
+    if (place && isReady(place)) return place
   }
   throw new Error(`could not find ${describeTarget(target)} on the page`)
 }
 
 async function click(call: PageCall, target: StepTarget): Promise<void> {
-  const { x, y } = await findOnPage(call, target)
+  const { x, y } = await findOnPage(call, target, ({ isCovered }) => !isCovered)
   await call.clickAt(x, y)
 }
 
 async function type(call: PageCall, step: TypeStep, params: SkillValues): Promise<void> {
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
-  await click(call, step.el)
+  const { x, y, isCovered } = await findOnPage(call, step.el)
+  // A field takes the focus without a click too.
+  if (!isCovered) await call.clickAt(x, y)
   const fault = await ask(call, 'type', (name ? params[name] : step.value) ?? '', step.sensitive === true)
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
 }

@@ -45,7 +45,9 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/club': `<form action="/order" method="post"><input name="user" placeholder="User">
       <input type="password" name="secret" id="pass" autocomplete="new-password">
       <label><input type="checkbox" name="stay" hidden><span role="switch">Stay</span></label><button>Sign in</button></form>`,
-    '/return': `<button onclick="if (confirm('Sure?')) location = '/feedback'">Return</button>`,
+    '/return': `<button onclick="if (confirm('Sure?')) location = '/feedback'">Return</button>
+      <p onclick="fetch('/accepted')" style="position: fixed; inset: 0; margin: 0; background: #fffd">Cookies?</p>
+      <script>setTimeout(() => document.querySelector('p').remove(), 3000)</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import type { Skill } from '../../messages/skills.ts'
+import type { Skill, StepTarget } from '../../messages/skills.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
 import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
 import { blocksOf, CLAUDE_KEY, type Claude, startClaude } from '../support/claude.ts'
@@ -272,7 +272,31 @@ test('a code that the replay has typed is hidden from the agent that takes over'
   assert.doesNotMatch(JSON.stringify(claude.requests.at(-1)), /775533/)
 })
 
-test("a replay waits for the answer to a page's dialog, and goes on", async () => {
+test('what stands in the place of an element that is gone is not taken for it', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <nav><button id="delete">Delete all</button><button id="icon"><svg></svg></button></nav>
+    <label><input type="radio" name="delivery" id="post">Post</label>
+    <label><input type="radio" name="delivery" id="pickup">Pickup</label>
+    <select id="size"><option>Small<option>Huge</select>\``)
+  await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
+  const radio = { tag: 'input', type: 'radio', name: 'delivery', css: 'label:nth-of-type(2) > input' }
+  const cases: [target: StepTarget, found: string | null][] = [
+    [{ tag: 'button', css: 'nav > button:nth-of-type(1)', text: 'Save draft' }, null],
+    [{ tag: 'button', css: 'nav > button:nth-of-type(1)' }, null],
+    [{ tag: 'button', css: 'nav > button:nth-of-type(2)' }, 'icon'],
+    [{ tag: 'select', css: 'select', text: 'Small Large' }, 'size'],
+    [{ ...radio, label: 'Courier' }, null],
+    [{ ...radio, label: 'Post' }, 'post'],
+  ]
+  for (const [target, found] of cases) {
+    const locate = `corvellaSkills.locate(${JSON.stringify(target)})`
+    const id = `${locate} && document.querySelector('[data-corv-skill-target]').id`
+    assert.equal(await page.evaluate(id), found, JSON.stringify(target))
+  }
+})
+
+test("a replay waits for what lies over its target to go, and for the answer to a page's dialog", async () => {
   const steps = [
     { t: 'navigate', url: `${shop.address}/return` },
     { t: 'click', el: { tag: 'button', text: 'Return' } },
