@@ -42,6 +42,8 @@ export interface FrameEvents {
   ended: [frameId: string]
   /** A frame from another site has brought a process of its own. */
   session: [session: Session]
+  /** One of the page's own begins, and runs nothing before the listeners have returned. */
+  worker: [session: Session]
 }
 
 const TAKE_UP_LIMIT = 300
@@ -165,6 +167,7 @@ export class Frames extends EventEmitter<FrameEvents> {
           .then(() => (waitingForDebugger ? undefined : this.takeUp(child)))
           .catch(swallow)
       }
+      if (targetInfo.type === 'worker') this.emit('worker', child)
       child.tell('Runtime.runIfWaitingForDebugger')
     })
     session.onEnd(() => {

@@ -1,8 +1,21 @@
 import type { Session } from '../protocol/session.ts'
 import type { LivePage } from './livePage.ts'
 
-/** What the engine would do without asking us: its print dialog takes the keyboard, and a site may be free to notify. */
+const MUTE = `if (self.Notification) {
+  const construct = () => Object.assign(new EventTarget(), { close() {} })
+  self.Notification = Notification.prototype.constructor = new Proxy(Notification, { construct })
+}`
+
+/** A worker's own workers would come unseen. */
+const SILENCE_IN_WORKER = `{ ${MUTE}; delete self.Worker }`
+
+/**
+ * What the engine would do without asking us: its print dialog takes the keyboard, and a site may be free to notify.
+ * The workers that a site's pages share belong to the user's tabs too. So the page gets none, as in a browser that
+ * allows them none.
+ */
 const SILENCE = `{
+  ${MUTE}
   window.print = () => {}
   window.open = () => null
   const { execCommand } = Document.prototype
@@ -10,11 +23,18 @@ const SILENCE = `{
     const command = String(name)
     return command.toLowerCase() !== 'print' && execCommand.call(this, command, ...rest)
   }
-  if (window.Notification) {
-    const construct = () => Object.assign(new EventTarget(), { close() {} })
-    window.Notification = Notification.prototype.constructor = new Proxy(Notification, { construct })
+  delete window.SharedWorker
+  if ('serviceWorker' in Navigator.prototype) {
+    const container = Object.assign(new EventTarget(), {
+      controller: null,
+      ready: new Promise(() => {}),
+      register: async () => { throw new DOMException('The operation is insecure.', 'SecurityError') },
+      getRegistration: async () => {},
+      getRegistrations: async () => [],
+      startMessages() {},
+    })
+    Object.defineProperty(Navigator.prototype, 'serviceWorker', { get: () => container })
   }
-  if (window.ServiceWorkerRegistration) ServiceWorkerRegistration.prototype.showNotification = async () => {}
 }`
 
 function prepare(session: Session): void {
@@ -28,6 +48,7 @@ function prepare(session: Session): void {
 export function leaveUnattended({ guest, frames }: LivePage): void {
   frames.sessions().forEach(prepare)
   frames.on('session', prepare)
+  frames.on('worker', worker => worker.tell('Runtime.evaluate', { expression: SILENCE_IN_WORKER }))
   guest.command('setMuted', true)
   // A page that is not drawn gets no animation frames, and what it loads on sight never comes.
   guest.command('keepDrawn', true)

@@ -47,6 +47,18 @@ const RUDE = `<input autofocus><iframe src="/locked"></iframe><iframe src="OTHER
     document.body.append(JSON.stringify(answers))
   }</script>`
 
+/** A site that may notify does so from its page and from each kind of worker. */
+const LOUD = `<script>
+  const script = text => URL.createObjectURL(new Blob([text]))
+  new Notification('page')
+  new Worker(script("new Notification('worker')"))
+  navigator.serviceWorker.register('/service.js')
+    .then(() => navigator.serviceWorker.ready).then(({ active }) => active.postMessage('message'))
+  new SharedWorker(script("onconnect = () => new Notification('shared worker')"))
+</script>`
+const SERVICE = `for (const type of ['install', 'message', 'fetch'])
+  addEventListener(type, () => registration.showNotification(type))`
+
 const stored = (): Watcher[] => JSON.parse(readFileSync(file, 'utf8'))
 const listed = async () => (await invoke<WatcherList>(browser, 'watchers:list')).watchers
 const cardLines = () => texts(browser, '.agent-card[data-id] p')
@@ -92,6 +104,11 @@ before(async () => {
         <script>requestAnimationFrame(() => document.body.prepend('${news} '))</script>`,
       '/rude': RUDE.replace('OTHER', site.address.replace('127.0.0.1', 'localhost')),
       '/print': '<script>print()</script>',
+      '/loud': LOUD,
+    }
+    if (url === '/service.js') {
+      response.setHeader('Content-Type', 'text/javascript')
+      return void response.end(SERVICE)
     }
     response.writeHead(url === '/locked' ? 401 : 200, {
       'Content-Type': 'text/html; charset=utf-8',
@@ -185,6 +202,19 @@ test('a page that tries everything is neither seen nor given the keyboard', asyn
   await browser.until(
     `![...document.querySelectorAll('controlledframe')].some(({ src }) => src.endsWith('/rude'))`,
   )
+})
+
+test('a site that may notify is silent while it is checked, and its workers too', async () => {
+  await invoke(browser, 'site:setPermission', {
+    origin: site.address,
+    key: 'notifications',
+    setting: 'allow',
+  })
+  const before = shownNotifications()
+  await checked(await save('/loud'))
+  assert.deepEqual(shownNotifications(), before)
+  await visit(browser, `${site.address}/loud`)
+  await keepTrying('its notifications in a tab', () => shownNotifications().length > before.length)
 })
 
 test('a dead server, an excuse and a lost part are problems, and fire nothing', async () => {
