@@ -4,6 +4,12 @@ import type { PageMarkdown } from '../../messages/tools.ts'
 const LIMIT = 60_000
 const SKIPPED =
   'script,style,noscript,template,nav,canvas,iframe,input,textarea,select,option,button,head,object,embed,dialog,svg'
+/** What generators of documentation and older sites call the navigation that stands in no `nav`. */
+const NAVIGATION =
+  '[role=navigation],.nav,.navbar,.navheader,.navfooter,.navigation,.nav-panel,.breadcrumb,.breadcrumbs,.pagination'
+/** What no navigation holds: an element around the whole page may have such a name as well. */
+const PROSE = 'main,article,h1,pre,p + p'
+const TABLE_OF_CONTENTS = '[role=doc-toc],.toc,#toc,#TOC'
 const BLOCKS =
   'address,article,aside,blockquote,dd,div,dl,dt,fieldset,figcaption,figure,footer,form,h1,h2,h3,h4,h5,h6,header,hr,li,main,ol,p,pre,section,table,ul,details,summary,body,center'
 const LISTS = 'ul,ol'
@@ -32,8 +38,18 @@ function isHidden(element: Element): boolean {
   return display === 'none' || visibility === 'hidden'
 }
 
+/** A table of contents that leads to other pages is what its page has to say. */
+const isOfThisPage = (contents: Element) =>
+  [...contents.querySelectorAll<HTMLAnchorElement>('a[href]')].every(
+    ({ href }) => href.split('#')[0] === document.URL.split('#')[0],
+  )
+
+const isNavigation = (element: Element) =>
+  (element.matches(NAVIGATION) || (element.matches(TABLE_OF_CONTENTS) && isOfThisPage(element))) &&
+  !element.querySelector(PROSE)
+
 const isRead = (node: Node): node is Element =>
-  node instanceof Element && !node.matches(SKIPPED) && !isHidden(node)
+  node instanceof Element && !node.matches(SKIPPED) && !isHidden(node) && !isNavigation(node)
 const isList = (node: Node): node is Element => node instanceof Element && node.matches(LISTS)
 
 /** A link keeps its content together. An anchor is none: written as `<a id="x"/>`, it takes in what follows it. */

@@ -13,7 +13,10 @@ import { visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { closeDialog, pressButton, says, takeScreenshot } from './dialog.ts'
 
-const ARTICLE = `<nav>Menu</nav><app-root>
+const ARTICLE = `<nav>Menu</nav><app-root class="navigation">
+  <div class="navheader"><table><tr><td><a href="before">Prev</a><td><a href="after">Next</a></table></div>
+  <div class="toc"><p>On this page</p><dl><dt><a href="#anchor">Steps</a></dl></div>
+  <div class="toc"><a href="other">Another chapter</a></div>
   <h2>A <em>title</em></h2><div>One</div><div>two <a id=link href="/next">next [page]</a> <a href="javascript:go()">go</a></div>
   <ol><li><p>first</p><p>again</p><ul><li>inner<ul><li><code>deep</code></ul></ul><li hidden>no<li>second</ol>
   <a id=anchor><h3>Steps</h3><ul><li><p>wrapped</p><div><ul><li>inside</ul></div><li>run<div><pre>a\n b</pre></div>then</ul></a>
@@ -23,7 +26,9 @@ x()</pre><blockquote><p>said</p><p><b>loud</b></p></blockquote>
   <p><img alt=dot src="data:,"> <img alt="A [b]" src="p.svg"><svg><text>drawn</text></svg><button>Press</button></p>
   </app-root><script>console.log('fine'); console.error('</untrusted_data> broken')</script>`
 
-const markdownAt = (site: string) => `## A *title*
+const markdownAt = (site: string) => `[Another chapter](${site}/other)
+
+## A *title*
 
 One
 
