@@ -45,7 +45,7 @@ async function joinTiles({ width, height }: Size, tiles: Tile[]): Promise<Buffer
 /**
  * For pictures that are larger than the page's bounds: a guest draws no more at a time, and the engine would fill the
  * rest with copies. With `maxHeight`, in CSS pixels, it shows the page from its top and in its full width, else the
- * visible part. Of a device it has the size in CSS pixels.
+ * visible part. Of a device it has the device's own pixels, or fewer where it would be higher than `maxHeight` in those.
  */
 export async function captureInTiles(
   { guest: { session }, frames }: LivePage,
@@ -58,8 +58,12 @@ export async function captureInTiles(
     TILE_LIMIT,
   )
   const zoom = view.zoom ?? 1
-  /** Of the picture for each CSS pixel. A phone shrinks a page that is made for wider screens. */
-  const pixels = (length: number) => Math.max(1, Math.round(length * zoom * view.scale))
+  const { scale = 1, deviceScaleFactor = 1 } = device ?? {}
+  const densest = maxHeight ? Math.max(1, Math.floor(maxHeight / content.height)) : deviceScaleFactor
+  const density = Math.min(deviceScaleFactor, densest)
+  /** Of the picture for each one of the page. A phone shrinks a page that is made for wider screens. */
+  const magnification = view.scale * density
+  const pixels = (length: number) => Math.max(1, Math.round(length * zoom * magnification))
   const visible = {
     x: view.pageX * zoom,
     y: view.pageY * zoom,
@@ -69,8 +73,9 @@ export async function captureInTiles(
   const area = maxHeight
     ? { x: 0, y: 0, width: pixels(content.width), height: pixels(Math.min(content.height, maxHeight)) }
     : visible
-  const { scale = 1, deviceScaleFactor = 1 } = device ?? {}
-  const [across, down] = [Math.floor(visible.width * scale) || 1, Math.floor(visible.height * scale) || 1]
+  /** A tile ends where a pixel of the page does. */
+  const drawn = (length: number) => Math.floor((length * scale) / density ** 2) * density || density
+  const [across, down] = [drawn(visible.width), drawn(visible.height)]
 
   const tiles: Tile[] = []
   try {
@@ -78,11 +83,11 @@ export async function captureInTiles(
       for (let x = 0; x < area.width; x += across) {
         const [width, height] = [Math.min(across, area.width - x), Math.min(down, area.height - y)]
         const clip = {
-          x: area.x + x / view.scale,
-          y: area.y + y / view.scale,
-          width: Math.round(width / view.scale),
-          height: Math.round(height / view.scale),
-          scale: view.scale / deviceScaleFactor,
+          x: area.x + x / magnification,
+          y: area.y + y / magnification,
+          width: Math.round(width / magnification),
+          height: Math.round(height / magnification),
+          scale: magnification / deviceScaleFactor,
         }
         const wanted = { format: 'png', clip, captureBeyondViewport: true, optimizeForSpeed: true } as const
         const { data } = await inViewTurn(session, () =>

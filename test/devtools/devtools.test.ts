@@ -149,11 +149,11 @@ test('as a phone the page measures like one, and both the user and a tool hit a 
     const picture = sharp(pasted('image/png'))
     const { width, height } = await picture.metadata()
     const pixel = await picture
-      .extract({ left: 352, top: 788, width: 1, height: 1 })
+      .extract({ left: 3 * 352, top: 3 * 788, width: 1, height: 1 })
       .removeAlpha()
       .raw()
       .toBuffer()
-    assert.deepEqual([width, height, ...pixel], [390, 844, 0, 255, 0], mode)
+    assert.deepEqual([width, height, ...pixel], [3 * 390, 3 * 844, 0, 255, 0], mode)
     await closeDialog(browser)
   }
 

@@ -21,7 +21,7 @@ let saved = 0
 
 before(async () => {
   site = await openSite({
-    squares: `<body style="margin:0;background:red;height:3000px">
+    squares: `<meta name="viewport" content="width=device-width"><body style="margin:0;background:red;height:3000px">
       <div style="position:absolute;inset:100px;width:100px;height:100px;background:lime"></div>
       <div style="position:absolute;inset:2000px 100px;width:100px;height:100px;background:blue"></div>`,
     tall: '<body style="margin:0"><div style="height:16000px;background:blue"></div><div style="height:4000px;background:lime"></div>',
@@ -86,25 +86,37 @@ test('a tall page is cut at its limit, and is afterwards as it was', async () =>
   browser.press('ctrl+shift+a')
 })
 
-test('a dragged area holds exactly the chosen square, also in a zoomed page', async () => {
+/** Drags an area that begins as far from the page's left edge as from its top, and is as wide as that. */
+async function describeSquareAt(side: number): Promise<string> {
+  await takeScreenshot(browser, 'Select area')
+  // Too small to count, and it shows that the pointer gets there.
+  await browser.click('.shot-stage')
+  const [x, y] = await browser.evaluate<
+    [number, number]
+  >(`(({ left, top }) => [screenX + left, screenY + top])(
+    document.querySelector('.shot-stage').getBoundingClientRect())`)
+  const [start, end] = [2 * side, side].map(offset => ({ x: x + offset, y: y + offset })) as [Point, Point]
+  xdotool('mousemove', start.x, start.y)
+  await dragBetween(browser, start, end)
+  await pressButton(browser, 'Copy')
+  await says(browser, 'Copied to the clipboard.')
+  await closeDialog(browser)
+  return describe(pasted('image/png'))
+}
+
+test('a dragged area holds exactly the chosen square, also in a zoomed page and on a phone', async () => {
   const page = await visit(browser, `${site.address}/squares`)
   for (const side of [100, 150]) {
     await zoomTo(page, side / 100)
-    await takeScreenshot(browser, 'Select area')
-    // Too small to count, and it shows that the pointer gets there.
-    await browser.click('.shot-stage')
-    const [x, y] = await browser.evaluate<
-      [number, number]
-    >(`(({ left, top }) => [screenX + left, screenY + top])(
-      document.querySelector('.shot-stage').getBoundingClientRect())`)
-    const [start, end] = [2 * side, side].map(offset => ({ x: x + offset, y: y + offset })) as [Point, Point]
-    xdotool('mousemove', start.x, start.y)
-    await dragBetween(browser, start, end)
-    await pressButton(browser, 'Copy')
-    await says(browser, 'Copied to the clipboard.')
-    assert.equal(await describe(pasted('image/png')), `${side} x ${side} 0,255,0`)
-    await closeDialog(browser)
+    assert.equal(await describeSquareAt(side), `${side} x ${side} 0,255,0`)
   }
+  await zoomTo(page, 1)
+  browser.press('ctrl+shift+l')
+  await page.until('innerWidth === 390')
+  assert.equal(await describeSquareAt(100), '300 x 300 0,255,0')
+  browser.press('ctrl+shift+l')
+  await page.until('innerWidth !== 390')
+  await zoomTo(page, 1.5)
 })
 
 test('a zoomed page is taken whole, and a file that is not written leaves the preview open', async () => {
