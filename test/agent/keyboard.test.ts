@@ -108,10 +108,20 @@ test('keys that are no text, and shortcuts, are handed on too', async () => {
   assert.deepEqual(await page.evaluate('log'), [])
 })
 
-test('in the address bar', async () => {
+test('in the address bar, also when the page asks something, and then for its question', async () => {
+  const text = () => browser.evaluate<string>(`document.getElementById('tab-editor-input').value`)
   await editAddress(browser)
-  await endsUpIn(() => browser.evaluate(`document.getElementById('tab-editor-input').value`))
+  await endsUpIn(text)
+
+  await page.evaluate('log.length = 0')
+  assert.match(await browser.tool('click', { id: 3 }), /^Failed: The page opened a dialog/)
+  await browser.until(`document.querySelector('.page-dialog')?.checkVisibility()`)
+  browser.type(' x')
+  await becomes(async () => (await text()).slice(-2), ' x')
   browser.press('Escape')
+  await browser.until(`document.activeElement.closest('.page-dialog')`)
+  browser.press('Return')
+  await becomes(() => page.evaluate('log'), [true])
 })
 
 test("the agent's Enter presses no button of a message box", async () => {

@@ -34,7 +34,9 @@ function place(): void {
   const before = inFront
   const selected = areas.get(webviews.selectedId ?? '')
   inFront = selected?.hidden ? undefined : selected
-  if (inFront && inFront !== before && !webviews.isKeyboardKept()) focusFirst(inFront)
+  // The rest of what the user is typing must not answer the question.
+  const isKeyboardFree = !webviews.isKeyboardKept() && !webviews.typingField()
+  if (inFront && inFront !== before && isKeyboardFree) focusFirst(inFront)
 }
 
 function focusFirst(area: HTMLElement): void {
@@ -58,7 +60,7 @@ function areaOf(tabId: string): HTMLElement {
   })
   document.body.append(area)
   areas.set(tabId, area)
-  webviews.waitingTabs.add(tabId)
+  webviews.waitingTabs.set(tabId, () => focusFirst(area))
   return area
 }
 
@@ -76,6 +78,7 @@ function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: 
 async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   const { tabId, type, message, defaultText, site, canSilence } = request
   const [title, description] = ownQuestions[type] ?? [`${site} says`, message]
+  const typedIn = webviews.typingField()
   const host = areaOf(tabId)
   const answered = openDialog<PageDialogAnswer>({
     host,
@@ -108,7 +111,10 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   if (areas.get(tabId) !== host) return answer
   areas.delete(tabId)
   webviews.waitingTabs.delete(tabId)
-  if (tabId === webviews.selectedId) webviews.focus()
+  if (tabId !== webviews.selectedId) return answer
+  const caretHolder = webviews.typingField() ?? typedIn
+  if (caretHolder?.checkVisibility()) caretHolder.focus()
+  else webviews.focus()
   return answer
 }
 

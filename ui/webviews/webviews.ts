@@ -65,8 +65,8 @@ export const webviews = {
   selectedId: null as string | null,
   /** Narrows the page area to one pane while two pages stand side by side. */
   boundsFilter: null as ((bounds: ViewBounds) => ViewBounds | undefined) | null,
-  /** Tabs whose pages stand still until the user has answered them: the keyboard stays with their question. */
-  waitingTabs: new Set<string>(),
+  /** Tabs whose pages stand still until the user has answered them, each with what gives its question the keyboard. */
+  waitingTabs: new Map<string, () => void>(),
 
   /** Whether an element of the window, such as the focused one, stands for a tab's page. */
   isPage: (target: unknown): boolean => corvellaWindow.isPage(target),
@@ -237,12 +237,20 @@ export const webviews = {
   },
 
   /** While something other than the user works in the tabs, the field in which they type may ask to keep the keyboard. */
-  isKeyboardKept: (): boolean =>
-    (focused ?? document.activeElement)?.closest('[data-keeps-keyboard]') instanceof Element,
+  isKeyboardKept: (): boolean => focusHolder()?.closest('[data-keeps-keyboard]') instanceof Element,
+
+  /** The field of the window for which the user's next key is meant. */
+  typingField(): HTMLElement | undefined {
+    const field = focusHolder()?.closest<HTMLElement>('input, textarea')
+    return field?.checkVisibility() ? field : undefined
+  },
 
   focus(): void {
     const id = webviews.selectedId
-    if (id !== null && !webviews.waitingTabs.has(id)) ipc.send('focusView', id)
+    if (id === null) return
+    const focusQuestion = webviews.waitingTabs.get(id)
+    if (focusQuestion) focusQuestion()
+    else ipc.send('focusView', id)
   },
 
   /** For what stands in or beside the page area: it may have moved. */
@@ -308,6 +316,7 @@ addEventListener('focusin', ({ target }) => {
 addEventListener('focusout', () => {
   focused = undefined
 })
+const focusHolder = () => focused ?? document.activeElement
 
 function showPicture(picture: string): void {
   placeAt(placeholder, webviews.getViewBounds())
