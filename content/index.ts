@@ -1,3 +1,4 @@
+import { keepAppLinks } from './apps/links.ts'
 import { bridgeInternalPages } from './internalPages.ts'
 import { reportMovement } from './page/pageBase.ts'
 import { passwordFill } from './passwords/passwordFill.ts'
@@ -19,3 +20,4 @@ watchInput()
 standByToRecord()
 standByToPick()
 passwordFill()
+keepAppLinks()

@@ -5,6 +5,7 @@ import { findChromium } from '../platform/engine/executable.ts'
 import { StartError } from '../platform/index.ts'
 import * as agent from './agent/index.ts'
 import * as launchMusic from './appearance/launchMusic.ts'
+import * as apps from './apps/index.ts'
 import * as bridge from './bridge/index.ts'
 import * as browserImport from './browserImport/index.ts'
 import * as claudeCode from './claudeCode/index.ts'
@@ -16,6 +17,7 @@ import * as fileView from './downloads/fileView.ts'
 import * as extensions from './extensions/index.ts'
 import * as filtering from './filtering/index.ts'
 import * as filterLists from './filtering/lists.ts'
+import { neighbours } from './neighbours.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
 import * as pageBot from './pageBot/index.ts'
 import * as passwords from './passwords/index.ts'
@@ -126,6 +128,7 @@ const features: Features = {
   userscripts,
   translation,
   extensions,
+  apps,
   updates,
   taskManager,
   keyringWarning,
@@ -153,7 +156,8 @@ function openProfile(): void {
 /** Launches that come while the first window is still starting wait for it. */
 function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
-  const act = ({ args, folder }: Launch) => {
+  const act = async ({ args, folder }: Launch) => {
+    if (await neighbours.corvApps?.openFromArgv(args)) return
     const current = windows.getCurrent() ?? createWindow()
     current.focus().catch(swallow)
     addressesFrom(args, folder).forEach(openTabInWindow)
@@ -187,8 +191,10 @@ async function start(): Promise<void> {
   await startFeatures(features)
   reportStart()
 
-  const first = createWindow()
-  const addresses = isRelaunched ? [] : addressesFrom(args, launch.folder)
+  // Who restarts the program was in the browser, however that was started.
+  const app = isRelaunched ? undefined : await neighbours.corvApps?.openFromArgv(args)
+  const first = app ?? createWindow()
+  const addresses = isRelaunched || app ? [] : addressesFrom(args, launch.folder)
   for (const url of addresses) sendIPCToWindow(first, 'addTab', { url })
   first.once('loaded', launches.open)
 }

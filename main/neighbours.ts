@@ -1,7 +1,7 @@
 import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
-import type { PermissionDetails } from '../messages/sites/permissions.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
+import type { NewWindowRequest, PermissionRequest } from '../platform/pages/questions.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
@@ -50,14 +50,20 @@ export interface Neighbours {
   }
   extensionHost: ExtensionHost
   sitePermissions: Pick<PermissionManager, 'popupBlocked' | 'rememberGrant'>
-  corvSiteZoom: Pick<HostZoom, 'remember' | 'apply' | 'hostOf'>
-  /** Sites that are installed as apps. */
+  corvSiteZoom: Pick<HostZoom, 'remember' | 'follow' | 'hostOf'>
+  /** Sites that are installed as apps. Of pages it knows only those in the apps' windows. */
   corvApps: {
-    /** True for the page of an app's window, which then answers. `isCovered`: the user has allowed it before. */
+    /** Opens the app that a command line names, if it is installed. */
+    openFromArgv(args: readonly string[]): Promise<NativeWindow | undefined>
+    windowCount(): number
+    /** The window in which the page lives, which then puts the page's questions. */
+    windowOf(page: PageView): NativeWindow | undefined
+    /** Decides on a window that the page wants to open; false for any other page. */
+    openNewWindow(page: PageView, request: NewWindowRequest): boolean
+    /** True for an app's page, which is then answered. `isCovered`: the user has allowed it before. */
     askPermission(
       page: PageView,
-      permission: string,
-      details: PermissionDetails,
+      request: PermissionRequest,
       answer: (isAllowed: boolean) => void,
       isCovered: boolean,
     ): boolean

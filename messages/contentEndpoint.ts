@@ -3,7 +3,7 @@ import type { ToMain, ToPage } from './index.ts'
 import type { FrameQuestions } from './sleepingTabs.ts'
 
 type FromPage = {
-  [Name in keyof ToMain as ToMain[Name]['from'] extends 'window' ? never : Name]: ToMain[Name]
+  [Name in keyof ToMain as ToMain[Name]['from'] extends 'content' | 'internal' ? Name : never]: ToMain[Name]
 }
 
 /** A content script's line to the program. */

@@ -10,13 +10,20 @@
  *     }
  */
 
-/** A browser window, or the small one around a service's sign-in page. Each kind has its own page and messages. */
-export type WindowKind = 'window' | 'signInWindow'
+/**
+ * A browser window, the small one around a service's sign-in page, or that of an installed app. Each kind has its own
+ * page and messages.
+ */
+export type WindowKind = 'window' | 'signInWindow' | 'appWindow'
 
 /** Who sends: a window's own page, a script in a web page, or one of the browser's own pages in a tab. */
 export type Sender = WindowKind | 'content' | 'internal'
 
-export interface Message<Data = unknown, Answer = unknown, From extends Sender = Sender> {
+export interface Message<
+  Data = unknown,
+  Answer = unknown,
+  From extends Sender | 'anyWindow' = Sender | 'anyWindow',
+> {
   readonly from: From
   /** Exists only as a type: what the message carries and what its handler answers. */
   readonly types?: { data: Data; answer: Answer }
@@ -29,8 +36,15 @@ export type AnswerOf<M> = M extends Message<unknown, infer Answer> ? Answer : ne
 export const fromWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'window'> => ({
   from: 'window',
 })
+/** What every native window needs, whatever its page is. */
+export const fromAnyWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'anyWindow'> => ({
+  from: 'anyWindow',
+})
 export const fromSignInWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'signInWindow'> => ({
   from: 'signInWindow',
+})
+export const fromAppWindow = <Data = void, Answer = void>(): Message<Data, Answer, 'appWindow'> => ({
+  from: 'appWindow',
 })
 export const fromContent = <Data = void, Answer = void>(): Message<Data, Answer, 'content'> => ({
   from: 'content',

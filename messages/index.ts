@@ -3,6 +3,13 @@
  * of the lists it has something for.
  */
 import { type AgentNotices, type AgentQuestions, agentMessages } from './agent.ts'
+import { type AppNotices, appMessages } from './apps.ts'
+import {
+  type AppPageNotices,
+  type AppWindowNotices,
+  type AppWindowQuestions,
+  appWindowMessages,
+} from './appWindow.ts'
 import { bridgeMessages } from './bridge.ts'
 import { browserImportMessages } from './browserImport.ts'
 import { claudeCodeMessages } from './claudeCode.ts'
@@ -90,6 +97,8 @@ export const toMain = {
   ...profileMessages,
   ...extensionMessages,
   ...pageBotMessages,
+  ...appMessages,
+  ...appWindowMessages,
 }
 export type ToMain = typeof toMain
 
@@ -114,6 +123,8 @@ export interface ToWindow
     UserscriptNotices,
     PasswordNotices,
     UpdateNotices,
+    AppNotices,
+    AppWindowNotices,
     SplitViewNotices {}
 
 /** To the content script of a page. */
@@ -123,6 +134,7 @@ export interface ToPage
     WatcherPageNotices,
     ViewerNotices,
     TranslationNotices,
+    AppPageNotices,
     PasswordPageNotices {}
 
 /** Questions of the main process to an interface page. */
@@ -135,4 +147,5 @@ export interface WindowQuestions
     PasswordQuestions,
     TaskManagerQuestions,
     SessionQuestions,
+    AppWindowQuestions,
     PageDialogQuestions {}

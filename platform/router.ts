@@ -5,7 +5,7 @@ import type { NativeWindow } from './windows/nativeWindow.ts'
 
 type Handler<Name extends keyof ToMain> = (
   data: DataOf<ToMain[Name]>,
-  sender: ToMain[Name]['from'] extends WindowKind ? NativeWindow : FrameSender,
+  sender: ToMain[Name]['from'] extends WindowKind | 'anyWindow' ? NativeWindow : FrameSender,
 ) => AnswerOf<ToMain[Name]> | Promise<AnswerOf<ToMain[Name]>>
 
 type AnyHandler = (data: unknown, sender: unknown) => unknown
@@ -33,12 +33,13 @@ export async function dispatch(
   sender: NativeWindow | FrameSender,
 ): Promise<unknown> {
   const rule = Object.hasOwn(rules, name) ? rules[name] : undefined
+  const isFromPage = from === 'content' || from === 'internal'
   // The browser's own pages may say what any page may say.
-  const isAllowed = rule && (rule.from === from || (rule.from === 'content' && from === 'internal'))
-  if (!isAllowed) throw new Error(`"${name}" is not accepted from here`)
+  const alsoAllowed = isFromPage ? 'content' : 'anyWindow'
+  if (!rule || (rule.from !== from && rule.from !== alsoAllowed))
+    throw new Error(`"${name}" is not accepted from here`)
   const handler = handlers.get(name)
   if (handler) return handler(data, sender)
-  const isFromPage = from === 'content' || from === 'internal'
   if (!isFromPage || !relay) throw new Error(`Nothing answers "${name}"`)
   relay(name, data, sender as FrameSender)
   return undefined

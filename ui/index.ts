@@ -75,12 +75,13 @@ import { tools } from './tools/tools.ts'
 import { pageTranslations } from './translation/pageTranslations.ts'
 import { updateNotifications } from './updates/updateNotifications.ts'
 import { userscripts } from './userscripts/userscripts.ts'
+import { startRecord } from './util/ipc.ts'
 import { theme } from './util/theme.ts'
 import { unreadWatchers } from './watchers/unread.ts'
 import { webviews } from './webviews/webviews.ts'
 import { statistics } from './windows/statistics.ts'
 import { windowControls } from './windows/windowControls.ts'
-import { markBody, windowId } from './windows/windowState.ts'
+import { markBody } from './windows/windowState.ts'
 
 interface WindowModule {
   initialize(): void
@@ -94,7 +95,7 @@ const otherWindowsChanges = {
 
 /** Every module of the window in the order of its start. A feature adds its own at its place. */
 const modules: [name: string, module: WindowModule][] = [
-  ['tabState', { initialize: () => tabState.initialize(windowId) }],
+  ['tabState', { initialize: () => tabState.initialize(startRecord.args['window-id']) }],
   ['browserUI', browserUI],
   ['pageUpdates', pageUpdates],
   ['visitRecorder', { initialize: () => visitRecorder.initialize(webviews) }],

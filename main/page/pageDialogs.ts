@@ -1,8 +1,9 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { DialogAnswer, PageDialog } from '../../platform/pages/questions.ts'
+import { neighbours } from '../neighbours.ts'
 import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
-import { sendToAllWindows, windows } from '../windows/windows.ts'
+import { windows } from '../windows/windows.ts'
 
 /** From the second dialog of a page on, its user may silence it. */
 const FREE_DIALOGS = 1
@@ -27,15 +28,17 @@ export function onDialog(page: PageView, listener: (dialog: ShownDialog) => void
   return () => listeners.delete(forPage)
 }
 
-/** Every window gets the question, as any of them may come to show the tab; the first answer counts. */
+/** Every window gets a tab's question, as any of them may come to show the tab; the first answer counts. */
 async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnswer | undefined> {
-  const tabId = getTabIDFromWebContents(page)
+  const appWindow = neighbours.corvApps?.windowOf(page)
+  const tabId = appWindow ? String(page.id) : getTabIDFromWebContents(page)
   if (tabId === undefined) return undefined
+  const askers = () => (appWindow ? [appWindow] : windows.getAll())
   openDialogs.set(page, request)
   for (const listener of listeners) listener(page, request)
-  const answers: Promise<PageDialogAnswer | undefined>[] = windows
-    .getAll()
-    .map(win => win.ask('showPageDialog', { tabId, ...request }))
+  const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
+    win.ask('showPageDialog', { tabId, ...request }),
+  )
   let end = () => {}
   const ended = new Promise<undefined>(resolve => {
     end = () => resolve(undefined)
@@ -46,7 +49,7 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
   } finally {
     if (openDialogs.get(page) === request) openDialogs.delete(page)
     for (const event of NEEDS_NO_ANSWER) page.off(event, end)
-    sendToAllWindows('endPageDialog', tabId)
+    for (const win of askers()) win.send('endPageDialog', tabId)
   }
 }
 

@@ -80,6 +80,13 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     apply,
     hostOf,
 
+    /** Gives a page the factor of each host that it comes to. */
+    follow(page: PageView): void {
+      // A window that a page has opened may have its document already.
+      apply(page)
+      page.on('document-gone', () => apply(page))
+    },
+
     /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */
     remember(page: PageView): void {
       if (page.isDestroyed) return

@@ -107,7 +107,7 @@ export function managePermissions(decisions: DecisionStore, hooks: PermissionHoo
     const { requestingUrl } = details
     const keys = keysFor(permission, details)
     const isCovered = decide(page, requestingUrl, keys) === 'allow'
-    if (neighbours.corvApps?.askPermission(page, permission, details, answer, isCovered)) return
+    if (neighbours.corvApps?.askPermission(page, request, answer, isCovered)) return
 
     // A site that asks before every notification, or at every click, shows one button.
     const isRepeated = (entry: Entry) =>

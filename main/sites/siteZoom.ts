@@ -15,11 +15,7 @@ export function initialize(): void {
   )
   neighbours.corvSiteZoom = zoom
 
-  onTabPage((_tabId, page) => {
-    // A window that a page has opened may have its document already.
-    zoom.apply(page)
-    page.on('document-gone', () => zoom.apply(page))
-  })
+  onTabPage((_tabId, page) => zoom.follow(page))
   handle('zoom:get', tabId => {
     if (typeof tabId !== 'string' || !TAB_ID_RE.test(tabId)) return refuse('bad tab')
     const page = getView(tabId)

@@ -1,4 +1,5 @@
 import { platform } from '../../platform/index.ts'
+import { neighbours } from '../neighbours.ts'
 import { destroyAllViews } from '../tabs/viewManager.ts'
 import { stopAllProcesses } from '../util/processRunner.ts'
 import { args, corvProfile, RELAUNCHED, userDataPath } from '../util/program.ts'
@@ -37,8 +38,12 @@ export function relaunch(): void {
   quit()
 }
 
-/** On macOS a program outlives its windows: the next launch opens one, with the tabs of the last. */
+/**
+ * An installed app goes on without the browser, and on macOS a program outlives all of its windows: the next browser
+ * window has the tabs of the last.
+ */
 export function afterLastWindow(): void {
-  if (process.platform !== 'darwin' || corvProfile.isGuest) quit()
-  else destroyAllViews()
+  const goesOn = neighbours.corvApps?.windowCount() || (process.platform === 'darwin' && !corvProfile.isGuest)
+  if (goesOn) destroyAllViews()
+  else quit()
 }

@@ -20,6 +20,7 @@ const MAX_ADDRESS = 160
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
 
 function openNewWindow(page: PageView, request: NewWindowRequest): void {
+  if (neighbours.corvApps?.openNewWindow(page, request)) return
   const { url, hasFeatures, disposition, hasOpener } = request
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)

@@ -65,7 +65,7 @@ export function getWindowFromViewContents(page: PageView): NativeWindow | undefi
 export const listenerOf = (page: PageView): NativeWindow | undefined =>
   getWindowFromViewContents(page) ?? windows.getCurrent()
 
-const runsPageScripts = (): boolean =>
+export const runsPageScripts = (): boolean =>
   !readFiltering(settings.get('filtering')).contentTypes.includes('script')
 
 /** Keeps a page that another one opened until a tab takes it over under the given id. */

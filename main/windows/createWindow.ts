@@ -20,6 +20,9 @@ export const firstWindow = new Promise<void>(resolve => {
   showFirst = resolve
 })
 
+/** Counts a window that is no browser window as the first one too. */
+export const mayBeFirst = (win: NativeWindow): void => void win.once('loaded', showFirst)
+
 export interface CreateWindowOptions {
   /** The task that the window shows. */
   initialTask?: string
@@ -39,7 +42,7 @@ export function createWindow({ initialTask }: CreateWindowOptions = {}): NativeW
   relayState(entry)
   keepOnScreen(win)
   win.on('loaded', () => keepOnTop(win))
-  win.once('loaded', showFirst)
+  mayBeFirst(win)
   win.onClose(async () => {
     saveWindowBounds()
     await session.saveFrom(win)
@@ -66,8 +69,15 @@ function relayState({ win, state }: WindowEntry): void {
   )
   win.on('reloadRefused', () => win.send('reloadTab'))
   win.on('blur', () => win.send('blur'))
-  win.on('state', (now, before) => {
+  win.on('state', now => {
     state.isMinimized = now === 'minimized'
+  })
+  relayNativeState(win)
+}
+
+/** The page of a window without a system frame draws its buttons by this. */
+export function relayNativeState(win: NativeWindow): void {
+  win.on('state', (now, before) => {
     if (before === 'fullscreen') win.send('leave-full-screen')
     if (before === 'maximized' && now !== 'minimized') win.send('unmaximize')
     if (now === 'maximized') win.send('maximize')

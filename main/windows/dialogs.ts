@@ -5,6 +5,7 @@ import type {
   PromptOptions,
   SaveDialogOptions,
 } from '../../messages/windows/windows.ts'
+import { platform } from '../../platform/index.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { createWindow } from './createWindow.ts'
@@ -12,11 +13,14 @@ import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
 import { windows } from './windows.ts'
 
 interface InWindow {
-  /** The window that shows it; the current one when absent. */
+  /** The window that shows it; the current one when absent, or an app's when no browser window is open. */
   parent?: NativeWindow
 }
 
-const windowFor = ({ parent }: InWindow) => parent ?? windows.getCurrent() ?? createWindow()
+const appWindow = () =>
+  platform.windows.all().find(({ kind, isClosing }) => kind === 'appWindow' && !isClosing)
+
+const windowFor = ({ parent }: InWindow) => parent ?? windows.getCurrent() ?? appWindow() ?? createWindow()
 
 /** Gives the number of the chosen button. A window that closes meanwhile answers with the cancelling one. */
 export async function showMessageBox({ parent, ...options }: MessageBoxOptions & InWindow): Promise<number> {

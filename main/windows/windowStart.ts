@@ -24,6 +24,13 @@ const PLATFORMS: Partial<Record<NodeJS.Platform, StartRecord['platform']>> = {
   win32: 'windows',
 }
 
+/** What every page of ours needs to show its texts and buttons. */
+export const surroundings = (): Pick<StartRecord, 'language' | 'translations' | 'platform'> => ({
+  language,
+  translations: userTranslations,
+  platform: PLATFORMS[process.platform] ?? 'linux',
+})
+
 export const tabStateRelay = createTabStateRelay(
   () =>
     windows.entries().map(({ id, win }) => ({
@@ -90,9 +97,7 @@ export async function startRecordFor(
       ...(shownTask !== undefined && { 'initial-task': shownTask }),
     },
     settings: settings.list,
-    language,
-    translations: userTranslations,
-    platform: PLATFORMS[process.platform] ?? 'linux',
+    ...surroundings(),
     isFocusMode: focusMode.isEnabled,
     hasDebugLog: debug.enabled,
     knownHosts,

@@ -49,6 +49,9 @@ export const windows = {
     return entries.length
   },
 
+  /** Those that are still closing included. */
+  count: (): number => entries.length,
+
   entryOf: (win: NativeWindow): WindowEntry | undefined => entries.find(entry => entry.win === win),
 
   getState(win: NativeWindow): WindowEntry['state'] {

@@ -1,4 +1,4 @@
-import { fromWindow } from '../define.ts'
+import { fromAnyWindow } from '../define.ts'
 import type { FileFilter } from './windows.ts'
 
 /** What the main process asks a window to choose. */
@@ -51,11 +51,11 @@ export interface FoundPath {
 }
 
 export const fileChooserMessages = {
-  listFolder: fromWindow<{ session: string; path: string }, FolderListing>(),
+  listFolder: fromAnyWindow<{ session: string; path: string }, FolderListing>(),
   /** Reads a typed name or path as seen from a folder. */
-  findPath: fromWindow<{ session: string; folder: string; text: string }, FoundPath>(),
+  findPath: fromAnyWindow<{ session: string; folder: string; text: string }, FoundPath>(),
   /** Answers the new folder's path. */
-  createFolder: fromWindow<{ session: string; folder: string; name: string }, string>(),
+  createFolder: fromAnyWindow<{ session: string; folder: string; name: string }, string>(),
 }
 
 /** Drawn by the window above its pages; the answer holds the chosen paths, none after a cancel. */

@@ -1,3 +1,4 @@
+import type { AppWindowStart } from '../appWindow.ts'
 import type { Json } from '../define.ts'
 import type { CurrentProfile } from '../profiles.ts'
 import type { StartSession } from './session.ts'
@@ -32,4 +33,5 @@ export interface StartRecord {
 export interface StartRecords {
   window: StartRecord
   signInWindow: SignInWindowStart
+  appWindow: AppWindowStart
 }

@@ -1,4 +1,4 @@
-import { fromWindow } from '../define.ts'
+import { fromAnyWindow, fromWindow } from '../define.ts'
 import type { KeyInput } from '../tabs/pageEvents.ts'
 
 export interface FileFilter {
@@ -60,16 +60,16 @@ export const windowMessages = {
   quit: fromWindow(),
   showFocusModeDialog2: fromWindow(),
   'set-window-title': fromWindow<string>(),
-  minimize: fromWindow(),
-  maximize: fromWindow(),
-  unmaximize: fromWindow(),
-  close: fromWindow(),
-  setFullScreen: fromWindow<boolean>(),
+  minimize: fromAnyWindow(),
+  maximize: fromAnyWindow(),
+  unmaximize: fromAnyWindow(),
+  close: fromAnyWindow(),
+  setFullScreen: fromAnyWindow<boolean>(),
   newWindow: fromWindow<{ initialTask?: string }>(),
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
   showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
   showSaveDialog: fromWindow<SaveDialogOptions, string | undefined>(),
-  swallowed: fromWindow<string>(),
+  swallowed: fromAnyWindow<string>(),
   clearStorageData: fromWindow(),
 }
 

@@ -41,7 +41,10 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
     const bound = boundTo(event)
     if (bound?.yields) afterPage(event, () => !event.defaultPrevented && report(event, bound))
     else report(event, bound)
-    keepFromEngine(event, bound && !bound.yields)
+    if (bound?.isHidden) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    } else keepFromEngine(event, bound && !bound.yields)
   }
 
   function onKeyUp(event: KeyboardEvent): void {

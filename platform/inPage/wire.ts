@@ -84,6 +84,8 @@ export interface BoundKey {
   yields?: boolean
   /** What is typed next is meant for a field of the interface. */
   opensField?: boolean
+  /** The page never sees the press. */
+  isHidden?: boolean
 }
 
 export interface FrameStart {

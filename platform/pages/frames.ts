@@ -68,8 +68,6 @@ function parse(payload: string): FromFrame | undefined {
 
 const callReceiver = (message: ToFrame) => `${RECEIVER}(${JSON.stringify(message)})`
 
-const flagMessage = (name: string, isOn: boolean): ToFrame => ({ type: 'message', name, data: isOn })
-
 function addressOf({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): string {
   return unreachableUrl ?? url + (urlFragment ?? '')
 }
@@ -90,7 +88,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   readonly #current = new Map<string, FrameDocument>()
   /** With their parents; also the frames that have no document yet. */
   readonly #known = new Map<string, string | undefined>()
-  readonly #flags = new Set<string>()
+  /** What each new document is told before its own scripts run. */
+  readonly #standing = new Map<string, ToFrame>()
   readonly #installed = new Map<Session, Promise<string>>()
 
   constructor(
@@ -103,8 +102,7 @@ export class Frames extends EventEmitter<FrameEvents> {
     super()
     this.#engine = engine
     this.#mainFrameId = mainFrameId
-    this.#source = () =>
-      [source(), ...[...this.#flags].map(name => callReceiver(flagMessage(name, true)))].join('\n;')
+    this.#source = () => [source(), ...[...this.#standing.values()].map(callReceiver)].join('\n;')
     this.#internalPages = internalPages
     this.#onSession = onSession
   }
@@ -222,13 +220,15 @@ export class Frames extends EventEmitter<FrameEvents> {
         .catch(swallow)
       this.#installed.set(session, this.#install(session, false))
     }
-    for (const document of this.all()) this.send(document, change)
+    // What this page was told for itself stands above what all pages are told.
+    for (const document of this.all()) this.send(document, this.#standing.get(change.type) ?? change)
   }
 
-  setFlag(name: string, isOn: boolean): void {
-    if (isOn) this.#flags.add(name)
-    else this.#flags.delete(name)
-    this.renewScripts(flagMessage(name, isOn))
+  /** Tells all documents, and each new one too as long as the message stands under its name. */
+  tellAll(name: string, message: ToFrame, isStanding: boolean): void {
+    if (isStanding) this.#standing.set(name, message)
+    else this.#standing.delete(name)
+    this.renewScripts(message)
   }
 
   send(document: FrameDocument, message: ToFrame): void {

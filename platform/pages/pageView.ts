@@ -1,8 +1,10 @@
 import { EventEmitter } from 'node:events'
+import type { Json } from '../../messages/define.ts'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
+import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
@@ -84,7 +86,7 @@ export class PageView extends EventEmitter<PageEvents> {
   readonly partitionData = new PartitionData(async () => (await this.#residence.page).guest)
   readonly #context: PageContext
   readonly #residence: Residence
-  readonly #flags = new Set<string>()
+  readonly #standing = new Map<string, ToFrame>()
   #shownIn: NativeWindow | undefined
   #bounds: Rectangle
   #background = ''
@@ -127,7 +129,7 @@ export class PageView extends EventEmitter<PageEvents> {
         const { guest, frames } = live
         if (isUnattended) leaveUnattended(live)
         if (mayLoad) fence(context, guest, mayLoad)
-        for (const name of this.#flags) frames.setFlag(name, true)
+        for (const [name, message] of this.#standing) frames.tellAll(name, message, true)
         this.inspector.attend(live)
         this.#dress(guest)
       },
@@ -382,11 +384,14 @@ export class PageView extends EventEmitter<PageEvents> {
     if (document) frames.sendPrivately(document, { type: 'message', name, data })
   }
 
-  /** Tells the content scripts of all frames, and while it is on those of each new document, before the page's own. */
-  setFrameFlag(name: string, isOn: boolean): void {
-    if (isOn) this.#flags.add(name)
-    else this.#flags.delete(name)
-    this.#residence.running?.frames.setFlag(name, isOn)
+  /** Tells the content scripts of all frames, and unless it is false those of each new document, before the page's own. */
+  setFrameFlag(name: string, value: Json): void {
+    this.#tellAll(name, { type: 'message', name, data: value }, value !== false)
+  }
+
+  /** The presses that are the program's in this page, in place of those that it has in all others. */
+  setBoundKeys(keys: readonly BoundKey[]): void {
+    this.#tellAll('boundKeys', { type: 'boundKeys', keys }, true)
   }
 
   /** Puts a question to the content scripts of all frames; fails when one of them can't answer. */
@@ -525,6 +530,12 @@ export class PageView extends EventEmitter<PageEvents> {
   setControlHeld(isHeld: boolean): void {
     const frames = this.#residence.running?.frames
     for (const document of frames?.all() ?? []) frames?.send(document, { type: 'control', isHeld })
+  }
+
+  #tellAll(name: string, message: ToFrame, isStanding: boolean): void {
+    if (isStanding) this.#standing.set(name, message)
+    else this.#standing.delete(name)
+    this.#residence.running?.frames.tellAll(name, message, isStanding)
   }
 
   /** The engine loads nothing from this scheme, and says no more about it. */

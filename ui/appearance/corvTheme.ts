@@ -4,6 +4,7 @@ import { tabs, tasks } from '../tabState/tabState.ts'
 import { colorBorder } from '../util/border.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord } from '../webviews/webviews.ts'
+import { markStyle } from './styleClasses.ts'
 
 const FOLDER = 'ext/corvella/'
 const LOGO = `${FOLDER}emblem.png`
@@ -18,10 +19,7 @@ function updateLogo(isNeon: boolean): void {
 }
 
 function applyStyle({ id, ntp }: Style): void {
-  classList.toggle('corv-neon', id === 'neon')
-  classList.toggle('corv-classic', id !== 'neon')
-  classList.toggle('corv-styled', id !== 'neon' && id !== 'classic')
-  for (const other of STYLES) classList.toggle(`corv-style-${other.id}`, other.id === id)
+  markStyle(id)
   const [light, dark] = ntp?.map(file => `url("${FOLDER}${file}")`) ?? ['none', 'none']
   bodyStyle.setProperty('--wallpaper-light', light!)
   bodyStyle.setProperty('--wallpaper-dark', dark!)

@@ -1,10 +1,10 @@
+import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import type { IconName } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { isErrorPage } from '../webviews/errorPage.ts'
 import { tabEditor } from './tabEditor.ts'
 
 interface Shown {

@@ -1,14 +1,11 @@
-import { l } from '../../localization/index.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
-import { button, buttonRow, openDialog } from '../elements/dialog.ts'
+import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
-
-const refused: PageDialogAnswer = { isAccepted: false }
 
 /** One layer for each tab that waits for an answer. */
 const areas = new Map<string, HTMLElement>()
@@ -36,18 +33,12 @@ function place(): void {
   inFront = selected?.hidden ? undefined : selected
   // The rest of what the user is typing must not answer the question.
   const isKeyboardFree = !webviews.isKeyboardKept() && !webviews.typingField()
-  if (inFront && inFront !== before && isKeyboardFree) focusFirst(inFront)
-}
-
-function focusFirst(area: HTMLElement): void {
-  const first = area.querySelector<HTMLElement>('[autofocus]')
-  first?.focus()
-  if (first instanceof HTMLInputElement) first.select()
+  if (inFront && inFront !== before && isKeyboardFree) focusPageDialog(inFront)
 }
 
 /** A page that was given the keyboard just before it asked can get it after its question has. */
 const takeKeyboardBack = debounce(() => {
-  if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusFirst(inFront)
+  if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusPageDialog(inFront)
 }, FOCUS_SETTLES)
 
 function areaOf(tabId: string): HTMLElement {
@@ -64,46 +55,11 @@ function areaOf(tabId: string): HTMLElement {
   return area
 }
 
-const ownQuestions: Partial<Record<PageDialogRequest['type'], [title: string, description: string]>> = {
-  leave: ['Leave this page?', 'Changes that you made may not be saved.'],
-  resend: ['Send the form again?', 'Whatever it did the first time, such as an order, may happen twice.'],
-}
-
-function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: string] {
-  if (type === 'leave') return ['Leave', 'Stay']
-  if (type === 'resend') return ['Send again', l('dialogSkipButton')]
-  return type === 'alert' ? [l('closeDialog')] : [l('closeDialog'), l('dialogSkipButton')]
-}
-
 async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
-  const { tabId, type, message, defaultText, site, canSilence } = request
-  const [title, description] = ownQuestions[type] ?? [`${site} says`, message]
+  const { tabId } = request
   const typedIn = webviews.typingField()
   const host = areaOf(tabId)
-  const answered = openDialog<PageDialogAnswer>({
-    host,
-    title,
-    description,
-    className: 'page-dialog',
-    dismissed: refused,
-    draw(panel, answer) {
-      const field = type === 'prompt' ? textField(defaultText) : undefined
-      const silence = canSilence ? silenceBox() : undefined
-      const end = (isAccepted: boolean) =>
-        answer({ isAccepted, text: field?.value, isSilenced: silence?.querySelector('input')?.checked })
-      field?.addEventListener('keydown', event => {
-        if (event.key === 'Enter' && !event.isComposing) end(true)
-      })
-      const [accept, refuse] = captionsOf(type)
-      const ok = button(accept, () => end(true))
-      ok.classList.add('primary')
-      const first = field ?? ok
-      first.autofocus = true
-      if (field) panel.append(field)
-      if (silence) panel.append(silence)
-      panel.append(buttonRow(ok, ...(refuse ? [button(refuse, () => end(false))] : [])))
-    },
-  })
+  const answered = showPageDialog(host, request)
   place()
   const answer = await answered
   host.remove()
@@ -116,22 +72,6 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   if (caretHolder?.checkVisibility()) caretHolder.focus()
   else webviews.focus()
   return answer
-}
-
-function textField(value: string): HTMLInputElement {
-  const field = document.createElement('input')
-  field.className = 'field'
-  field.value = value
-  return field
-}
-
-function silenceBox(): HTMLLabelElement {
-  const label = document.createElement('label')
-  label.className = 'page-dialog-silence'
-  const box = document.createElement('input')
-  box.type = 'checkbox'
-  label.append(box, 'Prevent this page from creating additional dialogs')
-  return label
 }
 
 /** A page that asks something waits in its own tab; all others go on. */

@@ -1,10 +1,10 @@
+import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { toast } from '../elements/toast.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { type Command, commandBus } from '../util/commandBus.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { isErrorPage } from '../webviews/errorPage.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { browserUI } from './browserUI.ts'
 

@@ -1,9 +1,9 @@
+import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
 import { fallBackToHttp } from '../navbar/httpsFallback.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { errorPageFor } from '../webviews/errorPage.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 
 /** The engine's code for a load that was stopped or brought no page. */

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
 fakeWindow()
-const { errorPageFor, failedUpgrades, offsetBack, offsetForward } = await import('./errorPage.ts')
+const { failedUpgrades, offsetBack, offsetForward } = await import('./errorPage.ts')
 
 const [a, b, c] = ['http://a.test/', 'http://b.test/', 'http://c.test/']
 const failed = errorPageFor(-102, b)

@@ -1,13 +1,6 @@
+import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { urlParser } from '../util/urlParser.ts'
-
-const ERROR_PAGE = 'zuli://app/pages/error/index.html'
-
-/** The page that stands in a tab for one that could not be shown. */
-export const errorPageFor = (code: string | number, url: string): string =>
-  `${ERROR_PAGE}?ec=${encodeURIComponent(code)}&url=${encodeURIComponent(url)}`
-
-export const isErrorPage = (url: string): boolean => url.startsWith(ERROR_PAGE)
 
 /** Addresses that were loaded over HTTP instead. The engine keeps the failed try as an entry before that page. */
 export const failedUpgrades = new Set<string>()

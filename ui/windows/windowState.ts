@@ -1,8 +1,6 @@
 import { ipc, startRecord } from '../util/ipc.ts'
 
 export const { platform: platformType } = startRecord
-/** This window's number among the open ones, as a text. */
-export const windowId = startRecord.args['window-id'] ?? ''
 
 const listeners = new Set<() => void>()
 let isMaximized = false

@@ -1,0 +1,145 @@
+import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.ts'
+import { errorPageFor, isErrorPage } from '../../ext/netErrors/errorPage.ts'
+import type { AppPageState } from '../../messages/appWindow.ts'
+import { swallow } from '../../platform/debug.ts'
+import type { NavigationHistory, PageView } from '../../platform/pages/pageView.ts'
+import { neighbours } from '../neighbours.ts'
+import { type PermissionPrompts, queuePermissions } from './permissionPrompts.ts'
+import { inScope, placeOf } from './values.ts'
+
+/** The engine's code for a load that was stopped, or that became a download. */
+const ABORTED = -3
+
+/** One step of the zoom keys is half a level, and a level a fifth. */
+const ZOOM_BASE = 1.2
+const ZOOM_STEP = 0.5
+const ZOOM_LEVELS = { smallest: -8, largest: 9 }
+const ZOOM_FACTORS = { smallest: 0.25, largest: 5 }
+
+const isMac = process.platform === 'darwin'
+
+const clamp = (value: number, { smallest, largest }: typeof ZOOM_LEVELS) =>
+  Math.min(largest, Math.max(smallest, value))
+
+const PAGE_EVENTS = [
+  'did-navigate',
+  'did-navigate-in-page',
+  'did-start-loading',
+  'did-stop-loading',
+  'did-finish-load',
+  'page-title-updated',
+  'render-process-gone',
+] as const
+
+/** An error page and the address that it stands for are left together, and neither is gone back to. */
+function offsetBack({ activeIndex, entries }: NavigationHistory): number {
+  const isPartOfError = (index: number) =>
+    [index, index + 1].some(each => isErrorPage(entries[each]?.url ?? ''))
+  let target = activeIndex - 1
+  while (target >= 0 && isPartOfError(target)) target--
+  return target < 0 ? 0 : target - activeIndex
+}
+
+export interface AppPageOptions {
+  /** Where the app's addresses begin; nothing for a page that may go anywhere, such as a sign-in. */
+  scope: string | undefined
+  onChange(): void
+  close(): void
+}
+
+const ACTIONS: [combinations: string[], run: (page: AppPage) => void][] = [
+  [['mod+r', 'f5', 'shift+f5'], page => page.reload().catch(swallow)],
+  [['shift+mod+r', 'mod+f5'], ({ page }) => page.reloadIgnoringCache().catch(swallow)],
+  [['alt+left'], page => page.goBack().catch(swallow)],
+  [['alt+right'], ({ page }) => page.goForward().catch(swallow)],
+  [['mod+w'], page => page.close()],
+  [['shift+mod+i', 'f12'], ({ page }) => page.toggleDevTools().catch(swallow)],
+  [['mod+=', 'mod+plus', 'shift+mod+plus'], page => page.zoomBy(1)],
+  [['mod+-'], page => page.zoomBy(-1)],
+  [['mod+0'], page => page.zoomBy(0)],
+]
+const BOUND_KEYS = ACTIONS.flatMap(([combinations]) => combinations).map(combination => ({
+  ...keyOf(combination, isMac),
+  isHidden: true,
+}))
+
+/** A page in an app's window, with what a browser window does for its tabs. */
+export class AppPage {
+  readonly page: PageView
+  readonly permissions: PermissionPrompts
+  readonly #options: AppPageOptions
+
+  constructor(page: PageView, options: AppPageOptions) {
+    this.page = page
+    this.#options = options
+    const { scope, onChange, close } = options
+    this.permissions = queuePermissions(page, onChange)
+    page.setFrameFlag('app-links', scope ? { within: placeOf(scope) } : {})
+    page.setBoundKeys(BOUND_KEYS)
+    neighbours.corvSiteZoom?.follow(page)
+
+    for (const event of PAGE_EVENTS) page.on(event, onChange)
+    page.on('close-requested', close)
+    page.on('did-fail-load', (code, _description, url, isMainFrame) => {
+      if (isMainFrame && url && code !== 0 && code !== ABORTED) page.load(errorPageFor(code, url))
+    })
+    page.on('render-process-gone', ({ reason }) => {
+      if (reason !== 'clean-exit') page.load(errorPageFor('crash', this.address))
+    })
+    page.on('before-input-event', input => {
+      if (input.type === 'keyDown') this.press(input)
+    })
+  }
+
+  /** What the user asked for, also while an error page stands in its place. */
+  get address(): string {
+    const { url } = this.page
+    return isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : url
+  }
+
+  async state(): Promise<AppPageState> {
+    const { page, permissions, address } = this
+    const { scope } = this.#options
+    const { host, protocol } = URL.canParse(address) ? new URL(address) : { host: '', protocol: '' }
+    const isEmpty = address === '' || protocol === 'about:'
+    return {
+      page: page.id,
+      canGoBack: offsetBack(await page.getNavigationHistory()) < 0,
+      loading: page.isLoading(),
+      outOfScope: !scope || !(isEmpty || inScope(address, scope)),
+      host,
+      secure: protocol === 'https:',
+      perm: permissions.shown,
+    }
+  }
+
+  /** Does what a press stands for in an app; false when it is the page's own. */
+  press(pressed: PressedKey): boolean {
+    const isThis = (combination: string) => isPressed(combination, pressed, isMac)
+    const run = ACTIONS.find(([combinations]) => combinations.some(isThis))?.[1]
+    run?.(this)
+    return run !== undefined
+  }
+
+  async goBack(): Promise<void> {
+    const offset = offsetBack(await this.page.getNavigationHistory())
+    if (offset < 0) await this.page.goToOffset(offset)
+  }
+
+  /** Loads the address anew in place of an error page. */
+  async reload(): Promise<void> {
+    if (isErrorPage(this.page.url)) await this.page.load(this.address)
+    else await this.page.reload()
+  }
+
+  zoomBy(steps: number): void {
+    const { page } = this
+    const level = steps === 0 ? 0 : Math.log(page.zoomFactor) / Math.log(ZOOM_BASE) + steps * ZOOM_STEP
+    page.zoomFactor = clamp(ZOOM_BASE ** clamp(level, ZOOM_LEVELS), ZOOM_FACTORS)
+    neighbours.corvSiteZoom?.remember(page)
+  }
+
+  close(): void {
+    this.#options.close()
+  }
+}

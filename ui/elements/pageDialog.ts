@@ -1,0 +1,69 @@
+import { l } from '../../localization/index.ts'
+import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
+import { button, buttonRow, openDialog } from './dialog.ts'
+
+const refused: PageDialogAnswer = { isAccepted: false }
+
+const ownQuestions: Partial<Record<PageDialogRequest['type'], [title: string, description: string]>> = {
+  leave: ['Leave this page?', 'Changes that you made may not be saved.'],
+  resend: ['Send the form again?', 'Whatever it did the first time, such as an order, may happen twice.'],
+}
+
+function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: string] {
+  if (type === 'leave') return ['Leave', 'Stay']
+  if (type === 'resend') return ['Send again', l('dialogSkipButton')]
+  return type === 'alert' ? [l('closeDialog')] : [l('closeDialog'), l('dialogSkipButton')]
+}
+
+function textField(value: string): HTMLInputElement {
+  const field = document.createElement('input')
+  field.className = 'field'
+  field.value = value
+  return field
+}
+
+function silenceBox(): HTMLLabelElement {
+  const label = document.createElement('label')
+  label.className = 'page-dialog-silence'
+  const box = document.createElement('input')
+  box.type = 'checkbox'
+  label.append(box, 'Prevent this page from creating additional dialogs')
+  return label
+}
+
+/** Puts a page's question into an element that covers the page; the rest of the window goes on. */
+export function showPageDialog(host: HTMLElement, request: PageDialogRequest): Promise<PageDialogAnswer> {
+  const { type, message, defaultText, site, canSilence } = request
+  const [title, description] = ownQuestions[type] ?? [`${site} says`, message]
+  return openDialog<PageDialogAnswer>({
+    host,
+    title,
+    description,
+    className: 'page-dialog',
+    dismissed: refused,
+    draw(panel, answer) {
+      const field = type === 'prompt' ? textField(defaultText) : undefined
+      const silence = canSilence ? silenceBox() : undefined
+      const end = (isAccepted: boolean) =>
+        answer({ isAccepted, text: field?.value, isSilenced: silence?.querySelector('input')?.checked })
+      field?.addEventListener('keydown', event => {
+        if (event.key === 'Enter' && !event.isComposing) end(true)
+      })
+      const [accept, refuse] = captionsOf(type)
+      const ok = button(accept, () => end(true))
+      ok.classList.add('primary')
+      const first = field ?? ok
+      first.autofocus = true
+      if (field) panel.append(field)
+      if (silence) panel.append(silence)
+      panel.append(buttonRow(ok, ...(refuse ? [button(refuse, () => end(false))] : [])))
+    },
+  })
+}
+
+/** Such a dialog gets the keyboard from whoever shows it. */
+export function focusPageDialog(host: HTMLElement): void {
+  const first = host.querySelector<HTMLElement>('[autofocus]')
+  first?.focus()
+  if (first instanceof HTMLInputElement) first.select()
+}
