@@ -4,6 +4,7 @@ import { bindStrings } from '../localization/bind.ts'
 import { agentPanel } from './agent/agentPanel.ts'
 import { corvTheme } from './appearance/corvTheme.ts'
 import { launchMusic } from './appearance/launchMusic.ts'
+import { apps } from './apps/apps.ts'
 import { browserImport } from './browserImport/browserImport.ts'
 import { ccSetup } from './claudeCode/ccSetup.ts'
 import { contextMenu } from './commands/contextMenu.ts'
@@ -153,6 +154,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['ccSetup', ccSetup],
   ['pageBotSettings', pageBotSettings],
   ['siteZoom', siteZoom],
+  ['apps', apps],
   ['bookmarksBar', bookmarksBar],
   ['searchbar', searchbar],
   ['placesPlugin', placesPlugin],

@@ -1,9 +1,11 @@
 import { styleOf } from '../../ext/appearance/styles.ts'
 import type { AppLook, AppWindowStart } from '../../messages/appWindow.ts'
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest, PermissionRequest } from '../../platform/pages/questions.ts'
 import { handle } from '../../platform/router.ts'
+import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
@@ -13,9 +15,13 @@ import { mayBeFirst, relayNativeState } from '../windows/createWindow.ts'
 import { surroundings } from '../windows/windowStart.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { AppWindow } from './appWindow.ts'
+import { toPixels } from './icons.ts'
 import { openInBrowser } from './openInBrowser.ts'
+import { appUserModelId } from './shortcuts.ts'
 import { type AppStore, type InstalledApp, pngAddress } from './store.ts'
 import { inScope } from './values.ts'
+
+const TASK_BAR_ICON = 128
 
 /** Every window of an installed app, in the order of opening. */
 const open: AppWindow[] = []
@@ -55,6 +61,13 @@ async function startRecord(app: InstalledApp): Promise<AppWindowStart> {
   }
 }
 
+/** In the task bar the app stands under its own name and picture. */
+async function showIdentity(app: InstalledApp, window: NativeWindow): Promise<void> {
+  const png = store.readIcon(app)
+  const icon = png && { side: TASK_BAR_ICON, pixels: await toPixels(png, TASK_BAR_ICON) }
+  await windowManager.setIdentity(window, appUserModelId(app.id), icon)
+}
+
 /** Opens one more window of an app, at its first page or at another of its pages. */
 export function openApp(app: InstalledApp, url = app.startUrl): NativeWindow {
   const opened = new AppWindow({
@@ -74,6 +87,8 @@ export function openApp(app: InstalledApp, url = app.startUrl): NativeWindow {
     if (open.length === 0 && windows.count() === 0) afterLastWindow()
   })
   sendToAllWindows('appsChanged')
+  // Again when the engine was started anew.
+  window.on('loaded', () => showIdentity(app, window).catch(swallow))
   return window
 }
 

@@ -36,6 +36,18 @@ export async function toIcon(bytes: Buffer): Promise<Buffer | undefined> {
   return image?.resize(ICON_SIDE, ICON_SIDE, size).png().toBuffer().catch(swallow)
 }
 
+/** Red, green, blue and opacity of each pixel of a square. */
+export async function toPixels(png: Buffer, side: number): Promise<Buffer> {
+  const { default: sharp } = await import('sharp')
+  const background = { r: 0, g: 0, b: 0, alpha: 0 }
+  return sharp(png)
+    .resize(side, side, { fit: 'contain', background })
+    .ensureAlpha()
+    .toColourspace('srgb')
+    .raw()
+    .toBuffer()
+}
+
 const isOfSite = (address: string, origin: string) =>
   address.startsWith('data:') || new URL(address).origin === origin
 

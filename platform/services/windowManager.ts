@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
-import { type Display, withDisplay } from './x11Display.ts'
+import { type Display, type WindowIcon, withDisplay } from './x11Display.ts'
 
 /**
  * What the engine can't do with a window, asked of the desktop's window manager; on a desktop without X11 nothing
@@ -28,6 +28,15 @@ export const windowManager = {
       const id = await nativeId(display, window)
       await display.setParent(id, await nativeId(display, parent))
       await display.setState(id, 'MODAL', isModal)
+    }),
+
+  /** Makes a window one of an own kind in the task bar. Ends with the native window. */
+  setIdentity: (window: NativeWindow, name: string, icon?: WindowIcon): Promise<void> =>
+    act(async display => {
+      const { session } = window
+      const id = await nativeId(display, window)
+      await display.setClass(id, name)
+      if (icon) await display.keepIcon(id, icon, new Promise(resolve => session.onEnd(() => resolve())))
     }),
 }
 

@@ -14,8 +14,10 @@ declare module 'x11' {
       callback: Callback<{ data: Buffer }>,
     ): void
     ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
+    ChangeWindowAttributes(window: number, values: { eventMask: number }): void
     SendClientMessage(to: number, about: number, type: number, bits: number, data: number[]): void
     on(event: 'error', listener: (error: Error) => void): void
+    on(event: 'event', listener: (event: { name: string; atom?: number }) => void): void
     close(callback: (error?: Error) => void): void
   }
 

@@ -6,6 +6,33 @@ export interface Display {
   /** Such as "ABOVE" or "MODAL". */
   setState(window: number, state: string, isOn: boolean): Promise<void>
   setParent(window: number, parent: number): Promise<void>
+  /** Windows of one class belong together in the task bar. */
+  setClass(window: number, name: string): Promise<void>
+  /** Gives a window its icon, and gives it back whenever the engine has set its own, until `end` settles. */
+  keepIcon(window: number, icon: WindowIcon, end: Promise<void>): Promise<void>
+}
+
+export interface WindowIcon {
+  /** At most 128 pixels: a larger one does not fit into a request. */
+  side: number
+  /** Red, green, blue and opacity of each pixel. */
+  pixels: Buffer
+}
+
+const PROPERTY_CHANGE = 0x40_0000
+
+/** The display wants blue first, and the icon's size before it. */
+function iconProperty({ side, pixels }: WindowIcon): Buffer {
+  const property = Buffer.alloc(8 + pixels.length)
+  property.writeUInt32LE(side, 0)
+  property.writeUInt32LE(side, 4)
+  pixels.copy(property, 8)
+  for (let at = 8; at < property.length; at += 4) {
+    const red = property[at]!
+    property[at] = property[at + 2]!
+    property[at + 2] = red
+  }
+  return property
 }
 
 const ANY_TYPE = 0
@@ -68,6 +95,26 @@ function describe(client: Client, root: number): Display {
       value.writeUInt32LE(parent)
       const property = await atom('WM_TRANSIENT_FOR')
       client.ChangeProperty(REPLACE, window, property, await atom('WINDOW'), 32, value)
+    },
+
+    async setClass(window, name) {
+      const value = Buffer.from(`${name}\0${name}\0`, 'latin1')
+      client.ChangeProperty(REPLACE, window, await atom('WM_CLASS'), await atom('STRING'), 8, value)
+    },
+
+    async keepIcon(window, icon, end) {
+      const value = iconProperty(icon)
+      const property = await atom('_NET_WM_ICON')
+      const type = await atom('CARDINAL')
+      const set = () => client.ChangeProperty(REPLACE, window, property, type, 32, value)
+      client.on('event', async ({ name, atom: changed }) => {
+        const isIcon = name === 'PropertyNotify' && changed === property
+        // Our own change is told too.
+        if (isIcon && !(await read(window, '_NET_WM_ICON')).equals(value)) set()
+      })
+      client.ChangeWindowAttributes(window, { eventMask: PROPERTY_CHANGE })
+      set()
+      await end
     },
   }
 }

@@ -51,7 +51,7 @@ function areaOf(tabId: string): HTMLElement {
   })
   document.body.append(area)
   areas.set(tabId, area)
-  webviews.waitingTabs.set(tabId, () => focusFirst(area))
+  webviews.waitingTabs.set(tabId, () => focusPageDialog(area))
   return area
 }
 
