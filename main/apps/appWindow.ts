@@ -4,6 +4,7 @@ import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest } from '../../platform/pages/questions.ts'
+import { handToPage } from '../../platform/services/reservedKeys.ts'
 import type { NativeWindow, Rectangle } from '../../platform/windows/nativeWindow.ts'
 import { runsPageScripts } from '../tabs/viewManager.ts'
 import { fitInto, type SavedBounds } from '../windows/windowBounds.ts'
@@ -133,7 +134,7 @@ export class AppWindow {
 
   #followWindow(openWindows: number): void {
     const { window, app } = this
-    window.once('resize', () => {
+    window.once('loaded', () => {
       if (!window.workArea || window.state !== 'normal') return
       const wanted = placeIn(window.workArea, app.bounds, openWindows)
       const isThere = Object.entries(wanted).every(([side, value]) => window.bounds[side as 'x'] === value)
@@ -153,7 +154,7 @@ export class AppWindow {
     })
     window.on('reservedKey', key => {
       const pressed = { code: '', alt: false, shift: false, control: false, meta: false, ...key }
-      this.#top.press(pressed)
+      if (!this.#top.press(pressed)) handToPage(this.#top.page, key)
     })
     window.on('reloadRefused', () => this.#top.reload().catch(swallow))
     window.once('closed', () => {

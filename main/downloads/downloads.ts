@@ -10,6 +10,7 @@ import { offerFileForDrag } from '../../platform/services/fileDrag.ts'
 import { shell } from '../../platform/services/shell.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { neighbours } from '../neighbours.ts'
 import { onQuit } from '../startup/quit.ts'
 import { answering } from '../util/answers.ts'
 import { userDataPath } from '../util/program.ts'
@@ -53,6 +54,7 @@ const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-bl
 
 function downloadHandler(download: Download, page: PageView | undefined): void {
   const own = page && ownDownloads.get(page)
+  const appWindow = page && neighbours.corvApps?.windowOf(page)
   const first = own?.window ?? windows.getCurrent()
   const owner = () => (first && !first.isClosed ? first : windows.getCurrent())
   const isPersistent = page?.partition === TAB_PARTITION
@@ -60,21 +62,23 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
 
   function report(status: DownloadState): void {
     const { savePath: path, received, total, failure } = download
-    owner()?.send('download-info', {
-      id,
-      path,
-      name: basename(path) || download.name,
-      status,
-      size: { received, total },
-      error: status === 'interrupted' ? failure : undefined,
-    })
+    for (const window of [owner(), appWindow]) {
+      window?.send('download-info', {
+        id,
+        path,
+        name: basename(path) || download.name,
+        status,
+        size: { received, total },
+        error: status === 'interrupted' ? failure : undefined,
+      })
+    }
   }
 
   report('progressing')
   download.on('updated', () => report('progressing'))
   download.once('done', report)
   saveQueue.add(download, page, async () => {
-    const parent = owner()
+    const parent = appWindow?.isClosed === false ? appWindow : owner()
     return parent && showSaveDialog({ parent, defaultPath: basename(download.name) })
   })
 }

@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { BoundKey } from '../inPage/wire.ts'
+import type { PageView } from '../pages/pageView.ts'
+import { boundKeyEvents } from '../pages/remote/keyEvents.ts'
 import type { WindowHost } from '../windows/host.ts'
 import { extensionId, runInExtension } from './ownExtension.ts'
 
@@ -85,19 +87,21 @@ async function handToDevTools(
   pressed: BoundKey,
 ): Promise<void> {
   const { browser } = engine
-  const { key, alt, control, meta, shift } = pressed
+  const { key } = pressed
   const { targetInfos } = await browser.send('Target.getTargets')
   for (const { targetId, url } of targetInfos) {
     if (!url.startsWith('devtools:') || !/^[a-z]$/.test(key)) continue
     if ((await browser.send('Browser.getWindowForTarget', { targetId })).windowId !== windowId) continue
     if (key === 'w') return browser.tell('Target.closeTarget', { targetId })
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
-    const letter = key.toUpperCase()
-    const press = { key, code: `Key${letter}`, windowsVirtualKeyCode: letter.charCodeAt(0), modifiers }
-    await engine.session(sessionId).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+    await engine.session(sessionId).send('Input.dispatchKeyEvent', boundKeyEvents(pressed)[0])
     browser.tell('Target.detachFromTarget', { sessionId })
   }
+}
+
+/** For a page that may use the key itself. */
+export function handToPage(page: PageView, pressed: BoundKey): void {
+  for (const event of boundKeyEvents(pressed)) page.live?.guest.session.tell('Input.dispatchKeyEvent', event)
 }
 
 /** Raises "reservedKey" on the window in which one of the keys is pressed. */

@@ -29,7 +29,7 @@ export interface Browser {
   drag(from: string, to: string): Promise<void>
   /** Drops a file of this computer on an element, as from a file manager. */
   dropFile(path: string, selector: string): Promise<void>
-  /** Waits for the page of a tab, by the end of its address and, where twins may be open, what is true in it. */
+  /** Waits for a page of the window, by the end of its address and, where twins may be open, what is true in it. */
   findPage(addressEnd: string, isWanted?: string): Promise<TabPage>
   /** Waits for an extension's worker, or for one of its pages wherever it is shown, by a part of its address. */
   findInExtension(addressPart: string): Promise<Pick<TabPage, 'evaluate' | 'until' | 'command'>>
@@ -43,7 +43,7 @@ export interface Browser {
   /** Starts the program once more with the same profile; settles with its exit code when it has ended. */
   launchAgain(...args: string[]): Promise<number | null>
   /** Waits for the interface of another window, one in which an expression is true. */
-  findWindow(isWanted?: string): Promise<BrowserWindow>
+  findWindow(isWanted?: string): ReturnType<typeof findWindowAt>
   /** Ends the program, only its engine, or only the first window's page, at once and without a warning. */
   kill(what: 'program' | 'engine' | 'window'): Promise<void>
   /** How many windows the engine shows, ours and any stray ones. */
@@ -239,12 +239,26 @@ async function connectToFirst(
   return undefined
 }
 
+const pageFinder =
+  (port: number, inWindow: Browser['evaluate']): Browser['findPage'] =>
+  async (addressEnd, isWanted) => {
+    const isThere = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
+    const found = await keepTrying(`a page ${addressEnd} where ${isWanted ?? 'anything'}`, () =>
+      connectToFirst(port, isThere, isWanted),
+    )
+    return tabPage(found, inWindow)
+  }
+
 /** Waits for the page of a window of the browser on this port, one in which an expression is true. */
-export async function findWindowAt(port: number, isWanted = 'true'): Promise<BrowserWindow> {
+export async function findWindowAt(
+  port: number,
+  isWanted = 'true',
+): Promise<BrowserWindow & Pick<Browser, 'findPage'>> {
   const other = await keepTrying(`a window where ${isWanted}`, () =>
     connectToFirst(port, ({ type }) => type === 'app', isWanted),
   )
-  return { ...other, until: untilTrue(other.evaluate), click: clickIn(other) }
+  const { evaluate } = other
+  return { ...other, until: untilTrue(evaluate), click: clickIn(other), findPage: pageFinder(port, evaluate) }
 }
 
 /** Starts the built program with one window and waits until it takes keys. */
@@ -310,13 +324,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
         await page.command('Input.dispatchDragEvent', { type, ...point, data })
       }
     },
-    async findPage(addressEnd, isWanted) {
-      const isThere = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
-      const found = await keepTrying(`a page ${addressEnd} where ${isWanted ?? 'anything'}`, () =>
-        connectToFirst(port, isThere, isWanted),
-      )
-      return tabPage(found, evaluate)
-    },
+    findPage: pageFinder(port, evaluate),
     findInExtension: part =>
       findOther(
         part,

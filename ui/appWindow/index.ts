@@ -7,6 +7,7 @@ import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { openMenu } from '../elements/menu.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
+import { toast } from '../elements/toast.ts'
 import { colorBorder } from '../util/border.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { dialogs } from '../windows/dialogs.ts'
@@ -117,6 +118,10 @@ connectWindowButtons()
 dialogs.initialize()
 ipc.on('appshell:look', applyLook)
 ipc.on('appshell:state', applyState)
+ipc.on('download-info', ({ name: file, status, error }) => {
+  if (status === 'completed') toast(`Downloaded ${file}`)
+  if (status === 'interrupted') toast(`${file} could not be downloaded. ${error ?? ''}`, true)
+})
 ipc.handle('appshell:menu', async ({ sections, x, y }) => {
   const items = sections.map(section => section.map(item => ({ ...item })))
   const chosen = await openMenu(items, { x, y })

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import type { BoundKey } from '../../inPage/wire.ts'
 import { type HeldKey, isCharacter, isCommand } from '../../shared/heldKeys.ts'
 
 type KeyEvent = Protocol.Input.DispatchKeyEventRequest
@@ -81,6 +82,13 @@ export function keyEvents(name: string): [down: KeyEvent, up: KeyEvent] {
       `Unknown key "${name}". Use one character, Space, ${Object.keys(KEY_NUMBERS).join(', ')}.`,
     )
   return downAndUp(key)
+}
+
+/** A press of the user that the engine has told us of, and no page. */
+export function boundKeyEvents({ key, alt, control, meta, shift }: BoundKey): [KeyEvent, KeyEvent] {
+  const described = describeKey(shift ? key.toUpperCase() : key) ?? { key }
+  const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
+  return downAndUp({ ...described, text: undefined, modifiers })
 }
 
 /** A key of the user once more, as it was pressed. */
