@@ -18,6 +18,8 @@ export interface AppWindowStart extends Pick<StartRecord, 'language' | 'translat
   readonly icon: string | null
   /** "#rrggbb" */
   readonly themeColor: string | null
+  /** Seen until the page has painted. */
+  readonly background: string
   /** The title bar is ours alone, and holds the window's buttons. */
   readonly overlay: boolean
   readonly look: AppLook

@@ -44,6 +44,8 @@ export interface AppPageOptions {
   /** Where the app's addresses begin; nothing for a page that may go anywhere, such as a sign-in. */
   scope: string | undefined
   onChange(): void
+  /** The page has no question left, and can have the keyboard back. */
+  onAnswered(): void
   close(): void
 }
 
@@ -72,8 +74,8 @@ export class AppPage {
   constructor(page: PageView, options: AppPageOptions) {
     this.page = page
     this.#options = options
-    const { scope, onChange, close } = options
-    this.permissions = queuePermissions(page, onChange)
+    const { scope, onChange, onAnswered, close } = options
+    this.permissions = queuePermissions(page, onChange, onAnswered)
     page.setFrameFlag('app-links', scope ? { within: placeOf(scope) } : {})
     page.setBoundKeys(BOUND_KEYS)
     neighbours.corvSiteZoom?.follow(page)

@@ -20,7 +20,7 @@ const SHIFT = 24
 const SHIFTS = 5
 /** What stays free around a page that stands above the app's own. */
 const POPUP_MARGIN = 16
-const WEB_BACKGROUND = '#ffffff'
+export const WEB_BACKGROUND = '#ffffff'
 
 function placeIn(area: Rectangle, saved: SavedBounds | null, openWindows: number): Rectangle {
   if (saved) return fitInto(area, saved)
@@ -116,16 +116,20 @@ export class AppWindow {
     if (action === 'stop') page?.page.stop().catch(swallow)
     if (action === 'open-in-browser') openInBrowser(page?.address)
     else if (action === 'close') page?.close()
-    else page?.page.focus().catch(swallow)
+    else this.#focus()
   }
 
   answerPermission(id: number, isAllowed: boolean): void {
-    const asker = this.pages.find(({ permissions }) => permissions.answer(id, isAllowed))
-    asker?.page.focus().catch(swallow)
+    for (const { permissions } of this.pages) permissions.answer(id, isAllowed)
   }
 
   #adopt(view: PageView, scope: string | undefined, close: () => void): AppPage {
-    const page = new AppPage(view, { scope, onChange: () => this.#pushState().catch(swallow), close })
+    const page = new AppPage(view, {
+      scope,
+      onChange: () => this.#pushState().catch(swallow),
+      onAnswered: () => this.#focus(),
+      close,
+    })
     view.on('context-menu', facts => openPageMenu(this.window, page, facts).catch(swallow))
     view.on('enter-html-full-screen', () => this.#setFullScreen(true))
     view.on('leave-html-full-screen', () => this.#setFullScreen(false))
@@ -134,7 +138,7 @@ export class AppWindow {
 
   #followWindow(openWindows: number): void {
     const { window, app } = this
-    window.once('loaded', () => {
+    window.once('resize', () => {
       if (!window.workArea || window.state !== 'normal') return
       const wanted = placeIn(window.workArea, app.bounds, openWindows)
       const isThere = Object.entries(wanted).every(([side, value]) => window.bounds[side as 'x'] === value)
@@ -198,7 +202,13 @@ export class AppWindow {
     for (const { page } of this.#popups.slice(0, -1)) page.page.detach()
     this.#main.page.attach(this.window)
     this.#top.page.attach(this.window)
-    this.#top.page.focus().catch(swallow)
+    this.#focus()
+  }
+
+  /** A page that takes the keyboard brings its window to the front, which the user may have left for another. */
+  #focus(): void {
+    const isElsewhere = platform.windows.all().some(({ id, isFocused }) => isFocused && id !== this.window.id)
+    if (!isElsewhere) this.#top.page.focus().catch(swallow)
   }
 
   #setFullScreen(isOn: boolean): void {

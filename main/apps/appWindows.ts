@@ -14,7 +14,7 @@ import { runsPageScripts } from '../tabs/viewManager.ts'
 import { mayBeFirst, relayNativeState } from '../windows/createWindow.ts'
 import { surroundings } from '../windows/windowStart.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
-import { AppWindow } from './appWindow.ts'
+import { AppWindow, WEB_BACKGROUND } from './appWindow.ts'
 import { toPixels } from './icons.ts'
 import { openInBrowser } from './openInBrowser.ts'
 import { appUserModelId } from './shortcuts.ts'
@@ -56,6 +56,7 @@ async function startRecord(app: InstalledApp): Promise<AppWindowStart> {
     name: app.name,
     icon: icon ? pngAddress(icon) : null,
     themeColor: app.themeColor,
+    background: app.backgroundColor ?? app.themeColor ?? WEB_BACKGROUND,
     overlay,
     look: shownLook,
   }

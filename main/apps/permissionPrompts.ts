@@ -29,7 +29,7 @@ let lastId = 0
 export type PermissionPrompts = ReturnType<typeof queuePermissions>
 
 /** What an app's page asks to use. The bar above it shows one question after the other. */
-export function queuePermissions(page: PageView, onChange: () => void) {
+export function queuePermissions(page: PageView, onChange: () => void, onAnswered: () => void) {
   let prompts: Prompt[] = []
 
   function end(prompt: Prompt, isAllowed: boolean): void {
@@ -37,6 +37,7 @@ export function queuePermissions(page: PageView, onChange: () => void) {
     prompts = prompts.filter(each => each !== prompt)
     prompt.answer(isAllowed)
     onChange()
+    if (prompts.length === 0) onAnswered()
   }
 
   const refuseAll = () => {
@@ -66,15 +67,14 @@ export function queuePermissions(page: PageView, onChange: () => void) {
       onChange()
     },
 
-    /** Gives whether the question was one of this page. Only what is allowed is remembered. */
-    answer(id: number, isAllowed: boolean): boolean {
+    /** Only what is allowed is remembered. */
+    answer(id: number, isAllowed: boolean): void {
       const prompt = prompts.find(each => each.id === id)
-      if (!prompt) return false
+      if (!prompt) return
       const { permission, details } = prompt
       if (isAllowed)
         neighbours.sitePermissions?.rememberGrant(page, details.requestingUrl, permission, details)
       end(prompt, isAllowed)
-      return true
     },
   }
 }

@@ -11,10 +11,13 @@ export function reportPlace(send: (message: FromPage) => void): void {
   let last = ''
 
   function report(): void {
-    // A window that is still being made has no size yet.
-    if (outerWidth === 0) return
     // This script also runs in the frame inside each guest element, whose size is not the window's.
     if (window !== top) return
+    // A window that is still being made has no size yet, and may get it without an event.
+    if (outerWidth === 0) {
+      requestAnimationFrame(report)
+      return
+    }
     const { availLeft, availTop } = screen as Screen & { availLeft?: number; availTop?: number }
     const place: FromPage = {
       type: 'place',

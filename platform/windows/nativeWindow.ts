@@ -285,7 +285,12 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       const { targetId } = await browser.send('Target.createTarget', {
         url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html#${this.id}`,
         newWindow: true,
-        ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
+        // Of a maximised window it is the place to which that comes back.
+        left: x,
+        top: y,
+        width,
+        height,
+        ...(!hasPlace && { windowState: this.#state }),
       })
       // A browser window may well follow the one before it.
       if (hasPlace && this.kind !== 'window')

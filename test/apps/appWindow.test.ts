@@ -1,44 +1,47 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { ask, openWeb, readStored, withFakeDevices } from '../sites/support.ts'
-import { keepTrying, startBrowser } from '../support/browser.ts'
-import { choose } from '../support/menu.ts'
-import { tabTitles } from '../support/tabs.ts'
-import { becomes } from '../support/wait.ts'
+import { ask, openWeb, withFakeDevices } from '../sites/support.ts'
+import { startBrowser, xdotool } from '../support/browser.ts'
+import { answerSaveDialog } from '../support/fileChooser.ts'
+import { showsTabs, tabTitles } from '../support/tabs.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 import { APP_ID, IS_BROWSER_WINDOW, profileWith, shown } from './support.ts'
 
 const posted: string[] = []
 const web = await openWeb((request, response) => {
-  const { url = '', method } = request
-  if (url === '/app/worker.js') {
-    response.setHeader('Content-Type', 'text/javascript')
-    response.end(`onfetch = event => event.respondWith(fetch(event.request))`)
-    return undefined
-  }
-  if (url === '/app/login') {
-    response.writeHead(302, { Location: `${web.origin('login')}/` })
-    response.end()
-    return undefined
-  }
-  if (url === '/pay' && method === 'POST') {
-    request.on('data', data => posted.push(String(data)))
-  }
-  return PAGES[url] ?? ''
+  const { url = '', method, headers } = request
+  if (url === '/worker.js') response.setHeader('Content-Type', 'text/javascript')
+  if (url === '/app/file') response.setHeader('Content-Disposition', 'attachment; filename=report.txt')
+  if (url === '/app/login') response.writeHead(302, { Location: `${web.origin('login')}/` })
+  if (url === '/app/secret' && !headers.authorization)
+    response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="secrets"' })
+  if (method === 'POST') request.on('data', data => posted.push(String(data)))
+  if (url !== '/worker.js') return PAGES[url] ?? ''
+  response.end(WORKER)
+  return undefined
 })
+const WORKER = `onfetch = event => event.request.url.endsWith('/outer') && event.respondWith(
+  new Response('<title>from the worker</title>', { headers: { 'Content-Type': 'text/html' } }))`
 const site = web.origin('notes')
+const login = web.origin('login')
+const MICROPHONE = `navigator.mediaDevices.getUserMedia({ audio: true })
+  .then(() => { document.title = 'heard' }, error => { document.title = error.name })`
 const PAGES: Record<string, string> = {
-  '/app/': `<a id=inner href=two>two</a> <a id=outer href=${web.origin('other')}/outer>outer</a>
-    <a id=login href=login>login</a> <a id=window href=three target=_blank>three</a>
-    <button id=popup onclick="open('${web.origin('login')}/popup', 'sign-in', 'width=500,height=400')">Sign in</button>
+  '/app/': `<a id=outer href=/outer>outer</a> <a id=login href=login>login</a>
+    <a id=window href=three target=_blank>three</a> <a id=file href=file>file</a> <input id=upload type=file>
+    <button id=popup onclick="open('${login}/popup', 'sign-in', 'width=500,height=400')">Sign in</button>
     <button id=ask onclick="document.title = confirm('Sure?')">ask</button>
-    <button id=mic onclick="navigator.mediaDevices.getUserMedia({ audio: true }).then(() => document.title = 'heard', error => document.title = error.name)">mic</button>
-    <input id=file type=file><button id=full onclick="document.body.requestFullscreen()">full</button>
-    <script>onmessage = ({ data, source }) => { document.title = data; source.postMessage('welcome', '*') }</script>`,
-  '/': `<form action=/pay method=post><input name=user value=ada><button id=send>send</button></form>`,
-  '/pay': `<a id=back href=${site}/app/>back</a>`,
+    <button id=microphone onclick="${MICROPHONE}">microphone</button>
+    <button id=full onclick="document.body.requestFullscreen()">full</button> <h1>Notes</h1>
+    <script>
+      onmessage = ({ data, source }) => { document.title = data; source.postMessage('welcome', '*') }
+      onkeydown = event => { document.title = event.key; event.preventDefault() }
+    </script>`,
+  '/': `<form action=/session method=post><input name=user value=ada><button id=send>send</button></form>`,
+  '/session': `<a id=back href=${site}/app/>back</a>`,
   '/popup': `<script>opener.postMessage('signed in', '*'); onmessage = ({ data }) => data === 'welcome' && close()</script>`,
 }
 
@@ -47,11 +50,166 @@ const browser = await startBrowser({
   userDataPath,
   args: [`--app-id=${APP_ID}`],
   environment: withFakeDevices(),
-  isReady: `document.querySelector('.as-back')`,
+  isReady: `document.querySelector('.as-name')`,
 })
 after(async () => {
   await browser.close()
   web.close()
 })
 
-const text = (selector: string) => shown(browser, selector)
+const page = await browser.findPage('/app/')
+const isLoaded = `document.readyState === 'complete' && document.hasFocus()`
+const title = () => page.evaluate<string>('document.title')
+const host = () => shown(browser, '.as-host')
+
+test('the window has one bar, in the colour of the app, and is its own in the task bar', async () => {
+  await page.until(isLoaded)
+  assert.equal(await browser.countWindows(), 1)
+  assert.equal(
+    await browser.evaluate(`getComputedStyle(document.getElementById('bar')).backgroundColor`),
+    'rgb(32, 64, 128)',
+  )
+  await becomes(
+    () => page.evaluate('[innerWidth, innerHeight]'),
+    await browser.evaluate('[innerWidth, innerHeight - 38]'),
+  )
+  const property = (name: string) =>
+    execFileSync('xprop', ['-id', xdotool('getactivewindow').trim(), name], { encoding: 'utf8' })
+  await becomes(() => property('WM_CLASS').includes(`"Corvella.App.${APP_ID}"`), true)
+  assert.match(property('_NET_WM_NAME'), /Notes"/)
+
+  await browser.click('#maximize-button')
+  await browser.until(`matchMedia('(display-state: maximized)').matches`)
+  await browser.click('#maximize-button')
+  await browser.until(`matchMedia('(display-state: normal)').matches && outerWidth === 1100`)
+  const [x = 0, y = 0] = await browser.evaluate<number[]>('[screenX, screenY]')
+  xdotool(
+    'mousemove',
+    x + 400,
+    y + 20,
+    'mousedown',
+    1,
+    'mousemove_relative',
+    30,
+    40,
+    'mousemove_relative',
+    30,
+    40,
+    'mouseup',
+    1,
+  )
+  await browser.until(`screenX > ${x} && screenY > ${y}`)
+})
+
+test('with no browser window open the app asks, signs in, downloads and uploads', async () => {
+  await page.click('#ask')
+  await browser.until(`document.activeElement?.closest('.page-dialog')`)
+  browser.press('Return')
+  await becomes(title, 'true')
+
+  const path = join(userDataPath, 'report.txt')
+  await page.click('#file')
+  assert.match(await answerSaveDialog(browser, path), /report/)
+  await keepTrying('the download', () => existsSync(path))
+
+  await page.click('#upload')
+  await browser.until(`document.querySelector('.file-chooser')?.contains(document.activeElement)`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.file-chooser')`)
+
+  await page.evaluate(`location.href = 'secret'`)
+  await browser.until(`document.activeElement?.id === 'username'`)
+  browser.type('ada\tsecret\n')
+  await page.until(`location.pathname === '/app/secret' && document.readyState === 'complete'`)
+  browser.press('alt+Left')
+  await page.until(`location.pathname === '/app/' && ${isLoaded}`)
+})
+
+test('a sign-in leads through other sites and back, with their hosts in the bar', async () => {
+  assert.equal(await host(), undefined)
+  await page.click('#login')
+  await becomes(host, `Not secure \u00b7 ${new URL(login).host}`)
+  await page.until(isLoaded)
+  await page.click('#send')
+  await page.until(`location.pathname === '/session' && ${isLoaded}`)
+  assert.deepEqual(posted, ['user=ada'])
+  await page.click('#back')
+  await becomes(host, undefined)
+})
+
+test('a sign-in in a pop-up talks to the app and closes itself', async () => {
+  await page.until(isLoaded)
+  await page.click('#popup')
+  await becomes(title, 'signed in')
+  await browser.until(
+    `!document.querySelector('.popup-edge') && document.querySelectorAll('controlledframe').length > 0`,
+  )
+  await page.until('document.hasFocus()')
+})
+
+test("the keys of the browser are the page's", async () => {
+  for (const key of ['t', 'n', 'l', 'f']) {
+    browser.press(`ctrl+${key}`)
+    await becomes(title, key)
+  }
+  assert.equal(await browser.countWindows(), 1)
+  await page.click('#full')
+  await page.until(
+    `innerWidth === ${await browser.evaluate('screen.width')} && innerHeight === ${await browser.evaluate('screen.height')}`,
+  )
+  assert.equal(await shown(browser, '#bar'), undefined)
+  await page.evaluate('document.exitFullscreen()')
+  await browser.until(`document.getElementById('bar').checkVisibility()`)
+})
+
+test('a question stands in the bar, and what is allowed holds in tabs too', async () => {
+  const isAsked = `document.querySelector('.as-perm:not([hidden]) .primary:not([aria-disabled])') === document.activeElement`
+  await page.click('#microphone')
+  await browser.until(isAsked)
+  assert.match((await shown(browser, '.as-perm'))!, /notes\.localhost:\d+ wants to use your microphone/)
+  browser.press('Escape')
+  await becomes(title, 'NotAllowedError')
+
+  await page.click('#microphone')
+  await browser.until(isAsked)
+  await page.evaluate('location.reload()')
+  await becomes(() => shown(browser, '.as-perm'), undefined)
+  await page.until(isLoaded)
+
+  await page.click('#microphone')
+  await browser.until(isAsked)
+  browser.press('Return')
+  await becomes(title, 'heard')
+})
+
+test('a link out of the app opens one tab, also one that a service worker would answer', async () => {
+  await page.evaluate(`navigator.serviceWorker.register('/worker.js')
+    .then(() => navigator.serviceWorker.ready).then(() => 0)`)
+  await page.click('#outer')
+  const window = await browser.findWindow(IS_BROWSER_WINDOW)
+  await showsTabs(window, '[from the worker]')
+  assert.equal(await page.evaluate('location.pathname'), '/app/')
+
+  const tab = await window.findPage('/outer')
+  await tab.evaluate(`${MICROPHONE}; 0`)
+  await showsTabs(window, '[heard]')
+  const zoom = await tab.evaluate<number>('devicePixelRatio')
+  await page.click('h1')
+  browser.press('ctrl+plus')
+  await tab.until(`devicePixelRatio > ${zoom}`)
+})
+
+test('browser and app go on without one another, and the last window ends the program', async () => {
+  const window = await browser.findWindow(IS_BROWSER_WINDOW)
+  await window.evaluate(`corvellaWindow.endpoint.send('close')`)
+  await becomes(browser.countWindows, 1)
+  await browser.click('.as-end')
+  const next = await browser.findWindow(IS_BROWSER_WINDOW)
+  await next.until(`document.querySelectorAll('.tab-item').length > 0`)
+  console.log(await tabTitles(next), await next.evaluate('JSON.stringify(document.body.innerText)'))
+})
+
+test('a web page and the bar have no more rights than they need', async () => {
+  for (const name of ['quit', 'apps:list', 'newWindow', 'settingChanged'])
+    await assert.rejects(ask(browser, name), /not accepted/, name)
+})

@@ -17,7 +17,7 @@ import { PageBar } from './pageBar.ts'
 
 /** The frame around an installed app. The main process puts the app's page below the bar. */
 
-const { name, icon, themeColor, overlay, look } = startRecord as unknown as AppWindowStart
+const { name, icon, themeColor, background, overlay, look } = startRecord as unknown as AppWindowStart
 const { body } = document
 
 function appIcon(): HTMLElement {
@@ -102,6 +102,7 @@ function drawBar(): void {
   bar.element.style.height = `${APP_BAR_HEIGHT}px`
   bar.element.append(appIcon(), back, reload, make('span', 'as-name', name), ...bar.parts, open)
   body.classList.toggle('separate-titlebar', !overlay)
+  body.style.background = background
   if (!themeColor) return
   body.classList.add('has-theme')
   body.style.setProperty('--as-theme', themeColor)
