@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { isAlive } from '../../main/startup/profile.ts'
 import { ask, openWeb, withFakeDevices } from '../sites/support.ts'
 import { startBrowser, xdotool } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
@@ -46,18 +47,20 @@ const PAGES: Record<string, string> = {
 }
 
 const userDataPath = profileWith({ startUrl: `${site}/app/`, themeColor: '#204080' })
-const browser = await startBrowser({
+const options = {
   userDataPath,
   args: [`--app-id=${APP_ID}`],
   environment: withFakeDevices(),
   isReady: `document.querySelector('.as-name')`,
-})
+}
+const browser = await startBrowser(options)
 after(async () => {
   await browser.close()
   web.close()
 })
 
 const page = await browser.findPage('/app/')
+const IS_MAXIMIZED = `matchMedia('(display-state: maximized)').matches`
 const isLoaded = `document.readyState === 'complete' && document.hasFocus()`
 const title = () => page.evaluate<string>('document.title')
 const host = () => shown(browser, '.as-host')
@@ -79,7 +82,7 @@ test('the window has one bar, in the colour of the app, and is its own in the ta
   assert.match(property('_NET_WM_NAME'), /Notes"/)
 
   await browser.click('#maximize-button')
-  await browser.until(`matchMedia('(display-state: maximized)').matches`)
+  await browser.until(IS_MAXIMIZED)
   await browser.click('#maximize-button')
   await browser.until(`matchMedia('(display-state: normal)').matches && outerWidth === 1100`)
   const [x = 0, y = 0] = await browser.evaluate<number[]>('[screenX, screenY]')
@@ -199,17 +202,36 @@ test('a link out of the app opens one tab, also one that a service worker would 
   await tab.until(`devicePixelRatio > ${zoom}`)
 })
 
+test('a web page and the bar have no more rights than they need', async () => {
+  for (const name of ['quit', 'apps:list', 'newWindow', 'settingChanged'])
+    await assert.rejects(ask(browser, name), /not accepted/, name)
+})
+
 test('browser and app go on without one another, and the last window ends the program', async () => {
   const window = await browser.findWindow(IS_BROWSER_WINDOW)
   await window.evaluate(`corvellaWindow.endpoint.send('close')`)
   await becomes(browser.countWindows, 1)
   await browser.click('.as-end')
   const next = await browser.findWindow(IS_BROWSER_WINDOW)
-  await next.until(`document.querySelectorAll('.tab-item').length > 0`)
-  console.log(await tabTitles(next), await next.evaluate('JSON.stringify(document.body.innerText)'))
+  await becomes(() => tabTitles(next), ['[notes/app/]'])
+  await browser.screenshot('/tmp/apps/next.png')
+
+  await browser.evaluate('document.hasFocus() || void moveTo(200, 100)')
+  await browser.until('screenX === 200')
+  await browser.evaluate(`corvellaWindow.endpoint.invoke('maximize')`)
+  await browser.until(IS_MAXIMIZED)
+  await browser.evaluate(`corvellaWindow.endpoint.send('close')`)
+  await becomes(async () => (await next.evaluate('document.visibilityState')) && browser.countWindows(), 1)
+  await next.evaluate(`corvellaWindow.endpoint.send('close')`)
+  await keepTrying('the end of the program', () => !isAlive(browser.processId!))
+  const tabs = readFileSync(join(userDataPath, 'sessionRestore.json'), 'utf8')
+  for (const name of ['/outer', '/app/']) assert.ok(tabs.includes(site + name), name)
 })
 
-test('a web page and the bar have no more rights than they need', async () => {
-  for (const name of ['quit', 'apps:list', 'newWindow', 'settingChanged'])
-    await assert.rejects(ask(browser, name), /not accepted/, name)
+test('a window that was closed maximised comes back so, and from there to its place', async () => {
+  const again = await startBrowser(options)
+  await again.until(IS_MAXIMIZED)
+  await again.click('#maximize-button')
+  await again.until('screenX === 200 && screenY === 100 && outerWidth === 1100')
+  await again.close()
 })

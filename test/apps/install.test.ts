@@ -51,7 +51,7 @@ const LOCKED = "connect-src 'none'; img-src 'none'"
 const SITES: Record<string, Site> = {
   plain: { expected: { scope: '/app/' } },
   full: {
-    manifest: { name: '<b>Full</b>', start_url: '/app/', scope: '/', ...icon('/red.png') },
+    manifest: { name: '<b>Full</b>', start_url: '/app/start', scope: '/', ...icon('/red.png') },
     expected: { name: '<b>Full</b>', scope: '', color: '#ff0000' },
   },
   locked: {
@@ -160,8 +160,39 @@ test('the address pill installs a site, which opens signed in, and then opens it
   assert.match(await window.evaluate(`document.querySelector('img.as-icon').src`), /^data:image\/png/)
   const [app] = readStored(browser, 'installedApps.json').apps
   assert.deepEqual(readdirSync(join(browser.userDataPath, 'appIcons')), [`${app.id}.png`])
-  await window.until(`document.querySelector('controlledframe')`)
+  const appPage = await window.findPage('/app/start')
+  await appPage.until(`document.cookie === 'session=ada'`)
 
   await browser.until(`document.querySelector('#corv-app-btn').title === 'Open in <b>Full</b>'`)
   await browser.screenshot('/tmp/apps/installed.png')
+})
+
+test('an installed app opens from the command line and the new tab page, until it is uninstalled', async () => {
+  const [{ id }] = readStored(browser, 'installedApps.json').apps
+  await browser.launchAgain('--app-id=ffffffffffffffff')
+  await browser.launchAgain(`--app-id=${id}`)
+  await becomes(browser.countWindows, 3)
+
+  await browser.evaluate(`document.getElementById('add-tab-button').click()`)
+  const tiles = `[...document.querySelectorAll('#ntp-apps .ntp-tile')].filter(tile => tile.checkVisibility()).map(tile => tile.title)`
+  await becomes(
+    () => browser.evaluate(tiles),
+    [`<b>Full</b> - ${new URL(web.origin('full')).host}`, 'Manage apps'],
+  )
+  await browser.launchAgain()
+  await browser.until('document.hasFocus()')
+  await browser.screenshot('/tmp/apps/ntp.png')
+  await browser.click('#ntp-apps .ntp-tile:last-child')
+  await browser.click('#corv-apps [title="Uninstall"]')
+  await browser.until(`document.activeElement?.dataset.key === 'confirm'`)
+  await browser.screenshot('/tmp/apps/uninstall.png')
+  browser.press('Return')
+
+  await becomes(browser.countWindows, 1)
+  await browser.until(`document.querySelector('#corv-apps').textContent.includes('No apps yet.')`)
+  assert.deepEqual(readStored(browser, 'installedApps.json').apps, [])
+  assert.deepEqual(readdirSync(join(browser.userDataPath, 'appIcons')), [])
+  browser.press('Escape')
+  const page = await visit(browser, `${web.origin('full')}/app/`)
+  assert.equal(await page.evaluate('document.cookie'), 'session=ada')
 })

@@ -11,7 +11,7 @@ import { toast } from '../elements/toast.ts'
 import { colorBorder } from '../util/border.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { dialogs } from '../windows/dialogs.ts'
-import { connectWindowButtons } from '../windows/windowButtons.ts'
+import { addWindowButtons } from '../windows/windowButtons.ts'
 import { markBody } from '../windows/windowState.ts'
 import { PageBar } from './pageBar.ts'
 
@@ -115,7 +115,7 @@ const questions = new Map<string, HTMLElement>()
 markBody()
 drawBar()
 applyLook(look)
-connectWindowButtons()
+addWindowButtons(bar.element)
 dialogs.initialize()
 ipc.on('appshell:look', applyLook)
 ipc.on('appshell:state', applyState)

@@ -1,12 +1,12 @@
 import type { AppAnswer, PageCheck } from '../../messages/apps.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { connectPillButton, onShownPage } from '../navbar/pillButton.ts'
 import { reported, withoutWww } from '../sites/parts.ts'
-import { tabs, tasks } from '../tabState/tabState.ts'
+import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { debounce } from '../util/timing.ts'
-import { webviews } from '../webviews/webviews.ts'
 import { appIcon, appList } from './appList.ts'
 
 const CHECK_DELAY = 350
@@ -100,23 +100,10 @@ function renderRow(row: HTMLElement): void {
 /** Sites installed as apps: the address pill offers them, and the new tab page lists them. */
 export const apps = {
   initialize(): void {
-    // Else the pill would turn into its editor.
-    button.addEventListener('mousedown', event => {
-      event.preventDefault()
-      event.stopPropagation()
-    })
-    button.addEventListener('click', event => {
-      event.stopPropagation()
-      act()
-    })
+    connectPillButton(button, act)
+    onShownPage(scheduleCheck)
     commandBus.handle('app-install', ({ tabId }) => void openInstall(tabId))
     commandBus.handle('apps', async () => (await appsDialog()).open())
-
-    tasks.on('tab-selected', () => scheduleCheck())
-    tasks.on('tab-updated', (...[tabId, key]) => {
-      if (key === 'url' && tabId === tabs.getSelected()) scheduleCheck()
-    })
-    webviews.bindEvent('did-finish-load', tabId => tabId === tabs.getSelected() && scheduleCheck())
 
     const row = makeRow()
     row.hidden = true

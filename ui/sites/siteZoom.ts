@@ -1,9 +1,9 @@
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { icon } from '../elements/icon.ts'
+import { connectPillButton, onShownPage } from '../navbar/pillButton.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { debounce } from '../util/timing.ts'
-import { webviews } from '../webviews/webviews.ts'
 import type { Popover } from '../windows/popover.ts'
 import { withoutWww } from './parts.ts'
 
@@ -68,23 +68,11 @@ async function toggle(): Promise<void> {
 /** The magnifier in the address pill. */
 export const siteZoom = {
   initialize(): void {
-    // Else the pill would turn into its editor.
-    button.addEventListener('mousedown', event => {
-      event.preventDefault()
-      event.stopPropagation()
-    })
-    button.addEventListener('click', event => {
-      event.stopPropagation()
-      toggle()
-    })
+    connectPillButton(button, toggle)
 
     const schedule = debounce(refresh, REFRESH_DELAY)
     ipc.on('corvZoomChanged', () => schedule())
-    tasks.on('tab-selected', () => {
-      popover?.close()
-      schedule()
-    })
-    tasks.on('tab-updated', (...[tabId, key]) => key === 'url' && tabId === tabs.getSelected() && schedule())
-    webviews.bindEvent('did-finish-load', tabId => tabId === tabs.getSelected() && schedule())
+    tasks.on('tab-selected', () => popover?.close())
+    onShownPage(schedule)
   },
 }

@@ -1,39 +1,58 @@
+import type { IconName } from '../elements/icon.ts'
+import { icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
 import { platformType, windowState } from './windowState.ts'
 
-const button = (id: string) => document.getElementById(id) as HTMLButtonElement
-
 const minimize = () => ipc.send('minimize')
-const close = () => ipc.send('close')
+const maximize = () => ipc.send('maximize')
 const restore = () => (windowState.isFullScreen ? ipc.send('setFullScreen', false) : ipc.send('unmaximize'))
-
-function onWindows(): void {
-  button('caption-minimise').addEventListener('click', minimize)
-  button('caption-maximize').addEventListener('click', () => ipc.send('maximize'))
-  button('caption-restore').addEventListener('click', restore)
-  button('caption-close').addEventListener('click', close)
-}
+const close = () => ipc.send('close')
 
 const fillsScreen = () => windowState.isMaximized || windowState.isFullScreen
 
-function showRestore(): void {
-  const hasRestore = fillsScreen()
-  button('caption-maximize').hidden = hasRestore
-  button('caption-restore').hidden = !hasRestore
+function windowButton(id: string, title: string, glyph: IconName, act: () => void): HTMLButtonElement {
+  const button = make('button', '', icon(glyph))
+  Object.assign(button, { id, title, type: 'button', tabIndex: -1 })
+  button.addEventListener('click', act)
+  return button
 }
 
-function onLinux(): void {
-  button('minimize-button').addEventListener('click', minimize)
-  button('maximize-button').addEventListener('click', () =>
-    fillsScreen() ? restore() : ipc.send('maximize'),
+function forWindows(): HTMLElement {
+  const larger = windowButton('caption-maximize', 'Maximize', 'carbon:stop', maximize)
+  const smaller = windowButton('caption-restore', 'Restore', 'carbon:copy', restore)
+  const showOne = () => {
+    larger.hidden = fillsScreen()
+    smaller.hidden = !fillsScreen()
+  }
+  windowState.onChange(showOne)
+  showOne()
+  return make(
+    'div',
+    'windows-caption-buttons',
+    windowButton('caption-minimise', 'Minimize', 'carbon:subtract', minimize),
+    larger,
+    smaller,
+    windowButton('caption-close', 'Close', 'carbon:close', close),
   )
-  button('close-button').addEventListener('click', close)
 }
 
-/** Lets the buttons work that stand in the page of a window without a system frame. */
-export function connectWindowButtons(): void {
-  if (platformType === 'windows') onWindows()
-  if (platformType === 'linux') onLinux()
-  windowState.onChange(showRestore)
-  showRestore()
+function forLinux(): HTMLElement {
+  const buttons = make(
+    'div',
+    '',
+    windowButton('minimize-button', 'Minimize', 'carbon:subtract', minimize),
+    windowButton('maximize-button', 'Maximize', 'carbon:stop', () =>
+      fillsScreen() ? restore() : maximize(),
+    ),
+    windowButton('close-button', 'Close', 'carbon:close', close),
+  )
+  buttons.id = 'linux-control-buttons'
+  return buttons
+}
+
+/** Draws the buttons that a system frame would have. They must come after what moves the window, or take no clicks. */
+export function addWindowButtons(dragArea: HTMLElement): void {
+  if (platformType === 'windows') dragArea.after(forWindows())
+  if (platformType === 'linux') dragArea.after(forLinux())
 }

@@ -1,10 +1,10 @@
 import { settings } from '../util/settings/settings.ts'
-import { connectWindowButtons } from './windowButtons.ts'
+import { addWindowButtons } from './windowButtons.ts'
 
 /** The window's own buttons, where the system draws no frame. */
 export const windowControls = {
   initialize(): void {
     document.body.classList.toggle('separate-titlebar', settings.get('useSeparateTitlebar') === true)
-    connectWindowButtons()
+    addWindowButtons(document.getElementById('navbar')!)
   },
 }
