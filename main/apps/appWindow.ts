@@ -154,6 +154,8 @@ export class AppWindow {
     window.on('loaded', () => {
       window.setTitle(app.name).catch(swallow)
       this.#show()
+      // The window before it may not have told yet that it is left.
+      this.#top.page.focus().catch(swallow)
       this.#pushState().catch(swallow)
     })
     window.on('reservedKey', key => {
