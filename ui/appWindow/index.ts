@@ -137,6 +137,7 @@ ipc.handle('showPageDialog', async request => {
   focusPageDialog(area)
   const answer = await answered
   area.remove()
+  questions.delete(request.tabId)
   return answer
 })
 ipc.on('endPageDialog', page => questions.get(page)?.querySelector('dialog')?.close())

@@ -14,7 +14,7 @@ export class PageBar {
   readonly element: HTMLElement
   readonly #host = make('span', 'as-host')
   readonly #prompt = make('div', 'as-perm')
-  readonly #question = make('span')
+  readonly #question = make('span', 'as-question')
   readonly #allow = button('Allow', () => this.#answer(true))
   #page = 0
   #asked: number | undefined
@@ -49,7 +49,8 @@ export class PageBar {
 
     this.#prompt.hidden = !perm
     if (perm && perm.id !== this.#asked) {
-      this.#question.textContent = `${perm.host} wants to ${perm.what}`
+      const asker = make('span', 'as-asker', make('bdi', '', perm.host))
+      this.#question.replaceChildren(asker, ` wants to ${perm.what}`)
       this.#allow.ariaDisabled = 'true'
       setTimeout(() => (this.#allow.ariaDisabled = null), READING_TIME)
       this.#allow.focus()
