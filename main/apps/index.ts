@@ -1,6 +1,7 @@
 import type { InstallOptions } from '../../messages/apps.ts'
 import { isRecord } from '../../messages/define.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
+import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
@@ -83,7 +84,8 @@ async function install({ token, options }: { token: string; options: InstallOpti
   const result = await (await import('./install.ts')).install(store(), token, { name, desktop, startMenu })
   if (!result.ok) return result
   sendToAllWindows('appsChanged')
-  if (open) await openApp(result.app)
+  // The site is installed, whatever becomes of its window.
+  if (open) await openApp(result.app).catch(swallow)
   return { ...result, app: publicEntry(result.app) }
 }
 

@@ -185,6 +185,15 @@ test('a question stands in the bar, and what is allowed holds in tabs too', asyn
   await becomes(title, 'heard')
 })
 
+test('a link that wants a window gets one of the same app', async () => {
+  await page.click('#window')
+  const other = await browser.findPage('/app/three')
+  await other.until(isLoaded)
+  assert.equal(await browser.countWindows(), 2)
+  browser.press('ctrl+w')
+  await becomes(browser.countWindows, 1)
+})
+
 test('a link out of the app opens one tab, also one that a service worker would answer', async () => {
   await page.evaluate(`navigator.serviceWorker.register('/worker.js')
     .then(() => navigator.serviceWorker.ready).then(() => 0)`)
@@ -216,12 +225,12 @@ test('browser and app go on without one another, and the last window ends the pr
   await becomes(() => tabTitles(next), ['[notes/app/]'])
   await browser.screenshot('/tmp/apps/next.png')
 
-  await browser.evaluate('document.hasFocus() || void moveTo(200, 100)')
+  await browser.evaluate('moveTo(200, 100)')
   await browser.until('screenX === 200')
   await browser.evaluate(`corvellaWindow.endpoint.invoke('maximize')`)
   await browser.until(IS_MAXIMIZED)
   await browser.evaluate(`corvellaWindow.endpoint.send('close')`)
-  await becomes(async () => (await next.evaluate('document.visibilityState')) && browser.countWindows(), 1)
+  await becomes(browser.countWindows, 1)
   await next.evaluate(`corvellaWindow.endpoint.send('close')`)
   await keepTrying('the end of the program', () => !isAlive(browser.processId!))
   const tabs = readFileSync(join(userDataPath, 'sessionRestore.json'), 'utf8')
