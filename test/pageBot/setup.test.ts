@@ -97,8 +97,8 @@ test('a business is set up, and its bot outlives the browser', async () => {
   )
   await press(second, 'Stop bot')
   await says(second, 'The bot is stopped.')
-  assert.deepEqual(bot.running(), [])
   await second.close()
+  assert.deepEqual(bot.running(), [])
 })
 
 test('without the bot, and in another profile, nothing can be set up and no file is written', async () => {

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   copyFileSync,
@@ -52,13 +53,9 @@ export const hashOf = (secret: unknown): string =>
     .update(typeof secret === 'string' ? secret : JSON.stringify(secret))
     .digest('hex')
 
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
+/** A process that has ended can stay in the system's list for as long as nobody asks how. */
+const isAlive = (pid: number) =>
+  /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout.trim())
 
 /** A folder with a bot of its own, in place of the one that a user has installed. */
 export function makeBotFolder(files: Record<string, unknown> = {}) {
