@@ -29,13 +29,20 @@ const cases: Record<string, [html: string, typed: string, matches: number]> = {
     1,
   ],
   'hidden text': ['<p hidden>needle<p style="visibility: hidden">needle<p>needle', 'needle', 1],
-  'a word with its reading, and a placeholder': [
-    '<p>needle<p><ruby>nee<rp>(</rp><rt>ni</rt><rp>)</rp></ruby>dle<input placeholder="needle">',
+  'words with their readings, a placeholder and a group in a list': [
+    `<p>needle<p><ruby>nee<rp>(</rp><rt>ni</rt><rp>)</rp></ruby>dle<p><ruby>x<rt>nee</rt>y<rt>dle</rt></ruby>
+      <input placeholder="needle"><select multiple><optgroup label="needle"></select>`,
     'needle',
-    3,
+    5,
   ],
   'what is out of reach': [
-    '<p>needle<p inert>needle</p><select><option>needle</select><iframe hidden srcdoc="needle"></iframe>',
+    `<p>needle<p inert>needle</p><select><option>needle</select><iframe hidden srcdoc="needle"></iframe>
+      <p style="-webkit-text-security: disc">needle<p>nee<select></select>dle`,
+    'needle',
+    1,
+  ],
+  'a modal dialog': [
+    `<p>needle<dialog>needle</dialog><script>document.querySelector('dialog').showModal()</script>`,
     'needle',
     1,
   ],

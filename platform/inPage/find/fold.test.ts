@@ -13,6 +13,9 @@ test('a text is found as people type it, and at its own place', () => {
     ['ﬁne \n\t words 😀 end', 'fine words 😀', 'ﬁne \n\t words 😀'],
     ['ΟΔΟΣ', 'οδος', 'ΟΔΟΣ'],
     ['がき', 'か', undefined],
+    ['мой, моё', 'мои', undefined],
+    ['мой, моё', 'мое', 'моё'],
+    ['שָׁלוֹם', 'שלום', 'שָׁלוֹם'],
   ]
   for (const [original, typed, expected] of cases) {
     const { text, placeOf } = fold(original, false)

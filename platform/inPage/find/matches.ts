@@ -1,7 +1,7 @@
 import { fold } from './fold.ts'
 
 /** Draws a text that is in no node of the document. */
-export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLOptionElement
+export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLOptionElement | HTMLOptGroupElement
 
 /** A stretch of a text node, or of what a field holds. */
 export interface Piece {
@@ -28,10 +28,10 @@ const WITH_TEXT = new Set('textarea text search url tel email number button subm
 
 function textOf(node: Text | Field): string {
   if (node instanceof Text) return node.data
-  return node instanceof HTMLOptionElement ? node.label : node.value || node.placeholder
+  return 'label' in node ? node.label : node.value || node.placeholder
 }
 
-const isField = (element: Element): element is Field =>
+const isField = (element: Element): element is Exclude<Field, HTMLOptGroupElement> =>
   [HTMLInputElement, HTMLTextAreaElement, HTMLOptionElement].some(kind => element instanceof kind)
 
 const isDropDown = (element: Element) =>
@@ -46,6 +46,8 @@ function childrenOf(element: Element): Iterable<Node> {
 function linesOf(root: Element): Line[] {
   const lines: Line[] = []
   let line: Line | undefined
+  /** What is written above the parts of one word. */
+  let reading: Line | undefined
 
   function add(node: Text | Field, keepsSpace: boolean): void {
     if (!line) {
@@ -57,26 +59,38 @@ function linesOf(root: Element): Line[] {
   }
 
   function visit(element: Element): void {
-    if (SKIPPED.has(element.localName) || isDropDown(element) || element.hasAttribute('inert')) return
-    const { display, visibility, whiteSpaceCollapse, contentVisibility } = getComputedStyle(element)
+    if (SKIPPED.has(element.localName) || isDropDown(element)) {
+      line = undefined
+      return
+    }
+    const style = getComputedStyle(element)
+    const { display, visibility, whiteSpaceCollapse, contentVisibility } = style
     const isShut = contentVisibility === 'hidden' && element.getAttribute('hidden') !== 'until-found'
-    if (display === 'none' || isShut) return
+    if (display === 'none' || isShut || element.hasAttribute('inert')) return
     const endsLine =
       isField(element) || element.matches('br, img') || !/^(inline|contents|ruby)$/.test(display)
-    const isVisible = visibility === 'visible'
+    // Some sites draw the dots of a password over an ordinary text.
+    const isVisible = visibility === 'visible' && style.getPropertyValue('-webkit-text-security') === 'none'
+    const isReading = display === 'ruby-text'
     const before = line
-    if (endsLine) line = undefined
+    if (display === 'ruby') reading = undefined
+    if (endsLine) line = isReading ? reading : undefined
     if (isField(element)) {
       if (isVisible && (element instanceof HTMLOptionElement || WITH_TEXT.has(element.type)))
         add(element, true)
     } else {
+      if (element instanceof HTMLOptGroupElement) {
+        add(element, true)
+        line = undefined
+      }
       for (const child of childrenOf(element)) {
         if (child instanceof Element) visit(child)
         else if (child instanceof Text && isVisible) add(child, whiteSpaceCollapse === 'preserve')
       }
     }
-    // The words go on under the reading that is written above them.
-    if (endsLine) line = display === 'ruby-text' ? before : undefined
+    if (isReading) reading = line
+    // The words go on under their reading.
+    if (endsLine) line = isReading ? before : undefined
   }
 
   visit(root)
@@ -100,20 +114,24 @@ function cutter({ nodes }: Line): (from: number, to: number) => Piece[] {
   }
 }
 
+/** A modal dialog keeps the rest of the page out of reach. */
+const reachable = () => [...document.querySelectorAll('dialog:modal')].at(-1) ?? document.documentElement
+
 /** All places in the document that show a text, or would once they are opened. */
 export function findMatches(wanted: string): Match[] {
-  const [exact, squeezed] = [fold(wanted, true).text, fold(wanted, false).text]
+  const needle = fold(wanted, true).text
   const matches: Match[] = []
   // A frame that its page does not show knows of that only by its size.
   const isUnseen = window !== top && (innerWidth === 0 || innerHeight === 0)
-  if (exact === '' || isUnseen || !document.documentElement) return matches
-  for (const line of linesOf(document.documentElement)) {
-    const needle = line.keepsSpace ? exact : squeezed
-    const { text, placeOf } = fold(line.nodes.map(textOf).join(''), line.keepsSpace)
-    // The white space between two blocks is not drawn.
-    if (!line.keepsSpace && text.trim() === '') continue
+  const root = reachable()
+  if (needle === '' || isUnseen || !root) return matches
+  for (const line of linesOf(root)) {
+    const { text: whole, placeOf } = fold(line.nodes.map(textOf).join(''), line.keepsSpace)
+    // White space at the ends of a line is not drawn.
+    const text = line.keepsSpace ? whole : whole.trimEnd()
+    const start = line.keepsSpace ? 0 : text.length - text.trimStart().length
     const cut = cutter(line)
-    for (let at = text.indexOf(needle); at >= 0; at = text.indexOf(needle, at + needle.length)) {
+    for (let at = text.indexOf(needle, start); at >= 0; at = text.indexOf(needle, at + needle.length)) {
       const [first, ...rest] = cut(placeOf(at), placeOf(at + needle.length, true))
       if (first && matches.push([first, ...rest]) === MAX_MATCHES) return matches
     }

@@ -12,7 +12,7 @@ export function rangeOf({ node, from, to }: Piece): Range | undefined {
     return range
   }
   // What an empty field shows is its placeholder.
-  if (node.value === '') return undefined
+  if ('value' in node && node.value === '') return undefined
   try {
     return (node as WithValueRange).createValueRange?.(from, to)
   } catch {
