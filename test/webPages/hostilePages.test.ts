@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { toLocalAddress } from '../../platform/localFiles.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { engineWith } from '../support/plainChromium.ts'
 import { showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
@@ -21,6 +22,7 @@ const FORBIDDEN = [
   `view-source:https://app.zuli.invalid${SETTINGS}`,
   `${LOCAL}/secret.html`,
   pathToFileURL(`${folder}/secret.html`).href,
+  toLocalAddress(pathToFileURL(`${folder}/secret.html`).href),
 ]
 
 const RUN_LOCAL_SCRIPT = `new Promise(done => document.head.append(Object.assign(document.createElement('script'),
@@ -42,7 +44,7 @@ const attacks: Record<string, Attack> = {
     files: { last: '<script>report("held"); close()</script>' },
   },
   'goes to a reserved address': {
-    script: `for (const url of ['${FORBIDDEN[0]}', '${LOCAL}/secret.html', 'redirect']) {
+    script: `for (const url of ['${FORBIDDEN[0]}', '${LOCAL}/secret.html', '${FORBIDDEN.at(-1)}', 'redirect']) {
       location = url
       await pause(300)
     }
