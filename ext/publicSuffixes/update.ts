@@ -12,5 +12,6 @@ const listFile = process.argv[2] ?? '/usr/share/publicsuffix/public_suffix_list.
 const suffixes = reduceSuffixList(readFileSync(listFile, 'utf8'))
 if (!suffixes.includes('.com')) throw new Error(`${listFile} is not a Public Suffix List`)
 
-writeFileSync(new URL('public_suffix_list.json', import.meta.url), `${JSON.stringify(suffixes, null, 2)}\n`)
+// One text is read much faster than a list of ten thousand, and every window reads it as it starts.
+writeFileSync(new URL('public_suffix_list.json', import.meta.url), `${JSON.stringify(suffixes.join(' '))}\n`)
 console.log(`${suffixes.length} public suffixes written`)

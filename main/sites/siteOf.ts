@@ -1,7 +1,7 @@
 import publicSuffixes from '../../ext/publicSuffixes/public_suffix_list.json' with { type: 'json' }
 import { cleanHost, isOwnSite } from './siteNames.ts'
 
-const suffixes = new Set(publicSuffixes)
+const suffixes = new Set(publicSuffixes.split(' '))
 
 /** The registrable domain of a host, under which its cookies and storage are listed and deleted. */
 export function siteOf(name: string): string {

@@ -9,7 +9,6 @@ const validDomainRegex = /^(?!-)(?:.*@)??([a-z\d\-._]+[a-z\d]|\[[:a-f\d]+\])/i
 const unicodeRegex = /[\u0100-\uffff]/
 
 const hosts = new Set(startRecord.knownHosts)
-const suffixes = new Set(publicSuffixes)
 const topSites = new Set(httpsTopSites)
 
 function toASCII(domain: string): string {
@@ -19,7 +18,10 @@ function toASCII(domain: string): string {
   return validIP4Regex.test(ascii) ? domain : ascii
 }
 
+let suffixes: Set<string> | undefined
+
 function hasPublicSuffix(domain: string): boolean {
+  suffixes ??= new Set(publicSuffixes.split(' '))
   let dot = domain.indexOf('.', 1)
   while (dot !== -1) {
     if (suffixes.has(domain.slice(dot))) return true
