@@ -1,11 +1,11 @@
-import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { deserialize, serialize } from 'node:v8'
+import { crc32 } from 'node:zlib'
 import writeFileAtomic from 'write-file-atomic'
 import type { FilterStore } from '../../ext/blocklistEngine/store.ts'
 import { swallow } from '../../platform/debug.ts'
 
-const SEAL_LENGTH = 32
+const SEAL_LENGTH = 4
 
 /** Differs as soon as one of the files is written, comes or goes. */
 async function stateOf(files: readonly (string | URL)[]): Promise<string> {
@@ -13,7 +13,11 @@ async function stateOf(files: readonly (string | URL)[]): Promise<string> {
   return JSON.stringify(found.map(each => each && [each.size, each.mtimeMs, each.ctimeMs]))
 }
 
-const sealOf = (state: string, packed: Buffer) => createHash('sha256').update(state).update(packed).digest()
+function sealOf(state: string, packed: Buffer): Buffer {
+  const seal = Buffer.alloc(SEAL_LENGTH)
+  seal.writeUInt32LE(crc32(packed, crc32(state)))
+  return seal
+}
 
 async function readKept(file: string, state: string): Promise<FilterStore | undefined> {
   const kept = await readFile(file)

@@ -17,7 +17,8 @@ function languageCode(name: unknown): string | undefined {
 export function chooseLanguage(
   chosen: unknown,
   preferred = process.env.LANGUAGE ?? '',
-  locale = Intl.DateTimeFormat().resolvedOptions().locale,
+  // All of `Intl` tells it, and this part loads the least.
+  locale = new Intl.PluralRules().resolvedOptions().locale,
 ): string {
   return [chosen, ...preferred.split(':'), locale].map(languageCode).find(Boolean) ?? ENGLISH
 }
