@@ -1,6 +1,7 @@
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import type { IconName } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { throttle } from '../util/timing.ts'
@@ -73,7 +74,7 @@ export const omnibox = {
   positionSearchbar(): void {
     const { left, width, bottom } = pill.getBoundingClientRect()
     for (const [name, value] of Object.entries({ left, width, bottom })) {
-      document.body.style.setProperty(`--omnibox-${name}`, `${Math.round(value)}px`)
+      searchbar.el.style.setProperty(`--omnibox-${name}`, `${Math.round(value)}px`)
     }
   },
 
@@ -103,7 +104,6 @@ export const omnibox = {
       if (document.body.classList.contains('is-edit-mode')) omnibox.positionSearchbar()
     }).observe(document.body, { attributeFilter: ['class'] })
     addEventListener('resize', throttle(omnibox.positionSearchbar, 100))
-    omnibox.positionSearchbar()
   },
 }
 
