@@ -96,16 +96,17 @@ function secondaryText(text: string, metadata: readonly string[] = []): HTMLElem
   return element
 }
 
-function actionButton({ icon, title = '', fn }: NonNullable<SearchbarItem['button']>): HTMLElement {
+function actionButton({ icon: name, title = '', fn }: NonNullable<SearchbarItem['button']>): HTMLElement {
   const button = document.createElement('button')
   button.type = 'button'
-  button.className = `action-button ignores-keyboard-focus i ${icon}`
+  button.className = 'action-button ignores-keyboard-focus'
   button.tabIndex = -1
   button.title = title
   button.addEventListener('click', event => {
     event.stopPropagation()
     fn(button)
   })
+  button.append(icon(name))
   return button
 }
 
