@@ -156,16 +156,17 @@ test('a message reaches the bot as it is, and the answer may be a refusal', asyn
 
 test('a bot that hangs, floods or talks nonsense gives no answer', async () => {
   await saveShop()
-  const ask = () => askBot(['--reply-test', 'Hi'], readReply, 1500)
+  const ask = (limit: number) => askBot(['--reply-test', 'Hi'], readReply, limit)
+  bot.misbehave('hangs')
+  assert.deepEqual(await ask(500), { error: 'Timed out' })
   const cases = [
-    ['hangs', 'Timed out'],
     ['floods', 'The bot printed more than can be read.'],
     ['wrong answer', 'No answer from the bot.'],
     ['no answer', 'Traceback: the bot broke with <token hidden>'],
   ] as const
   for (const [fault, error] of cases) {
     bot.misbehave(fault)
-    assert.deepEqual(await ask(), { error }, fault)
+    assert.deepEqual(await ask(30_000), { error }, fault)
   }
   assert.deepEqual(await ollamaModels(), { ok: false, error: 'No answer from the bot.', models: [] })
 })
