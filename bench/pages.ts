@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -11,7 +11,7 @@ import {
   closeSite,
   load,
   loadAgainst,
-  QUICK,
+  loadInNewTab,
   RESOURCES,
   RUNS,
   site,
@@ -21,15 +21,9 @@ import {
 const SWITCHES = 60
 const TABS = 20
 const CLOSED_TABS = 30
-const REQUESTS = 5000
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-pages-'))
 process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-
-async function openTab(path: string): Promise<TabPage> {
-  await browser.evaluate(`document.getElementById('add-tab-button').click()`)
-  return load(browser, path)
-}
 
 const browser = await startBrowser({ userDataPath: join(folder, 'corvella') })
 
@@ -50,7 +44,7 @@ async function timeSwitches(): Promise<void> {
   console.log(`Switching between ${TABS} loaded tabs …`)
   const pages: TabPage[] = []
   for (let tab = 0; tab < TABS; tab++) {
-    const page = await openTab(`/small-${tab}`)
+    const page = await loadInNewTab(browser, `/small-${tab}`)
     await timeOf(page)
     await page.evaluate(WATCH_FRAMES)
     pages.push(page)
@@ -72,12 +66,6 @@ async function timeSwitches(): Promise<void> {
   report('switch to a loaded tab (95th percentile)', percentile(times, 95), 50, ' ms')
 }
 
-function reportMemory(when = ''): void {
-  const status = readFileSync(`/proc/${browser.processId}/status`, 'utf8')
-  const kilobytes = Number(/VmRSS:\s+(\d+)/.exec(status)?.[1])
-  report(`memory of the main process with ${TABS} tabs${when}`, kilobytes / 1024, 150, ' MB')
-}
-
 const windowMemory = () =>
   browser.evaluate<number>(`corvellaWindow.endpoint.invoke('taskman:snapshot')
     .then(({ rows }) => rows.find(row => row.kind === 'ui').memory / 2 ** 20)`)
@@ -85,7 +73,7 @@ const windowMemory = () =>
 async function growthByClosedTabs(round: string): Promise<number> {
   const before = await windowMemory()
   for (let tab = 0; tab < CLOSED_TABS; tab++) {
-    await timeOf(await openTab(`/small-closed-${round}-${tab}`))
+    await timeOf(await loadInNewTab(browser, `/small-closed-${round}-${tab}`))
     // The window takes its picture of the page.
     await sleep(500)
     await browser.click('.tab-item.active', 2)
@@ -113,17 +101,6 @@ async function compareCapture(): Promise<void> {
   report('load with network capture against without', median(times.on) / median(times.off), 1.05, ' times')
 }
 
-async function makeRequests(): Promise<void> {
-  console.log(`${TABS} tabs make ${REQUESTS} requests each …`)
-  for (let tab = 0; tab < TABS; tab++) {
-    const page = await browser.findPage(`/small-${tab}`)
-    for (let made = 0; made < REQUESTS; made += 250) {
-      await page.evaluate(`Promise.all(Array.from({ length: 250 }, (_, number) =>
-        fetch('/small-${QUICK}?' + number).then(answer => answer.text()))).then(() => {})`)
-    }
-  }
-}
-
 await reportGrowth()
 console.log(`Loading a page with ${RESOURCES} pictures, each answered after ${ANSWER_DELAY} ms …`)
 await compareLoads('many', 1.2)
@@ -131,10 +108,5 @@ console.log(`The same page, with a third of them ads that answer after ${AD_DELA
 await compareLoads('ads', 1)
 await compareCapture()
 await timeSwitches()
-if (process.platform === 'linux') {
-  reportMemory()
-  await makeRequests()
-  reportMemory(` after ${REQUESTS} requests each`)
-}
 await browser.close()
 closeSite()

@@ -47,12 +47,17 @@ export const timeOf = (page: Pick<PlainChromium, 'evaluate'>) =>
   keepTrying('a loaded page', () => page.evaluate<number>(LOAD_TIME))
 
 /** Loads an address in the selected tab without keys: they would go to whichever browser has the focus. */
-export async function load(browser: Browser, path: string): Promise<TabPage> {
+export async function load(browser: Browser, path: string, origin = site): Promise<TabPage> {
   await browser.evaluate(`corvellaWindow.endpoint.invoke('loadURLInView', {
     id: document.querySelector('.tab-item.active').dataset.tab,
-    url: '${site}${path}',
+    url: '${origin}${path}',
   })`)
   return browser.findPage(path)
+}
+
+export async function loadInNewTab(browser: Browser, path: string, origin?: string): Promise<TabPage> {
+  await browser.evaluate(`document.getElementById('add-tab-button').click()`)
+  return load(browser, path, origin)
 }
 
 /** Loads pages whose paths begin with this name in both, by turns. Gives our time as a multiple of Chromium's. */
