@@ -12,7 +12,7 @@ export type GuestEvent =
   | { type: 'fullscreen'; isOn: boolean }
   | { type: 'sandboxed'; message: FromSandboxed }
   | { type: 'console'; lines: ConsoleLine[] }
-  | { type: 'consoleFlood' }
+  | { type: 'consoleFlood'; isTorrent: boolean }
   | { type: 'lockedInput'; input: LockedInput }
   | { type: 'pointerFreed' }
   /** The page closed itself. */

@@ -24,6 +24,7 @@ const LAYER_STYLE = 'position:fixed;inset:0;overflow:hidden;z-index:11;pointer-e
 const GUEST_STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:hidden'
 /** Lines of a page's console within a second. */
 const FLOOD = 1000
+const TORRENT = 3000
 const ALL_DATA = {
   cookies: true,
   persistentCookies: true,
@@ -153,7 +154,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     let since = 0
     listen(guest, 'consolemessage', ({ timeStamp }) => {
       if (timeStamp - since > 1000) [count, since] = [0, timeStamp]
-      if (++count === FLOOD) tell({ type: 'consoleFlood' })
+      if (++count === FLOOD || count === TORRENT) tell({ type: 'consoleFlood', isTorrent: count === TORRENT })
     })
     listen(guest, 'close', () => tell({ type: 'closed' }))
     listen(guest, 'dialog', event =>

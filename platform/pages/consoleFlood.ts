@@ -32,6 +32,8 @@ const THIN_OUT = `(() => {
 })()`
 
 const braked = new WeakSet<LivePage>()
+/** Where one script has gone on since the flood was noticed. */
+const busy = new Set<Session>()
 
 /** A call waits behind the lines that the window has yet to work off. */
 const isBehind = ({ guest }: LivePage): Promise<boolean> =>
@@ -46,7 +48,11 @@ const isBehind = ({ guest }: LivePage): Promise<boolean> =>
 
 /** A script that logs without ever ending lets no other run, and would bury the window for good. */
 async function thinOut(page: LivePage, session: Session): Promise<void> {
-  const thinned = session.send('Runtime.evaluate', { expression: THIN_OUT }).catch(swallow)
+  busy.add(session)
+  const thinned = session
+    .send('Runtime.evaluate', { expression: THIN_OUT })
+    .catch(swallow)
+    .finally(() => busy.delete(session))
   const isStuck = async (limit: number) => (await withinLimit(thinned, limit, 'stuck')) === 'stuck'
   if ((await isStuck(ENDLESS)) && (await isBehind(page)) && (await isStuck(0))) {
     session.tell('Runtime.terminateExecution')
@@ -65,6 +71,11 @@ async function slowDown(page: LivePage): Promise<void> {
     rate = mustWait ? SLOWEST : rate * EASING
   }
   setRate(1)
+}
+
+/** Thousands of lines without a pause are more than any script writes that comes to an end soon. */
+export function endLoggingScripts({ frames }: LivePage): void {
+  for (const session of frames.sessions()) if (busy.has(session)) session.tell('Runtime.terminateExecution')
 }
 
 /**

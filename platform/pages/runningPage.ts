@@ -1,7 +1,7 @@
 import { swallow } from '../debug.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
 import { isForOtherProgram } from './addresses.ts'
-import { holdBackConsole } from './consoleFlood.ts'
+import { endLoggingScripts, holdBackConsole } from './consoleFlood.ts'
 import type { PageContext } from './context.ts'
 import { Departure } from './departure.ts'
 import { DevTools } from './devTools.ts'
@@ -81,7 +81,9 @@ export function runPage(
         navigation.tell('console-messages', event.lines)
         break
       case 'consoleFlood':
-        if (!devTools.isOpen) holdBackConsole(live)
+        if (devTools.isOpen) break
+        if (event.isTorrent) endLoggingScripts(live)
+        else holdBackConsole(live)
         break
       case 'closed':
         navigation.tell('close-requested')
