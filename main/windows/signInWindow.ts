@@ -28,7 +28,9 @@ let hasBar = true
 
 function over(parent: NativeWindow | undefined, width: number, height: number): Rectangle {
   if (!parent) return { x: 0, y: 0, width, height }
-  const { bounds, workArea = bounds } = parent
+  const { state, workArea = parent.bounds } = parent
+  // The size of a window follows its state only later.
+  const bounds = state === 'normal' ? parent.bounds : workArea
   const x = Math.round(bounds.x + (bounds.width - width) / 2)
   const y = Math.round(bounds.y + (bounds.height - height) / 2)
   return fitInto(workArea, { x, y, width, height })

@@ -64,7 +64,7 @@ export const windows = {
 export function saveWindowBounds(): void {
   const current = windows.getCurrent()
   if (!current) return
-  const { x, y, width, height } = current.bounds
+  const { x, y, width, height } = current.normalBounds
   writeWindowBounds(userDataPath, { x, y, width, height, maximized: current.state === 'maximized' })
 }
 

@@ -59,8 +59,9 @@ export interface WindowEvents {
 /** The keyboard focus is nobody's for a moment when it goes from the interface to a page of the same window. */
 const FOCUS_SETTLES = 40
 /** Window managers take their time, and some never change a window's state. */
-const STATE_LIMIT = 1000
-const PLACE_TRIES = 12
+const STATE_LIMIT = 2000
+const SIZE_SETTLES = 500
+const PLACE_TRIES = 6
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
@@ -85,6 +86,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #record: StartRecords[WindowKind] | undefined
   #recordScript = ''
   #bounds: Rectangle
+  #normalBounds: Rectangle
   #contentSize: Size
   #workArea: Rectangle | undefined
   #state: WindowState
@@ -104,6 +106,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.kind = options.kind ?? 'window'
     this.#options = options
     this.#bounds = options.bounds
+    this.#normalBounds = options.bounds
     this.#contentSize = options.bounds
     this.#state = options.isMaximized ? 'maximized' : 'normal'
   }
@@ -111,6 +114,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   /** The native window's outer place on the screen. */
   get bounds(): Rectangle {
     return this.#bounds
+  }
+
+  /** Where it is when it is neither maximised, minimised nor in full screen. */
+  get normalBounds(): Rectangle {
+    return this.#normalBounds
   }
 
   get contentSize(): Size {
@@ -203,27 +211,28 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async setState(state: WindowState): Promise<void> {
     // From one special state to another a window goes only by way of the normal one, and it has to get there.
     // A maximised one can be minimised as it is, and comes back as it was.
-    const isDirect = state === 'normal' || (state === 'minimized' && this.#state === 'maximized')
-    if (!isDirect && this.#state !== 'normal') {
-      const isNormal = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(swallow)
-      await this.#setBounds({ windowState: 'normal' })
-      await isNormal
-    }
-    await this.#setBounds({ windowState: state })
+    const isDirect = state === 'minimized' && this.#state === 'maximized'
+    if (!isDirect) await this.#becomeNormal()
+    if (state !== 'normal') await this.#setBounds({ windowState: state })
   }
 
-  async setBounds({ x, y, width, height }: Rectangle): Promise<void> {
+  /** Fails when the window manager keeps the window maximised or minimised. */
+  async setBounds({ x, y, ...wanted }: Rectangle): Promise<void> {
+    const { minimumSize } = this.#options
+    const width = Math.max(wanted.width, minimumSize?.width ?? 0)
+    const height = Math.max(wanted.height, minimumSize?.height ?? 0)
     const place = () => this.#setBounds({ left: x, top: y, width, height })
     if (this.#state === 'normal') return place()
-    await this.setState('normal')
-    // The window manager puts the window back to its old place in its own time, also over ours.
+    await this.#becomeNormal()
+    await place()
+    // The window manager can give a window that was maximised its old size in its own time, also over ours.
     for (let tries = 0; tries < PLACE_TRIES; tries++) {
-      await place().catch(swallow)
-      await sleep(STATE_LIMIT / 4)
-      if (this.state !== 'normal') continue
+      await sleep(SIZE_SETTLES)
       await this.#readBounds()
       if (this.#bounds.width === width && this.#bounds.height === height) return
+      await place()
     }
+    console.warn(`The window manager keeps a window from being ${width} x ${height}`)
   }
 
   /** Runs a script in the interface page and gives its value. */
@@ -277,7 +286,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async open(): Promise<void> {
     this.#early ??= []
     this.#isLoaded = false
-    const { x, y, width, height } = this.#bounds
+    const { x, y, width, height } = this.#normalBounds
     const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
     try {
       this.#record = await this.#options.startRecord()
@@ -405,6 +414,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#contentSize = contentSize
     // A minimised window has no place of its own.
     if (state !== 'minimized') this.#bounds = bounds
+    if (state === 'normal') this.#normalBounds = bounds
     if (state !== before) this.emit('state', state, before)
     this.emit('resize')
     this.#keepMinimumSize()
@@ -446,6 +456,15 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
   }
 
+  async #becomeNormal(): Promise<void> {
+    // Out of its full screen a window first comes back maximised if it was so before.
+    for (let steps = 0; steps < 2 && this.#state !== 'normal'; steps++) {
+      const hasChanged = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(swallow)
+      await this.#setBounds({ windowState: 'normal' })
+      await hasChanged
+    }
+  }
+
   /** The page's last word about its place can be on its way still. */
   async #readBounds(): Promise<void> {
     const { browser } = this.#engine
@@ -458,6 +477,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     if (windowState !== 'normal') return
     this.#state = windowState
     this.#bounds = { x: left ?? 0, y: top ?? 0, width: width ?? 0, height: height ?? 0 }
+    this.#normalBounds = this.#bounds
   }
 
   async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {

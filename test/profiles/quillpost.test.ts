@@ -50,6 +50,8 @@ test('the window shows the service alone, and is no browser window', async () =>
   await page.until(`document.readyState === 'complete'`)
   await says('Finish signing in in the Quillpost window.')
   await becomes(() => window.evaluate('[outerWidth, outerHeight]'), [480, 720])
+  const middle = '[screenX + outerWidth / 2, screenY + outerHeight / 2]'
+  await becomes(() => window.evaluate(middle), await browser.evaluate(middle))
   await window.until(
     `document.querySelector('controlledframe').getBoundingClientRect().bottom === innerHeight`,
   )
