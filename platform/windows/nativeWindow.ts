@@ -212,8 +212,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     // From one special state to another a window goes only by way of the normal one, and it has to get there.
     // A maximised one can be minimised as it is, and comes back as it was.
     const isDirect = state === 'minimized' && this.#state === 'maximized'
-    if (!isDirect) await this.#becomeNormal()
-    if (state !== 'normal') await this.#setBounds({ windowState: state })
+    if (!isDirect) await this.#leaveStateFor(state)
+    if (this.#state !== state) await this.#setBounds({ windowState: state })
   }
 
   /** Fails when the window manager keeps the window maximised or minimised. */
@@ -223,7 +223,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const height = Math.max(wanted.height, minimumSize?.height ?? 0)
     const place = () => this.#setBounds({ left: x, top: y, width, height })
     if (this.#state === 'normal') return place()
-    await this.#becomeNormal()
+    await this.setState('normal')
     await place()
     // The window manager can give a window that was maximised its old size in its own time, also over ours.
     for (let tries = 0; tries < PLACE_TRIES; tries++) {
@@ -456,9 +456,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
   }
 
-  async #becomeNormal(): Promise<void> {
+  async #leaveStateFor(wanted: WindowState): Promise<void> {
     // Out of its full screen a window first comes back maximised if it was so before.
-    for (let steps = 0; steps < 2 && this.#state !== 'normal'; steps++) {
+    for (let steps = 0; steps < 2 && this.#state !== 'normal' && this.#state !== wanted; steps++) {
       const hasChanged = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(swallow)
       await this.#setBounds({ windowState: 'normal' })
       await hasChanged
