@@ -1,4 +1,4 @@
-import { hideMissingFeatures } from './missingFeatures.ts'
+import { hideMissingFeatures, hideWindowControls } from './missingFeatures.ts'
 import { mendPermissions } from './permissions.ts'
 import { imitatePointerLock } from './pointerLock.ts'
 
@@ -8,5 +8,6 @@ import { imitatePointerLock } from './pointerLock.ts'
  */
 
 hideMissingFeatures()
+hideWindowControls()
 mendPermissions()
 imitatePointerLock()

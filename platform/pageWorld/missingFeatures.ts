@@ -8,3 +8,10 @@ export function hideMissingFeatures(): void {
   }
   Reflect.deleteProperty(DataTransferItem.prototype, 'getAsFileSystemHandle')
 }
+
+/** The engine offers them to every page, for the sake of the window around it. */
+const OF_THE_WINDOW = ['maximize', 'minimize', 'restore', 'setResizable', 'onmove']
+
+export function hideWindowControls(): void {
+  for (const name of OF_THE_WINDOW) Reflect.deleteProperty(window, name)
+}

@@ -149,7 +149,8 @@ export const everydayPages: Record<string, Act> = {
       agent: navigator.userAgent,
       brands: [navigator.userAgentData.brands, (await seen(''))[0]['sec-ch-ua']],
       isTop: top === self,
-      ours: Object.getOwnPropertyNames(window).filter(name => /corv|zuli|controlledframe/i.test(name)),
+      // Three of them are absent here, as the engine refuses them in a tab.
+      globals: Object.getOwnPropertyNames(window).filter(name => !/^show(OpenFile|SaveFile|Directory)Picker$/.test(name)).sort(),
     }`,
   },
 }
