@@ -19,7 +19,10 @@ const PLAIN: Readonly<Record<string, string>> = {
   æ: 'ae',
   œ: 'oe',
 }
-/** Accents, the vowel signs of Hebrew and Arabic, and signs without a width; not what makes a kana voiced, nor й of и. */
+/**
+ * Accents, the vowel signs of Hebrew and Arabic, and signs without a width. Not what makes a kana voiced, nor "й" of
+ * "и": those are letters of their own.
+ */
 const IGNORED =
   /(?!\u3099|\u309a|(?<=и)\u0306)\p{Script=Inherited}|[\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7]|\p{Default_Ignorable_Code_Point}/gu
 const KATAKANA = /[\u30a1-\u30f6]/g
