@@ -348,14 +348,20 @@ test("an extension's unseen page hears messages, and no frame in it finds the en
     /^Only a single offscreen document/,
   )
   const unseen = await browser.findInExtension('unseen.html')
-  const own = await run('(await chrome.windows.getAll()).map(({ id }) => id)')
-  const inBlob = `{
+  const own = await run<number[]>('(await chrome.windows.getAll()).map(({ id }) => id)')
+  // A frame whose window was used before its page came keeps that window.
+  const windowsIn = (source: string) => `{
     const frame = document.createElement('iframe')
-    frame.src = URL.createObjectURL(new Blob([''], { type: 'text/html' }))
-    await new Promise(loaded => { frame.onload = loaded; document.body.append(frame) })
-    return (await frame.contentWindow.chrome.windows.getAll()).map(({ id }) => id)
+    frame.src = ${source}
+    document.body.append(frame)
+    const before = frame.contentWindow.chrome
+    await new Promise(loaded => { frame.onload = loaded })
+    const all = await Promise.all([before, frame.contentWindow.chrome].map(each => each.windows.getAll()))
+    return all.flat().map(({ id }) => id)
   }`
-  assert.deepEqual(await run(inBlob, unseen), own)
+  for (const source of [`'unseen.html'`, `URL.createObjectURL(new Blob([''], { type: 'text/html' }))`]) {
+    assert.deepEqual(await run(windowsIn(source), unseen), [...own, ...own])
+  }
   await run('chrome.offscreen.closeDocument()')
   assert.deepEqual(await run(`chrome.runtime.getContexts({ contextTypes: ['OFFSCREEN_DOCUMENT'] })`), [])
 })

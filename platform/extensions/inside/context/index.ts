@@ -20,7 +20,7 @@ function install(chrome: Chrome): void {
   takeOverRuntime(chrome, manifest)
   addNamespaces(chrome, manifest)
   // The engine has a second, separate object under this name.
-  fix(globals, 'browser', chrome)
+  if (globals.browser !== chrome) fix(globals, 'browser', chrome)
 
   const started = () => setTimeout(() => send({ type: 'started' }))
   if (!isPage) return void started()
@@ -28,15 +28,36 @@ function install(chrome: Chrome): void {
   servePage(isTop)
 }
 
+/**
+ * When a page of the extension comes into an empty frame whose window somebody has used already, it keeps that window,
+ * and the engine's API appears there without a script of ours. So it is replaced when it is first looked at.
+ */
+function installLater(chrome: Chrome): void {
+  const binding = globals[BINDING]
+  delete globals[BINDING]
+  let isInstalled = false
+  function get(): Chrome {
+    if (!isInstalled && chrome.runtime?.id) {
+      isInstalled = true
+      globals[BINDING] = binding
+      install(chrome)
+    }
+    return chrome
+  }
+  // Whoever holds the object already must not find the engine's own in it.
+  for (const name of ['tabs', 'windows']) fix(chrome, name, undefined)
+  for (const name of ['chrome', 'browser'])
+    Object.defineProperty(globalThis, name, { get, set() {}, configurable: false })
+  // It would open a window of the engine's.
+  globals.open = () => null
+}
+
 const chrome = globals.chrome as Chrome | undefined
 
-// Frames without an address of their own belong to the page that made them, and some of them have the engine's API.
-const isInExtension = origin.startsWith('chrome-extension:')
-
-if (!isInExtension || !chrome?.runtime?.id) {
+if (!origin.startsWith('chrome-extension:') || !chrome) {
   delete globals[BINDING]
-  // It would open a window of the engine's.
-  if (isInExtension) globals.open = () => null
+} else if (!chrome.runtime?.id) {
+  installLater(chrome)
 } else if (!(RECEIVER in globals)) {
   try {
     install(chrome)

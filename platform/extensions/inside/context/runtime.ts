@@ -22,6 +22,10 @@ const KEPT: Record<string, string[]> = {
 
 /** Whenever it loads another extension the engine puts its own namespaces back, but for those that can't be changed. */
 export function fix(object: Names, name: string, value: unknown): void {
+  if (Object.getOwnPropertyDescriptor(object, name)?.configurable === false) {
+    object[name] = value
+    return
+  }
   let current = value
   const set = (next: unknown) => {
     current = next
