@@ -85,23 +85,14 @@ test('the window has one bar, in the colour of the app, and is its own in the ta
   await browser.until(IS_MAXIMIZED)
   await browser.click('#maximize-button')
   await browser.until(`matchMedia('(display-state: normal)').matches && outerWidth === 1100`)
+  // The bar is the window's handle.
   const [x = 0, y = 0] = await browser.evaluate<number[]>('[screenX, screenY]')
-  xdotool(
-    'mousemove',
-    x + 400,
-    y + 20,
-    'mousedown',
-    1,
-    'mousemove_relative',
-    30,
-    40,
-    'mousemove_relative',
-    30,
-    40,
-    'mouseup',
-    1,
-  )
-  await browser.until(`screenX > ${x} && screenY > ${y}`)
+  for (const isMaximized of [true, false]) {
+    xdotool('mousemove', isMaximized ? x + 400 : 400, isMaximized ? y + 20 : 15)
+    xdotool('click', '--repeat', 2, '--delay', 60, 1)
+    await browser.until(`${IS_MAXIMIZED} === ${isMaximized}`)
+  }
+  await browser.until('outerWidth === 1100')
 })
 
 test('with no browser window open the app asks, signs in, downloads and uploads', async () => {
