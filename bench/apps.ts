@@ -7,7 +7,7 @@ import { startChromium } from '../test/support/plainChromium.ts'
 import { within } from '../test/support/wait.ts'
 import { median, report } from './support/figures.ts'
 
-const RUNS = 9
+const RUNS = 5
 const AIM = 1.5
 const ID = '0123456789abcdef'
 

@@ -19,6 +19,7 @@ const web = await openWeb((request, response) => {
   if (url === '/app/login') response.writeHead(302, { Location: `${web.origin('login')}/` })
   if (url === '/app/secret' && !headers.authorization)
     response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="secrets"' })
+  if (url === '/app/dead') return void response.destroy()
   if (method === 'POST') request.on('data', data => posted.push(String(data)))
   if (url !== '/worker.js') return PAGES[url] ?? ''
   response.end(WORKER)
@@ -119,6 +120,15 @@ test('with no browser window open the app asks, signs in, downloads and uploads'
   await page.until(`location.pathname === '/app/' && ${isLoaded}`)
 })
 
+test('a page that can not be had is told of, and is nothing to go back to', async () => {
+  await page.evaluate(`location.href = 'dead'`)
+  await page.until(`location.pathname.endsWith('/error/index.html') && ${isLoaded}`)
+  assert.equal(await host(), undefined)
+  await browser.screenshot('/tmp/apps/dead.png')
+  browser.press('alt+Left')
+  await page.until(`location.pathname === '/app/' && ${isLoaded}`)
+})
+
 test('a sign-in leads through other sites and back, with their hosts in the bar', async () => {
   assert.equal(await host(), undefined)
   await page.click('#login')
@@ -160,6 +170,7 @@ test('a question stands in the bar, and what is allowed holds in tabs too', asyn
   const isAsked = `document.querySelector('.as-perm:not([hidden]) .primary:not([aria-disabled])') === document.activeElement`
   await page.click('#microphone')
   await browser.until(isAsked)
+  await browser.screenshot('/tmp/apps/perm.png')
   assert.match((await shown(browser, '.as-perm'))!, /notes\.localhost:\d+ wants to use your microphone/)
   browser.press('Escape')
   await becomes(title, 'NotAllowedError')

@@ -152,7 +152,6 @@ test('the address pill installs a site, which opens signed in, and then opens it
   await browser.click('#corv-app-btn')
   await browser.until(`document.activeElement?.id === 'corv-app-name'`)
   assert.equal(await browser.evaluate(`document.activeElement.value`), '<b>Full</b>')
-  await browser.screenshot('/tmp/apps/install.png')
   browser.press('Return')
 
   const window = await browser.findWindow(IS_APP_WINDOW)
@@ -164,7 +163,6 @@ test('the address pill installs a site, which opens signed in, and then opens it
   await appPage.until(`document.cookie === 'session=ada'`)
 
   await browser.until(`document.querySelector('#corv-app-btn').title === 'Open in <b>Full</b>'`)
-  await browser.screenshot('/tmp/apps/installed.png')
 })
 
 test('an installed app opens from the command line and the new tab page, until it is uninstalled', async () => {
@@ -181,11 +179,9 @@ test('an installed app opens from the command line and the new tab page, until i
   )
   await browser.launchAgain()
   await browser.until('document.hasFocus()')
-  await browser.screenshot('/tmp/apps/ntp.png')
   await browser.click('#ntp-apps .ntp-tile:last-child')
   await browser.click('#corv-apps [title="Uninstall"]')
   await browser.until(`document.activeElement?.dataset.key === 'confirm'`)
-  await browser.screenshot('/tmp/apps/uninstall.png')
   browser.press('Return')
 
   await becomes(browser.countWindows, 1)
