@@ -25,8 +25,10 @@ const web = await openWeb((request, response) => {
   response.end(WORKER)
   return undefined
 })
-const WORKER = `onfetch = event => event.request.url.endsWith('/outer') && event.respondWith(
-  new Response('<title>from the worker</title>', { headers: { 'Content-Type': 'text/html' } }))`
+const WORKER = `onfetch = event => {
+  const html = { headers: { 'Content-Type': 'text/html' } }
+  if (event.request.url.endsWith('/outer')) event.respondWith(new Response('<title>from the worker</title>', html))
+}`
 const site = web.origin('notes')
 const login = web.origin('login')
 const MICROPHONE = `navigator.mediaDevices.getUserMedia({ audio: true })
@@ -124,7 +126,6 @@ test('a page that can not be had is told of, and is nothing to go back to', asyn
   await page.evaluate(`location.href = 'dead'`)
   await page.until(`location.pathname.endsWith('/error/index.html') && ${isLoaded}`)
   assert.equal(await host(), undefined)
-  await browser.screenshot('/tmp/apps/dead.png')
   browser.press('alt+Left')
   await page.until(`location.pathname === '/app/' && ${isLoaded}`)
 })
@@ -170,7 +171,6 @@ test('a question stands in the bar, and what is allowed holds in tabs too', asyn
   const isAsked = `document.querySelector('.as-perm:not([hidden]) .primary:not([aria-disabled])') === document.activeElement`
   await page.click('#microphone')
   await browser.until(isAsked)
-  await browser.screenshot('/tmp/apps/perm.png')
   assert.match((await shown(browser, '.as-perm'))!, /notes\.localhost:\d+ wants to use your microphone/)
   browser.press('Escape')
   await becomes(title, 'NotAllowedError')
@@ -225,7 +225,6 @@ test('browser and app go on without one another, and the last window ends the pr
   await browser.click('.as-end')
   const next = await browser.findWindow(IS_BROWSER_WINDOW)
   await becomes(() => tabTitles(next), ['[notes/app/]'])
-  await browser.screenshot('/tmp/apps/next.png')
 
   await browser.evaluate('moveTo(200, 100)')
   await browser.until('screenX === 200')
