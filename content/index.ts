@@ -1,4 +1,5 @@
 import { keepAppLinks } from './apps/links.ts'
+import { offerStoreButton } from './extensions/storeButton.ts'
 import { bridgeInternalPages } from './internalPages.ts'
 import { reportMovement } from './page/pageBase.ts'
 import { passwordFill } from './passwords/passwordFill.ts'
@@ -21,3 +22,4 @@ standByToRecord()
 standByToPick()
 passwordFill()
 keepAppLinks()
+offerStoreButton()

@@ -1,3 +1,4 @@
+import { removeStoreApi } from './extensions/storeApi.ts'
 import { replaceClose } from './siteUnbreak/closeTab.ts'
 import { applySiteFixes } from './siteUnbreak/siteFixes.ts'
 
@@ -6,5 +7,6 @@ import { applySiteFixes } from './siteUnbreak/siteFixes.ts'
  * a page finds. There is no `corvellaPage` here, and the page can undo or imitate all of it.
  */
 
+removeStoreApi()
 replaceClose()
 applySiteFixes(location.hostname)

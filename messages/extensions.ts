@@ -1,10 +1,12 @@
-import { fromWindow } from './define.ts'
+import { fromContent, fromWindow } from './define.ts'
 import type { ContextMenuFacts } from './tabs/pageEvents.ts'
 
 /** For every frame of a window that shows an extension's page: its APIs work, and it can't take the window. */
 export const EXTENSION_SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
 
 export const STORE_URL = 'https://chromewebstore.google.com'
+/** The second is the older one. */
+export const STORE_HOSTS = ['chromewebstore.google.com', 'chrome.google.com'] as const
 
 export interface ExtensionError {
   message: string
@@ -92,6 +94,40 @@ export interface ExtensionMenuItem {
 /** `error` is a sentence for the user. */
 export type ExtensionResult<Success = object> = ({ ok: true } & Success) | { ok: false; error: string }
 
+/** After a failure there can be an extension all the same: one that is listed, and does not load. */
+export type InstallResult =
+  | { ok: true; extension: ExtensionSummary; path?: string }
+  | {
+      ok: false
+      error: string
+      /** The user has said no: there is nothing to tell them. */
+      canceled?: true
+      /** It is being installed already. */
+      busy?: true
+      extension?: ExtensionSummary
+      path?: string
+    }
+
+/** What the user is asked before an extension is added. */
+export interface InstallQuestion {
+  requestId: string
+  id: string
+  name: string
+  version: string
+  description: string
+  permissions: string[]
+  hostPermissions: string[]
+  permissionText: string[]
+  /** Why it will not do its work yet. */
+  networkNote: string | null
+  iconDataUrl: string | null
+  source: ExtensionSummary['source']
+  /** One with this id is there already. */
+  update?: boolean
+  /** Of a folder of the user's own. */
+  path?: string
+}
+
 type Switch = { id: string; on: boolean }
 type ModeResult = ExtensionResult<{ restartRequired: boolean }>
 
@@ -108,11 +144,20 @@ export const extensionMessages = {
   'extensions:setNetworking': fromWindow<boolean, ModeResult>(),
   'extensions:setAutoReload': fromWindow<Switch, ExtensionResult>(),
   'extensions:openOptions': fromWindow<string, ExtensionResult>(),
+  /** Takes the id or the address of its page in the store. */
+  'extensions:install': fromWindow<string, InstallResult>(),
+  'extensions:loadUnpacked': fromWindow<void, InstallResult>(),
+  'extensions:create': fromWindow<{ name: string }, InstallResult>(),
+  'extensions:inspect': fromWindow<{ id: string; target: 'background' | 'popup' }, ExtensionResult>(),
   'extensions:openGuide': fromWindow<void, ExtensionResult<{ path: string }>>(),
   'extensions:clearErrors': fromWindow<string, ExtensionResult>(),
   'extensions:openFolder': fromWindow<string, ExtensionResult>(),
   'extensions:menuItems': fromWindow<{ tabId: string; facts: ContextMenuFacts }, ExtensionMenuItem[]>(),
   'extensions:menuClicked': fromWindow<number>(),
+  /** A page of the store is there, or has changed its address. */
+  'extensions:storePageShown': fromContent(),
+  /** The user has clicked our button in the page of the extension with this id. */
+  'extensions:storeButtonClicked': fromContent<string>(),
 }
 
 export interface ExtensionNotices {
@@ -122,4 +167,23 @@ export interface ExtensionNotices {
   'extensions:openPopup': { name: string; title: string; url: string; anchor?: Anchor }
   'extensions:sizePopup': { name: string; width: number; height: number }
   'extensions:closePopup': string
+  /** Nobody waits for the answer to this question any more. */
+  'extensions:withdrawQuestion': string
+  /** An install that was started in a page of the store. */
+  'extensions:installFailed': { id: string; error: string }
+}
+
+export interface ExtensionQuestions {
+  'extensions:mayInstall': { data: InstallQuestion; answer: boolean }
+}
+
+export interface StoreButton {
+  id: string
+  label: string
+  isBusy: boolean
+}
+
+export interface ExtensionPageNotices {
+  /** Nothing takes the button away. */
+  'extensions:storeButton': StoreButton | null
 }

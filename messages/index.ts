@@ -16,7 +16,12 @@ import { claudeCodeMessages } from './claudeCode.ts'
 import { commandMessages } from './commands.ts'
 import { type DevtoolsNotices, type DevtoolsQuestions, devtoolsMessages } from './devtools.ts'
 import { type DownloadNotices, downloadMessages } from './downloads.ts'
-import { type ExtensionNotices, extensionMessages } from './extensions.ts'
+import {
+  type ExtensionNotices,
+  type ExtensionPageNotices,
+  type ExtensionQuestions,
+  extensionMessages,
+} from './extensions.ts'
 import { type InternalPageNotices, internalPageMessages } from './internalPages.ts'
 import { newTabMessages } from './newTab.ts'
 import type { PageDialogNotices, PageDialogQuestions } from './page/pageDialogs.ts'
@@ -135,7 +140,8 @@ export interface ToPage
     ViewerNotices,
     TranslationNotices,
     AppPageNotices,
-    PasswordPageNotices {}
+    PasswordPageNotices,
+    ExtensionPageNotices {}
 
 /** Questions of the main process to an interface page. */
 export interface WindowQuestions
@@ -144,6 +150,7 @@ export interface WindowQuestions
     TabStateQuestions,
     AgentQuestions,
     DevtoolsQuestions,
+    ExtensionQuestions,
     PasswordQuestions,
     TaskManagerQuestions,
     SessionQuestions,

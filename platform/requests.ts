@@ -58,6 +58,7 @@ export type RequestStep = (request: PageRequest) => Verdict | undefined | Promis
 
 /** The steps in the order in which they see a request. */
 const ORDER = [
+  'testServices',
   'fences',
   'leaving',
   'internalPages',

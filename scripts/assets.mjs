@@ -2,11 +2,12 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { AVATARS, drawAvatar } from './assets/avatars.mjs'
+import { drawExtensionIcon } from './assets/extension.mjs'
 import { composeTrack, encode } from './assets/music.mjs'
 import { drawEmblem, drawWallpaper } from './assets/neon.mjs'
 import { root } from './process.mjs'
 
-// Draws the avatars and Neon's pictures and composes the launch music. It is run by hand, with `node
+// Draws the avatars, Neon's pictures and the icon of new extensions, and composes the launch music. It is run by hand, with `node
 // scripts/assets.mjs`, and its results are committed: the build only copies them.
 
 function write(name, content) {
@@ -35,6 +36,11 @@ for (const mode of ['light', 'dark']) {
     .toBuffer()
   write(`theme/ntp-neon-${mode}.jpg`, wallpaper)
   write(`backgrounds/thumbs/default-${mode}.jpg`, await sharp(wallpaper).resize(320).jpeg().toBuffer())
+}
+
+for (const size of [16, 32, 48, 128]) {
+  const icon = await picture(drawExtensionIcon()).resize(size).png().toBuffer()
+  write(`extension-template/icons/icon${size}.png`, icon)
 }
 
 write('audio/launch-music.mp3', await encode(composeTrack()))

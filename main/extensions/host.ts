@@ -1,20 +1,19 @@
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { join, relative, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ExtensionList, ExtensionResult } from '../../messages/extensions.ts'
 import type { ContextMenuFacts } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../../platform/debug.ts'
-import { fileInside } from '../../platform/files.ts'
 import { platform } from '../../platform/index.ts'
 import { shell } from '../../platform/services/shell.ts'
 import { settings } from '../settings/settings.ts'
 import { getView } from '../tabs/viewManager.ts'
-import { builtFile, userDataPath } from '../util/program.ts'
+import { builtFile } from '../util/program.ts'
 import { getContextMenuItems } from './api/contextMenus.ts'
 import { tabs } from './api/tabList.ts'
 import { updateWatcher } from './autoReload.ts'
 import { loadedExtension } from './extension.ts'
+import { removeFolder, removeLeftovers, storeFolder } from './folders.ts'
 import { keptBy, nothingKept } from './kept.ts'
 import { loadEnabled, loadRecord, noExtension, unloadRecord } from './loading.ts'
 import { optionsPageOf } from './manifest.ts'
@@ -33,28 +32,9 @@ export { actionsFor, clickAction } from './toolbar.ts'
 const OK = { ok: true } as const
 const IS_ID = /^[a-p]{32}$/
 
-/** Where extensions from the Web Store lie, each in a folder named by its id. */
-export const storeFolder = (): string => join(userDataPath, 'Extensions')
-
-const deleteFolder = (folder: string) =>
-  rm(folder, { recursive: true, force: true, maxRetries: 2 }).then(
-    () => true,
-    () => false,
-  )
-
-async function deleteLeftovers(): Promise<void> {
-  const isLeftover = (folder: string) =>
-    fileInside(storeFolder(), relative(storeFolder(), folder)) &&
-    !state.extensions.some(({ path }) => resolve(path) === resolve(folder))
-  const folders = state.pendingDeletes.filter(isLeftover)
-  const areDeleted = await Promise.all(folders.map(deleteFolder))
-  state.pendingDeletes = folders.filter((_, index) => !areDeleted[index])
-  saveState()
-}
-
 export function start(): void {
   startRuntime()
-  if (state.pendingDeletes.length > 0) exclusive(deleteLeftovers)
+  if (state.pendingDeletes.length > 0) exclusive(removeLeftovers)
   loadEnabled()
   state.extensions.forEach(updateWatcher)
   platform.engine.on('restarted', loadEnabled)
@@ -92,8 +72,7 @@ export const removeExtension = (id: string): Promise<ExtensionResult<{ warning?:
     state.extensions.splice(state.extensions.indexOf(entry), 1)
     const isOurs =
       entry.source === 'webstore' && IS_ID.test(id) && resolve(entry.path) === join(storeFolder(), id)
-    const isLeft = isOurs && !(await deleteFolder(entry.path))
-    if (isLeft) state.pendingDeletes.push(entry.path)
+    const isLeft = isOurs && !(await removeFolder(entry.path))
     if (IS_ID.test(id)) {
       await engine.discardCopy(id).catch(swallow)
       keptBy(id).value = nothingKept()

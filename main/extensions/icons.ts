@@ -15,7 +15,7 @@ export interface IconOwner {
   manifest: Manifest
 }
 
-async function imageToDataUrl(image: Buffer, size: number): Promise<string> {
+export async function imageToDataUrl(image: Uint8Array, size: number): Promise<string> {
   const { default: sharp } = await import('sharp')
   const png = await sharp(image).resize(size, size, { fit: 'fill' }).png().toBuffer()
   return `data:image/png;base64,${png.toString('base64')}`

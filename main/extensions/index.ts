@@ -1,4 +1,4 @@
-import type { ExtensionList, ExtensionResult } from '../../messages/extensions.ts'
+import type { ExtensionList } from '../../messages/extensions.ts'
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
 import { changed, modes, readState, saveState, state } from './records.ts'
@@ -32,10 +32,10 @@ async function list(): Promise<ExtensionList> {
 }
 
 /** A failure becomes the answer. */
-async function ask<Success>(
+async function ask<Result>(
   what: string,
-  request: (host: Host) => ExtensionResult<Success> | Promise<ExtensionResult<Success>>,
-): Promise<ExtensionResult<Success>> {
+  request: (host: Host) => Result | Promise<Result>,
+): Promise<Result | { ok: false; error: string }> {
   try {
     return await request(await extensionHost())
   } catch (error) {
@@ -51,6 +51,10 @@ function setMode(mode: 'developerMode' | 'extensionNetworking', on: boolean) {
   changed()
   return { ok: true, restartRequired: modes().restartRequired } as const
 }
+
+const installs = () => import('./install/installFromStore.ts')
+const unpacked = () => import('./install/unpacked.ts')
+const storePages = () => import('./install/storePages.ts')
 
 const reload = (id: string) => ask('reload', host => host.reloadById(String(id)))
 
@@ -75,10 +79,28 @@ export async function initialize(): Promise<void> {
   handle('extensions:remove', id => ask('remove', host => host.removeExtension(id)))
   handle('extensions:setAutoReload', ({ id, on }) => ask('setAutoReload', host => host.setAutoReload(id, on)))
   handle('extensions:openOptions', id => ask('openOptions', host => host.openOptions(id)))
+  handle('extensions:install', (input, win) =>
+    ask('install', async () => (await installs()).installFromStore(input, win)),
+  )
+  handle('extensions:loadUnpacked', (_, win) =>
+    ask('loadUnpacked', async () => (await unpacked()).loadUnpacked(win)),
+  )
+  handle('extensions:create', ({ name }, win) =>
+    ask('create', async () => (await unpacked()).createExtension(win, name)),
+  )
+  handle('extensions:inspect', ({ id, target }) =>
+    ask('inspect', async () => (await import('./inspect.ts')).inspect(id, target)),
+  )
+  handle('extensions:storePageShown', async (_, { page }) => (await storePages()).refreshStoreButton(page))
+  handle('extensions:storeButtonClicked', async (id, sender) => {
+    await extensionHost()
+    ;(await storePages()).installFromPage(sender, id)
+  })
   handle('extensions:openGuide', () => ask('openGuide', host => host.openGuide()))
   handle('extensions:openFolder', id => ask('openFolder', host => host.openFolder(id)))
   handle('extensions:clearErrors', id => ask('clearErrors', host => host.clearErrors(id)))
   neighbours.extensionHost = { list, reload, errors: async id => (await starting)?.errorsOf(id) ?? null }
+  if (process.env.CORVELLA_TEST_SERVICES) await import('./install/testStore.ts')
   if (state.extensions.length + state.pendingDeletes.length > 0 || state.extensionNetworking)
     await extensionHost()
 }

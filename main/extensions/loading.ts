@@ -36,7 +36,7 @@ export const queueLifecycle = (id: string, installed: Installed): void => void r
 
 export const noExtension = (id: unknown) => ({ ok: false, error: `No extension with id ${id}` }) as const
 
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 function readLocalized(folder: string): Manifest {
   if (!existsSync(join(folder, 'manifest.json'))) throw new Error(`manifest.json was not found in ${folder}`)

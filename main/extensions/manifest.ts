@@ -52,11 +52,14 @@ export const textOr = <Other>(value: unknown, other: Other): string | Other =>
 
 export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
-export function readManifestFile(folder: string): Manifest {
-  const manifest = parseJson(readFileSync(join(folder, 'manifest.json'), 'utf8'))
+export function parseManifest(text: string): Manifest {
+  const manifest = parseJson(text)
   if (!isRecord(manifest)) throw new Error('manifest.json does not hold an object.')
   return manifest
 }
+
+export const readManifestFile = (folder: string): Manifest =>
+  parseManifest(readFileSync(join(folder, 'manifest.json'), 'utf8'))
 
 export const dirReader =
   (folder: string): FileReader =>

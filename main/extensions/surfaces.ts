@@ -110,10 +110,11 @@ export async function openExtensionWindow(
   ext: Extension,
   path: string,
   title: string,
+  size = WINDOW_SIZE,
 ): Promise<ExtensionWindow> {
   const url = ext.addressOf(path)
   const name = randomUUID()
-  const opening = ext.held.then(({ hostPage }) => hostPage.openWindow(url, WINDOW_SIZE, name))
+  const opening = ext.held.then(({ hostPage }) => hostPage.openWindow(url, size, name))
   const forget = add(name, {
     kind: 'window',
     ext,
@@ -150,14 +151,19 @@ export async function showExtensionWindow(
   key: string,
   path: string,
   title: string,
-): Promise<void> {
+  size?: typeof WINDOW_SIZE,
+): Promise<ExtensionWindow> {
   const open = keyedWindows(ext)
-  if (open.has(key)) return (await open.get(key)!).focus()
-  const opening = openExtensionWindow(ext, path, title)
+  const shown = await open.get(key)
+  if (shown) {
+    shown.focus()
+    return shown
+  }
+  const opening = openExtensionWindow(ext, path, title, size)
   const forget = () => open.delete(key)
   open.set(key, opening)
   opening.then(opened => opened.closed).then(forget, forget)
-  await opening
+  return opening
 }
 
 /** A tab has loaded the stand-in of an extension's page. */

@@ -21,6 +21,8 @@ export interface EngineExtension {
   startWorker(): Promise<void>
   /** Loads a page of its own that nobody sees, and that gives `name` as its place. It closes with the extension. */
   openPage(url: string, name: string): Promise<{ close(): void }>
+  /** Opens the developer tools for its worker, which starts if need be, or for its background page. */
+  inspectBackground(): Promise<void>
 }
 
 export interface ExtensionEngine {
@@ -41,6 +43,8 @@ interface Options {
 }
 
 const SET_ENABLED = '(id, isOn) => chrome.management.setEnabled(id, isOn)'
+const INSPECT_WORKER = `extensionId => chrome.developerPrivate.openDevTools(
+  { extensionId, renderViewId: -1, renderProcessId: -1, isServiceWorker: true })`
 const READ_WARNINGS = `async id => {
   const { installWarnings, manifestErrors } = await chrome.developerPrivate.getExtensionInfo(id)
   return [...installWarnings, ...manifestErrors.map(error => error.message)]
@@ -132,9 +136,11 @@ export function startExtensionEngine(
       await loadCopy(id)
       const hostPage = await HostPage.open(engine, contexts, theme, id, listeners)
       pages.push(hostPage)
+      let background: HiddenTarget | undefined
       if (conversion.backgroundPage) {
         const url = new URL(conversion.backgroundPage, baseOf(id)).href
-        pages.push(await openHidden(engine, url, session => contexts.servePage(session, 'background')))
+        background = await openHidden(engine, url, session => contexts.servePage(session, 'background'))
+        pages.push(background)
       }
       const ofEngine = (await inManager(READ_WARNINGS, id)) as string[]
       return {
@@ -153,6 +159,10 @@ export function startExtensionEngine(
           else page.close()
           await loaded
           return page
+        },
+        async inspectBackground() {
+          if (background) await background.inspect()
+          else await inManager(INSPECT_WORKER, id)
         },
       }
     },

@@ -6,12 +6,20 @@ export interface HiddenTarget {
   readonly session: Session
   /** Calls a function of the page, given as its source, and gives what it answers. */
   run(source: string, ...args: unknown[]): Promise<unknown>
+  /** Opens the engine's developer tools for it, or brings them forward. */
+  inspect(): Promise<void>
   close(): void
 }
 
 export async function attachTo(engine: Engine, targetId: string): Promise<Session> {
   const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
   return engine.session(sessionId)
+}
+
+/** Not for a worker: that would stop the whole engine. */
+export async function inspectTarget({ browser }: Engine, targetId: string): Promise<void> {
+  const tools = await browser.send('Target.openDevTools', { targetId })
+  await browser.send('Target.activateTarget', { targetId: tools.targetId })
 }
 
 /** A page without a window. The engine makes one only once it has had a window. `prepare` comes before the load. */
@@ -30,7 +38,7 @@ export async function openHidden(
     if (errorText) throw new Error(`${url} could not be opened (${errorText}).`)
     const run: HiddenTarget['run'] = (source, ...args) =>
       evaluate(session, { expression: `(${source})(...${JSON.stringify(args)})` })
-    return { session, run, close }
+    return { session, run, close, inspect: () => inspectTarget(engine, targetId) }
   } catch (error) {
     close()
     throw error

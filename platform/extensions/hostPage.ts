@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../engine/engine.ts'
 import type { NativeTheme } from '../services/nativeTheme.ts'
 import type { Contexts } from './contexts.ts'
-import { attachTo, type HiddenTarget, openHidden } from './hiddenTarget.ts'
+import { attachTo, type HiddenTarget, inspectTarget, openHidden } from './hiddenTarget.ts'
 import { HOST_PAGE } from './manifest.ts'
 import { baseOf } from './shared/wire.ts'
 
@@ -19,6 +19,8 @@ export interface ExtensionWindow {
   readonly name: string
   readonly closed: Promise<void>
   focus(): void
+  /** Opens the engine's developer tools for its page, or brings them forward. */
+  inspect(): Promise<void>
   close(): void
 }
 
@@ -113,6 +115,7 @@ export class HostPage {
       name,
       closed: new Promise(resolve => session.onEnd(() => resolve())),
       focus: () => void this.call('windows.update', id, { focused: true }).catch(() => {}),
+      inspect: () => inspectTarget(this.#engine, targetId),
       close: () => browser.tell('Target.closeTarget', { targetId }),
     }
   }

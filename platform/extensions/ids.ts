@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
 import { resolve } from 'node:path'
 
-/** The first half of the key's hash, with the letters a to p for digits. */
-export function idFromKey(key: Uint8Array): string {
-  const digits = createHash('sha256').update(key).digest('hex').slice(0, 32)
+/** Its first 16 bytes, with the letters a to p for digits. */
+export function idFromHash(hash: Uint8Array): string {
+  const digits = Buffer.from(hash.subarray(0, 16)).toString('hex')
   return digits.replace(/./g, digit => 'abcdefghijklmnop'[Number.parseInt(digit, 16)]!)
 }
+
+export const idFromKey = (key: Uint8Array): string => idFromHash(createHash('sha256').update(key).digest())
 
 function keyOfPath(folder: string): Buffer {
   const path = resolve(folder)

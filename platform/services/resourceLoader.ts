@@ -25,6 +25,8 @@ export interface ResourceLimits {
 }
 
 export interface LoadOptions extends ResourceLimits {
+  /** How long the server may send nothing, in milliseconds. */
+  silence?: number
   /** Takes a cached copy of any age; else the server is asked whether it still holds. */
   mayBeStale?: boolean
   /** Asked before each redirect is followed. */
@@ -39,6 +41,7 @@ const FAILURES = {
   redirect: 'The server redirected to an address that is not allowed.',
   loop: 'The server redirected too often.',
   network: 'The server could not be reached.',
+  interrupted: 'The server broke off its answer.',
 }
 
 export class LoadError extends Error {
@@ -124,16 +127,18 @@ export function createResourceLoader(engine: Engine, folder: string): ResourceLo
     const deadline = Date.now() + options.time
     const hops: string[] = []
 
-    async function call<Answer>(...args: Parameters<typeof loader.call>): Promise<Answer> {
-      const answer = await withinLimit(loader.call(...args), deadline - Date.now()).catch(error => {
+    async function call<Answer>(name: 'start' | 'read', ...args: (string | number)[]): Promise<Answer> {
+      const limit = Math.min(deadline - Date.now(), options.silence ?? options.time)
+      const answer = await withinLimit(loader.call(name, ...args), limit).catch(error => {
         swallow(error)
-        throw new LoadError('network')
+        throw new LoadError(name === 'start' ? 'network' : 'interrupted')
       })
       if (answer === undefined) throw new LoadError('time')
       return answer as Answer
     }
 
     async function readBody(id: number, total: number): Promise<Buffer> {
+      if (total > options.size) throw new LoadError('size')
       const pieces: Buffer[] = []
       for (let size = 0; ; ) {
         const text = await call<string | null>('read', id)

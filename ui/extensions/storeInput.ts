@@ -1,6 +1,5 @@
-import { STORE_URL } from '../../messages/extensions.ts'
+import { STORE_HOSTS } from '../../messages/extensions.ts'
 
-const STORE_HOSTS = [new URL(STORE_URL).host, 'chrome.google.com']
 const ID = /^[a-p]{32}$/
 
 /** Whether a text is an extension's id or its page in the Web Store. The main process checks again. */
@@ -10,7 +9,7 @@ export function looksLikeStoreInput(input: string): boolean {
   const { protocol, host, pathname } = new URL(text)
   return (
     /^https?:$/.test(protocol) &&
-    STORE_HOSTS.includes(host) &&
+    STORE_HOSTS.some(each => each === host) &&
     pathname.split('/').some(part => ID.test(part))
   )
 }
