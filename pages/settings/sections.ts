@@ -5,6 +5,7 @@ import { browserImport } from './sections/browserImport.ts'
 import { claudeCode } from './sections/claudeCode.ts'
 import { contentBlocking } from './sections/contentBlocking.ts'
 import { customCommands } from './sections/customCommands.ts'
+import { extensions } from './sections/extensions.ts'
 import { keyboardShortcuts } from './sections/keyboardShortcuts.ts'
 import { pageBot } from './sections/pageBot.ts'
 import { passwords } from './sections/passwords.ts'
@@ -25,6 +26,7 @@ export const sections: (() => Section)[] = [
   testTools,
   passwords,
   browserImport,
+  extensions,
   claudeCode,
   pageBot,
   proxy,

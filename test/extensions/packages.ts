@@ -1,7 +1,30 @@
+import { execFileSync } from 'node:child_process'
 import { createHash, createSign, generateKeyPairSync, type KeyObject } from 'node:crypto'
+import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
+import { findChromium } from '../../platform/engine/executable.ts'
 
-/** Writes packages as their formats are described, sound ones and hostile ones. */
+/** Packages from Chromium's own packer, and such as it would never write, made as their formats are described. */
+
+/** A folder's extension with a key of its own, or with the one that an earlier call has left beside a folder. */
+export function packWithChromium(folder: string, keyOf?: string): Buffer {
+  const profile = mkdtempSync(join(tmpdir(), 'corvella-packer-'))
+  const copy = join(profile, 'packed')
+  cpSync(folder, copy, { recursive: true })
+  const switches = [
+    `--pack-extension=${copy}`,
+    `--user-data-dir=${join(profile, 'data')}`,
+    ...(keyOf ? [`--pack-extension-key=${keyOf}.pem`] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+  execFileSync(findChromium()!, switches, { stdio: 'ignore', timeout: 60_000 })
+  if (!keyOf) cpSync(`${copy}.pem`, `${folder}.pem`)
+  const crx = readFileSync(`${copy}.crx`)
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  return crx
+}
 
 export interface ZipEntry {
   name: string

@@ -26,6 +26,12 @@ function warn(error: unknown): undefined {
   console.warn('[extensions] a request failed:', error)
 }
 
+/** For a request that did not get through: the answer that its handler would give. */
+export function unavailable(error: unknown) {
+  warn(error)
+  return { ok: false as const, error: 'Extensions are not available right now.' }
+}
+
 export async function load(): Promise<void> {
   const list = await ipc.invoke('extensions:list').catch(warn)
   if (list) {
@@ -60,6 +66,8 @@ function anchorOf(element: Element): Anchor {
 
 /** A popup hangs under `anchor`. */
 export async function clickAction(id: string, anchor: Element): Promise<void> {
-  const result = await ipc.invoke('extensions:clickAction', { id, anchor: anchorOf(anchor) }).catch(warn)
-  if (!result?.ok) toast(result?.error ?? 'Extensions are not available right now.', true)
+  const result = await ipc
+    .invoke('extensions:clickAction', { id, anchor: anchorOf(anchor) })
+    .catch(unavailable)
+  if (!result.ok) toast(result.error, true)
 }

@@ -1,8 +1,13 @@
-import type { ToolbarAction } from '../../messages/extensions.ts'
+import type { ExtensionNotices, ToolbarAction } from '../../messages/extensions.ts'
+import { keybindings } from '../commands/keybindings.ts'
 import { make } from '../elements/make.ts'
 import { placeChildren } from '../elements/placeChildren.ts'
+import { toast } from '../elements/toast.ts'
+import { neighbours } from '../neighbours.ts'
+import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { clickAction, data, load, onRender, pinned, renderAll } from './extensionData.ts'
 import { badgeOf, extIcon } from './parts.ts'
 import { popup } from './popup.ts'
@@ -53,7 +58,36 @@ async function togglePopover(): Promise<void> {
   if (extensionsPopover.isOpen()) load()
 }
 
-/** The Extensions button, and the buttons of pinned extensions beside it. */
+const manager = async () => (await import('./manager.ts')).extensionManager
+const questions = async () => (await import('./installQuestion.ts')).installQuestion
+
+const isShown = (id: string) => document.getElementById(id) !== null
+
+neighbours.extensionManager = {
+  open: async focusId => (await manager()).open(focusId),
+  loadUnpacked: async () => (await manager()).loadUnpacked(),
+}
+
+/** A question about an extension comes first. */
+async function openManager(): Promise<void> {
+  if (!isShown('ext-confirm')) (await manager()).open()
+}
+
+async function onInstallFailed({ error }: ExtensionNotices['extensions:installFailed']): Promise<void> {
+  if (isShown('ext-confirm')) return
+  const { open, say } = await manager()
+  open()
+  say(error || 'Could not install the extension.', true)
+}
+
+async function onAutoReloaded(reload: ExtensionNotices['extensions:autoReloaded']): Promise<void> {
+  const { name, ok, error = 'unknown error' } = reload
+  const text = ok ? `Reloaded ${name}.` : `${name} failed to reload: ${error}`
+  if (isShown('ext-manager')) (await manager()).say(text, !ok)
+  else if (!ok) toast(`${text} Open Extensions for details.`, true)
+}
+
+/** The Extensions button, the buttons of pinned extensions beside it, and the ways to the manager. */
 export const extensions = {
   initialize(): void {
     button.hidden = false
@@ -61,6 +95,16 @@ export const extensions = {
     onRender(renderActions)
     settings.listen('extPinned', renderAll)
     ipc.on('extensions:changed', scheduleRefresh)
+    ipc.on('extensions:installFailed', onInstallFailed)
+    ipc.on('extensions:autoReloaded', onAutoReloaded)
+    ipc.handle('extensions:mayInstall', async question => (await questions()).ask(question))
+    ipc.on('extensions:withdrawQuestion', async requestId => (await questions()).withdraw(requestId))
+    commandBus.handle('openExtensions', openManager)
+    keybindings.defineShortcut('openExtensions', openManager)
+    webviews.bindIPC('showExtensions', tabId => {
+      // The settings page asks for it; no web page may.
+      if (tabRecord(tabId)?.url.startsWith('zuli://')) openManager()
+    })
     popup.initialize()
     load()
   },

@@ -1,11 +1,10 @@
-import { type ExtensionSummary, STORE_URL } from '../../messages/extensions.ts'
+import type { ExtensionSummary } from '../../messages/extensions.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
-import { tabs } from '../tabState/tabState.ts'
-import { browserUI } from '../tabs/browserUI.ts'
 import { makePopover } from '../windows/popover.ts'
 import { clickAction, data, onRender, pinned, setPinned } from './extensionData.ts'
+import { openStore } from './openStore.ts'
 import { badgeOf, extIcon } from './parts.ts'
 
 const anchor = document.getElementById('extensions-button')!
@@ -27,9 +26,6 @@ const afterClosing = (act: () => void) => () => {
   extensionsPopover.close()
   act()
 }
-
-export const openStore = (path = ''): void =>
-  browserUI.addTab(tabs.add({ url: STORE_URL + path }), { enterEditMode: false })
 
 function drawPin({ id, name }: ExtensionSummary, hasButton: boolean): HTMLElement {
   const isPinned = hasButton && pinned().includes(id)

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { idFromKey } from '../../../platform/extensions/ids.ts'
 import { crx2, crx3, newPublisher, zip } from '../../../test/extensions/packages.ts'
 import { safeEntryPath, unzip, writeFiles } from './archive.ts'
-import { parseCrx } from './crx.ts'
+import { parseCrx, readFields } from './crx.ts'
 
 const ann = newPublisher()
 const bob = newPublisher('ec')
@@ -31,7 +31,6 @@ test('a package that is not as its publisher made it is refused', () => {
     copy[at < 0 ? copy.length + at : at] = value
     return copy
   }
-  const forged = crx3(archive, [ann, bob])
   const cases = [
     [archive, 'Not a CRX file'],
     [whole.subarray(0, 15), 'Not a CRX file'],
@@ -41,10 +40,19 @@ test('a package that is not as its publisher made it is refused', () => {
     [changed(whole, -1), 'The signature of the package does not match its content.'],
     [changed(crx2(archive, ann), -1), 'The signature of the package does not match its content.'],
     [crx3(archive, [bob], ann), 'CRX3 key does not match its id'],
-    [changed(forged, 12, 7), 'Unsupported CRX header'],
-    [changed(forged, 13, 255), 'Truncated CRX header'],
   ] as const
   for (const [bytes, message] of cases) assert.throws(() => parseCrx(bytes), { message })
+})
+
+test('a damaged header is refused, and numbers in it are passed over', () => {
+  const fieldOfEachKind = [0x08, 0x96, 0x01, 0x11, 1, 2, 3, 4, 5, 6, 7, 8, 0x1d, 1, 2, 3, 4, 0x22, 1, 65]
+  assert.deepEqual(readFields(Buffer.from(fieldOfEachKind)), [
+    [1, 150],
+    [4, Buffer.from('A')],
+  ])
+  for (const cut of [[0x22, 5, 1], [0x80], [0x11, 1], Array(200).fill(255)])
+    assert.throws(() => readFields(Buffer.from(cut)), { message: 'Truncated CRX header' })
+  assert.throws(() => readFields(Buffer.from([0x0f])), { message: 'Unsupported CRX header' })
 })
 
 test('an archive that declares too much, or lies about it, is not unpacked', async () => {

@@ -1,0 +1,62 @@
+import { once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+/** Answers a download in place of sending the package. */
+export type Fault = (response: ServerResponse) => void
+
+export interface Store {
+  /** For the program's environment. */
+  environment: NodeJS.ProcessEnv
+  /** What there is to download, by id. */
+  packages: Map<string, Buffer | Fault>
+  /** The ids that a download was asked for. */
+  asked: string[]
+  close(): void
+}
+
+const QUERY =
+  /^response=redirect&prodversion=[\d.]+&acceptformat=crx2,crx3&x=id%3D([a-p]{32})%26installsource%3Dondemand%26uc$/
+
+/** Its pages are under a policy as strict as any, and one of their scripts reaches for the engine's own way to install. */
+const PAGE = `<!doctype html><title>PATH</title><h1>PATH</h1>
+  <script src="/page.js"></script>`
+const PAGE_SCRIPT = `window.found = ['webstorePrivate', 'management'].filter(name => window.chrome?.[name])`
+
+/** Stands in for the Chrome Web Store: its pages, under whatever host, and the download of its packages. */
+export async function openStore(): Promise<Store> {
+  const packages: Store['packages'] = new Map()
+  const asked: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    const [path = '', query = ''] = url.split('?')
+    if (path === '/service/update2/crx') {
+      const id = QUERY.exec(query)?.[1]
+      if (!id) return void response.writeHead(400).end()
+      asked.push(id)
+      const answer = packages.get(id)
+      if (typeof answer === 'function') return answer(response)
+      const status = answer ? 302 : 404
+      return void response.writeHead(status, { Location: `/packages/${id}.crx` }).end()
+    }
+    const packed = packages.get(/^\/packages\/(\w+)\.crx$/.exec(path)?.[1] ?? '')
+    if (Buffer.isBuffer(packed)) return void response.end(packed)
+    if (path === '/page.js') return void response.setHeader('Content-Type', 'text/javascript').end(PAGE_SCRIPT)
+    response.setHeader('Content-Type', 'text/html')
+    response.setHeader(
+      'Content-Security-Policy',
+      "default-src 'self'; style-src 'self'; require-trusted-types-for 'script'",
+    )
+    response.end(PAGE.replaceAll('PATH', path))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  return {
+    environment: { CORVELLA_TEST_SERVICES: `http://127.0.0.1:${port}` },
+    packages,
+    asked,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
