@@ -8,21 +8,16 @@ import { findChromium } from '../../platform/engine/executable.ts'
 
 /** Packages from Chromium's own packer, and such as it would never write, made as their formats are described. */
 
-/** A folder's extension with a key of its own, or with the one that an earlier call has left beside a folder. */
-export function packWithChromium(folder: string, keyOf?: string): Buffer {
-  const profile = mkdtempSync(join(tmpdir(), 'corvella-packer-'))
-  const copy = join(profile, 'packed')
+/** Signed with a new key. */
+export function packWithChromium(folder: string): Buffer {
+  const work = mkdtempSync(join(tmpdir(), 'corvella-packer-'))
+  const copy = join(work, 'extension')
   cpSync(folder, copy, { recursive: true })
-  const switches = [
-    `--pack-extension=${copy}`,
-    `--user-data-dir=${join(profile, 'data')}`,
-    ...(keyOf ? [`--pack-extension-key=${keyOf}.pem`] : []),
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ]
-  execFileSync(findChromium()!, switches, { stdio: 'ignore', timeout: 60_000 })
-  if (!keyOf) cpSync(`${copy}.pem`, `${folder}.pem`)
+  const switches = [`--pack-extension=${copy}`, `--user-data-dir=${join(work, 'data')}`]
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  execFileSync(findChromium()!, [...switches, ...asRoot], { stdio: 'ignore', timeout: 60_000 })
   const crx = readFileSync(`${copy}.crx`)
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  rmSync(work, { recursive: true, force: true, maxRetries: 5 })
   return crx
 }
 

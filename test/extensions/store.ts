@@ -18,10 +18,10 @@ export interface Store {
 const QUERY =
   /^response=redirect&prodversion=[\d.]+&acceptformat=crx2,crx3&x=id%3D([a-p]{32})%26installsource%3Dondemand%26uc$/
 
-/** Its pages are under a policy as strict as any, and one of their scripts reaches for the engine's own way to install. */
+/** Under a strict policy, with a script that looks for the engine's own way to install. */
 const PAGE = `<!doctype html><title>PATH</title><h1>PATH</h1>
-  <script src="/page.js"></script>`
-const PAGE_SCRIPT = `window.found = ['webstorePrivate', 'management'].filter(name => window.chrome?.[name])`
+  <script nonce="store">found = ['webstorePrivate', 'management'].filter(name => window.chrome?.[name])</script>`
+const POLICY = "default-src 'self'; script-src 'nonce-store'; require-trusted-types-for 'script'"
 
 /** Stands in for the Chrome Web Store: its pages, under whatever host, and the download of its packages. */
 export async function openStore(): Promise<Store> {
@@ -40,12 +40,8 @@ export async function openStore(): Promise<Store> {
     }
     const packed = packages.get(/^\/packages\/(\w+)\.crx$/.exec(path)?.[1] ?? '')
     if (Buffer.isBuffer(packed)) return void response.end(packed)
-    if (path === '/page.js') return void response.setHeader('Content-Type', 'text/javascript').end(PAGE_SCRIPT)
     response.setHeader('Content-Type', 'text/html')
-    response.setHeader(
-      'Content-Security-Policy',
-      "default-src 'self'; style-src 'self'; require-trusted-types-for 'script'",
-    )
+    response.setHeader('Content-Security-Policy', POLICY)
     response.end(PAGE.replaceAll('PATH', path))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')

@@ -1,4 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { StoreButton } from '../../../messages/extensions.ts'
+import { swallow } from '../../../platform/debug.ts'
 import type { FrameSender, PageView } from '../../../platform/pages/pageView.ts'
 import { getWindowFromViewContents } from '../../tabs/viewManager.ts'
 import { sendToAllWindows, windows } from '../../windows/windows.ts'
@@ -15,11 +17,12 @@ const lastClicks = new WeakMap<PageView, number>()
 
 function setStoreButton(page: PageView, label?: string): void {
   const id = parseStoreId(page.url)
-  const usual = id && installLabel(id)
-  page.send(
-    'extensions:storeButton',
-    id && { id, label: label ?? usual, isBusy: label !== undefined && label !== usual },
-  )
+  const button: StoreButton | null = id && {
+    id,
+    label: label ?? installLabel(id),
+    isBusy: label !== undefined && label !== installLabel(id),
+  }
+  page.send('extensions:storeButton', button).catch(swallow)
 }
 
 /** On a page that belongs to no extension it goes. */
