@@ -98,3 +98,93 @@ test('a new extension runs at once: it counts, greets and resets', async () => {
   const page = await visit(browser, web.at('greeted'))
   await page.until(`document.body.parentElement.textContent.includes('Hello from your extension')`)
 })
+
+test('a fault that is saved is shown with its place, and the next good save heals it', async () => {
+  const worker = join(made.path, 'background.js')
+  const manifest = join(made.path, 'manifest.json')
+  const [goodWorker, goodManifest] = [worker, manifest].map(file => readFileSync(file, 'utf8')) as [
+    string,
+    string,
+  ]
+  writeFileSync(worker, 'const a = 1\nconst b = ;')
+  await openManager()
+  await press('errors', made)
+  await browser.until(
+    `/Unexpected token[^]*background.js:2/.test(document.querySelector('${card(made)} .ext-errors')?.textContent)`,
+  )
+  browser.press('Escape')
+  writeFileSync(worker, goodWorker)
+  writeFileSync(manifest, '{')
+  await browser.until(
+    `/failed to reload: .* Open Extensions for details\\.$/.test(document.querySelector('.toast')?.textContent)`,
+  )
+  writeFileSync(manifest, goodManifest)
+  await workerOf(browser, made)
+})
+
+test('a folder is loaded after a question, or refused with its reason, and never written to', async () => {
+  const load = async (folder: string, button?: string) => {
+    choose(folder)
+    const loading = askHost<{ ok: boolean; error?: string }>(browser, 'loadUnpacked')
+    if (button) {
+      await browser.until(`document.querySelector('#ext-confirm')?.contains(document.activeElement)`)
+      await browser.click(`#ext-confirm .button${button}`)
+    }
+    return loading
+  }
+  const managed = join(userDataPath, 'Extensions', 'mine')
+  mkdirSync(managed, { recursive: true })
+  const twin = writeExtension('Twin', { key: Buffer.from(old.path).toString('base64') })
+  const invalid = writeExtension('Invalid', { version: 'one' })
+  const [yes, no] = ['.primary', ':not(.primary)']
+  assert.match((await load(parent)).error!, /^That folder has no valid manifest\.json \(/)
+  assert.match((await load(managed)).error!, /^That folder is managed by Corvella/)
+  assert.match(
+    (await load(twin.path, yes)).error!,
+    /^An extension with the same id is already installed \(Old/,
+  )
+  assert.equal((await load(invalid.path, no)).error, 'Loading canceled.')
+  assert.equal(await summaryOf(browser, invalid), undefined)
+  assert.match((await load(invalid.path, yes)).error!, /^Could not load: .*version/)
+  assert.deepEqual(
+    [(await summaryOf(browser, invalid)).loaded, readdirSync(invalid.path)],
+    [false, ['manifest.json']],
+  )
+  assert.equal((await load(old.path)).ok, true)
+})
+
+test('the developer tools open once for a worker, a background page and a popup', async () => {
+  const inspected = [
+    [made, 'background', 1],
+    [old, 'background', 1],
+    [made, 'popup', 2],
+  ] as const
+  for (const [{ id }, target, windows] of inspected) {
+    const before = await browser.countWindows()
+    for (const _ of [1, 2]) assert.deepEqual(await askHost(browser, 'inspect', { id, target }), { ok: true })
+    await becomes(browser.countWindows, before + windows)
+  }
+})
+
+test('the manager is worked by keyboard, and shows strange names as text', async () => {
+  await browser.evaluate('window.focus()')
+  await openManager()
+  const title = `document.querySelector('${card(old)} .ext-title span').textContent`
+  assert.equal(await browser.evaluate(title), 'Old & <i>proud</i>')
+  await browser.evaluate(`document.querySelector('[data-key="toggle:${old.id}"]').focus()`)
+  browser.press('space')
+  await becomes(message, 'Old & <i>proud</i> is off.')
+  await becomes(focusedKey, `toggle:${old.id}`)
+  await browser.evaluate(`document.querySelector('[data-key="remove:${old.id}"]').focus()`)
+  browser.press('Return')
+  await becomes(focusedKey, `removeNo:${old.id}`)
+  browser.press('Escape')
+  await becomes(focusedKey, `remove:${old.id}`)
+  browser.press('Return', 'shift+Tab', 'Return')
+  await becomes(message, 'Removed Old & <i>proud</i>.')
+  await becomes(focusedKey, 'ext-install-field')
+  assert.equal(await summaryOf(browser, old), undefined)
+  assert.ok(readdirSync(old.path).includes('manifest.json'))
+  browser.press('Escape')
+  await browser.until(`document.querySelector('#ext-manager') === null`)
+})

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { StoreButton } from '../../../messages/extensions.ts'
 import { swallow } from '../../../platform/debug.ts'
 import type { FrameSender, PageView } from '../../../platform/pages/pageView.ts'
 import { getWindowFromViewContents } from '../../tabs/viewManager.ts'
@@ -17,12 +16,9 @@ const lastClicks = new WeakMap<PageView, number>()
 
 function setStoreButton(page: PageView, label?: string): void {
   const id = parseStoreId(page.url)
-  const button: StoreButton | null = id && {
-    id,
-    label: label ?? installLabel(id),
-    isBusy: label !== undefined && label !== installLabel(id),
-  }
-  page.send('extensions:storeButton', button).catch(swallow)
+  const usual = id ? installLabel(id) : ''
+  const isBusy = label !== undefined && label !== usual
+  page.send('extensions:storeButton', id ? { id, label: label ?? usual, isBusy } : null).catch(swallow)
 }
 
 /** On a page that belongs to no extension it goes. */
