@@ -122,6 +122,8 @@ export function createResourceLoader(engine: Engine, folder: string): ResourceLo
     onStart: revealRedirects,
   })
   let lastId = 0
+  /** The worker of an earlier run can still answer first, and is gone a moment later. */
+  let hasWorked = false
 
   return async (address, options) => {
     const deadline = Date.now() + options.time
@@ -155,7 +157,12 @@ export function createResourceLoader(engine: Engine, folder: string): ResourceLo
       const id = ++lastId
       try {
         const cache = options.mayBeStale ? 'force-cache' : 'no-cache'
-        const { status, type, total, movedTo } = await call<Head>('start', id, url, cache)
+        const begin = () => call<Head>('start', id, url, cache)
+        const { status, type, total, movedTo } = await begin().catch(error => {
+          if (hasWorked || error.reason !== 'network') throw error
+          return begin()
+        })
+        hasWorked = true
         if (movedTo === null) {
           const body = status >= 200 && status < 300 ? await readBody(id, total) : Buffer.alloc(0)
           return { status, url, hops, type, body }
