@@ -94,7 +94,7 @@ export async function initialize(): Promise<void> {
   handle('extensions:storePageShown', async (_, { page }) => (await storePages()).refreshStoreButton(page))
   handle('extensions:storeButtonClicked', async (id, sender) => {
     await extensionHost()
-    ;(await storePages()).installFromPage(sender, id)
+    return (await storePages()).installFromPage(sender, id)
   })
   handle('extensions:openGuide', () => ask('openGuide', host => host.openGuide()))
   handle('extensions:openFolder', id => ask('openFolder', host => host.openFolder(id)))

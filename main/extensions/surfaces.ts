@@ -154,8 +154,8 @@ export async function showExtensionWindow(
   size?: typeof WINDOW_SIZE,
 ): Promise<ExtensionWindow> {
   const open = keyedWindows(ext)
-  const shown = await open.get(key)
-  if (shown) {
+  if (open.has(key)) {
+    const shown = await open.get(key)!
     shown.focus()
     return shown
   }

@@ -111,6 +111,9 @@ test('the button in a store page installs the extension of that page, after a cl
   await becomes(() => labelOf(page), 'Add to Corvella')
   await becomes(() => page.evaluate('[window.found, location.origin]'), [[], STORE_URL])
 
+  const inNewFrame = `document.body.appendChild(document.createElement('iframe')).contentWindow.chrome`
+  assert.equal(await page.evaluate(`typeof ${inNewFrame}?.webstorePrivate`), 'undefined')
+
   // A click that the page has made up, on the button or on all that can be reached of it.
   await page.evaluate(`document.querySelector('#corvella-ext-add').click()`)
   await page.click('#corvella-ext-add')
