@@ -19,6 +19,8 @@ export interface OwnExtension {
   host: { type: 'service_worker' | 'background_page'; file: string }
   /** Defines the functions to be called, as globals. */
   script: string
+  /** How long one call may take, in milliseconds, where the usual limit is too short. */
+  callLimit?: number
   /** Sets up what the script needs of its session; awaited at each start, before the first call. */
   onStart?(session: Session): Promise<void>
 }
@@ -42,12 +44,12 @@ const ownIds = new Set<string>()
 /** Another extension with such an id would take the place and the storage of one of ours. */
 export const isOwnExtension = (id: string): boolean => ownIds.has(id)
 
-async function run(session: Session, expression: string): Promise<unknown> {
-  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-    expression,
-    awaitPromise: true,
-    returnByValue: true,
-  })
+async function run(session: Session, expression: string, limit?: number): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send(
+    'Runtime.evaluate',
+    { expression, awaitPromise: true, returnByValue: true },
+    limit,
+  )
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   return result.value
 }
@@ -114,7 +116,7 @@ export function runInExtension(engine: Engine, extension: OwnExtension): Running
   return {
     async call(name, ...args) {
       running ??= start()
-      return run(await running, `${name}(...${JSON.stringify(args)})`)
+      return run(await running, `${name}(...${JSON.stringify(args)})`, extension.callLimit)
     },
   }
 }

@@ -64,6 +64,8 @@ interface Head {
 }
 
 const MAX_HOPS = 20
+/** Whoever loads something sets a shorter limit. */
+const LONGEST_SILENCE = 120_000
 const REDIRECTS = [301, 302, 303, 307, 308]
 const MOVED_TO = 'x-moved-to'
 
@@ -119,10 +121,11 @@ export function createResourceLoader(engine: Engine, folder: string): ResourceLo
     files: { 'worker.js': '' },
     host: { type: 'service_worker', file: 'worker.js' },
     script: SCRIPT,
+    callLimit: LONGEST_SILENCE,
     onStart: revealRedirects,
   })
   let lastId = 0
-  /** The worker of an earlier run can still answer first, and is gone a moment later. */
+  /** The first request after a start can fail though the server is there: it is made once more. */
   let hasWorked = false
 
   return async (address, options) => {

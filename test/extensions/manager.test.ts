@@ -24,6 +24,7 @@ const old = writeExtension(
   { manifest_version: 2, background: { scripts: ['background.js'] }, permissions: ['webRequest'] },
   { 'background.js': `console.error('<img src=x>')` },
 )
+const invalid = writeExtension('Invalid', { version: 'one' })
 const userDataPath = profileWith([old])
 /** Names the folder that the user would choose. */
 const choice = join(userDataPath, 'choice')
@@ -135,7 +136,6 @@ test('a folder is loaded after a question, or refused with its reason, and never
   const managed = join(userDataPath, 'Extensions', 'mine')
   mkdirSync(managed, { recursive: true })
   const twin = writeExtension('Twin', { key: Buffer.from(old.path).toString('base64') })
-  const invalid = writeExtension('Invalid', { version: 'one' })
   const [yes, no] = ['.primary', ':not(.primary)']
   assert.match((await load(parent)).error!, /^That folder has no valid manifest\.json \(/)
   assert.match((await load(managed)).error!, /^That folder is managed by Corvella/)
@@ -153,6 +153,32 @@ test('a folder is loaded after a question, or refused with its reason, and never
   assert.equal((await load(old.path)).ok, true)
 })
 
+test('the manager is worked by keyboard, and shows strange names as text', async () => {
+  await openManager()
+  const title = `document.querySelector('${card(old)} .ext-title span').textContent`
+  assert.equal(await browser.evaluate(title), 'Old & <i>proud</i>')
+  await browser.evaluate(`document.querySelector('[data-key="toggle:${old.id}"]').focus()`)
+  browser.press('space')
+  await becomes(message, 'Old & <i>proud</i> is off.')
+  await becomes(focusedKey, `toggle:${old.id}`)
+  browser.press('space')
+  await becomes(message, 'Old & <i>proud</i> is on.')
+  await browser.evaluate(`document.querySelector('[data-key="remove:${invalid.id}"]').focus()`)
+  browser.press('Return')
+  await becomes(focusedKey, `removeNo:${invalid.id}`)
+  browser.press('Escape')
+  await becomes(focusedKey, `remove:${invalid.id}`)
+  browser.press('Return')
+  await becomes(focusedKey, `removeNo:${invalid.id}`)
+  browser.press('shift+Tab', 'Return')
+  await becomes(message, 'Removed Invalid.')
+  await becomes(focusedKey, 'ext-install-field')
+  assert.equal(await summaryOf(browser, invalid), undefined)
+  assert.deepEqual(readdirSync(invalid.path), ['manifest.json'])
+  browser.press('Escape')
+  await browser.until(`document.querySelector('#ext-manager') === null`)
+})
+
 test('the developer tools open once for a worker, a background page and a popup', async () => {
   const inspected = [
     [made, 'background', 1],
@@ -164,27 +190,4 @@ test('the developer tools open once for a worker, a background page and a popup'
     for (const _ of [1, 2]) assert.deepEqual(await askHost(browser, 'inspect', { id, target }), { ok: true })
     await becomes(browser.countWindows, before + windows)
   }
-})
-
-test('the manager is worked by keyboard, and shows strange names as text', async () => {
-  await browser.evaluate('window.focus()')
-  await openManager()
-  const title = `document.querySelector('${card(old)} .ext-title span').textContent`
-  assert.equal(await browser.evaluate(title), 'Old & <i>proud</i>')
-  await browser.evaluate(`document.querySelector('[data-key="toggle:${old.id}"]').focus()`)
-  browser.press('space')
-  await becomes(message, 'Old & <i>proud</i> is off.')
-  await becomes(focusedKey, `toggle:${old.id}`)
-  await browser.evaluate(`document.querySelector('[data-key="remove:${old.id}"]').focus()`)
-  browser.press('Return')
-  await becomes(focusedKey, `removeNo:${old.id}`)
-  browser.press('Escape')
-  await becomes(focusedKey, `remove:${old.id}`)
-  browser.press('Return', 'shift+Tab', 'Return')
-  await becomes(message, 'Removed Old & <i>proud</i>.')
-  await becomes(focusedKey, 'ext-install-field')
-  assert.equal(await summaryOf(browser, old), undefined)
-  assert.ok(readdirSync(old.path).includes('manifest.json'))
-  browser.press('Escape')
-  await browser.until(`document.querySelector('#ext-manager') === null`)
 })

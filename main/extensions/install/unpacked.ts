@@ -49,13 +49,19 @@ function isSameFolder(one: string, other: string): boolean {
   return resolve(one) === resolve(other) || (a !== undefined && a.dev === b?.dev && a.ino === b.ino)
 }
 
-function readFacts(folder: string): { manifest: Manifest; id: string; name: string; description: string } {
-  let manifest: Manifest
+/** Why the folder can't be loaded, or nothing. */
+function faultOf(folder: string): string | undefined {
+  if (isManaged(folder)) return 'That folder is managed by Corvella. Choose your own extension folder.'
   try {
-    manifest = readManifestFile(folder)
+    readManifestFile(folder)
+    return undefined
   } catch (error) {
-    throw new Error(`That folder has no valid manifest.json (${reasonOf(error)}).`)
+    return `That folder has no valid manifest.json (${reasonOf(error)}).`
   }
+}
+
+function readFacts(folder: string): { manifest: Manifest; id: string; name: string; description: string } {
+  const manifest = readManifestFile(folder)
   const translate = localizer(manifest, dirReader(folder), language)
   return {
     manifest,
@@ -105,9 +111,8 @@ export async function loadUnpacked(win: NativeWindow): Promise<InstallResult> {
     title: 'Choose the extension folder (the one with manifest.json)',
   })
   if (!folder) return CANCELED
-  if (isManaged(folder)) {
-    return fail('That folder is managed by Corvella. Choose your own extension folder.')
-  }
+  const fault = faultOf(folder)
+  if (fault) return fail(fault)
   const { manifest, id, name, description } = readFacts(folder)
   const known = state.extensions.find(({ path }) => isSameFolder(path, folder))
   if (known) return loadAgain(known)
