@@ -180,8 +180,10 @@ test('an update that runs replaces the old version, and one that does not leaves
   }
   assert.match((await update('one')).error!, /version/)
   assert.equal((await summaryOf(browser, own)).version, '1.0')
+  // The old one is loaded anew, and hears of it as at every reload.
+  await becomes(diary, ['install', 'update 1.0'])
   assert.equal((await update('2.0')).ok, true)
-  await becomes(async () => ((await diary()) as string[]).at(-1), 'update 1.0')
+  await becomes(diary, ['install', 'update 1.0', 'update 1.0'])
   const { version, installedAt, name } = await summaryOf(browser, own)
   assert.deepEqual([version, installedAt, name], ['2.0', before.installedAt, '<b>Diary</b>'])
   assert.deepEqual(installedFolders(), [id])
@@ -261,7 +263,7 @@ test('removed and added again after a restart, it finds its settings', async () 
   const worker = await workerOf(browser, own)
   await becomes(
     () => worker.evaluate('chrome.storage.local.get().then(all => all.diary)'),
-    ['install', 'update 1.0', 'install'],
+    ['install', 'update 1.0', 'update 1.0', 'install'],
   )
   assert.equal(
     JSON.parse(readFileSync(join(userDataPath, 'Extensions', id, 'manifest.json'), 'utf8')).key,
