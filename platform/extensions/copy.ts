@@ -7,6 +7,20 @@ import type { Conversion } from './manifest.ts'
 /** The engine refuses a folder with such names at its top, and writes one of them itself. */
 const isLeftOut = (path: string) => path === '.git' || (/^_[^/]*$/.test(path) && path !== '_locales')
 
+/** Thousands of files at once would keep the whole program busy. */
+const AT_A_TIME = 50
+
+async function inGroups<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = []
+  for (let first = 0; first < items.length; first += AT_A_TIME) {
+    results.push(...(await Promise.all(items.slice(first, first + AT_A_TIME).map(work))))
+  }
+  return results
+}
+
 /** Every file with its size and time. Links are followed, but for broken ones and those that lead in a circle. */
 async function listFiles(
   folder: string,
@@ -15,13 +29,14 @@ async function listFiles(
 ): Promise<[string, number, number][]> {
   const real = await realpath(join(folder, inner))
   if (above.includes(real)) return []
-  const lists = (await readdir(real)).sort().map(async (name): Promise<[string, number, number][]> => {
+  const names = (await readdir(real)).sort()
+  const lists = await inGroups(names, async (name): Promise<[string, number, number][]> => {
     const path = inner ? `${inner}/${name}` : name
     const found = isLeftOut(path) ? undefined : await stat(join(real, name)).catch(swallow)
     if (found?.isDirectory()) return listFiles(folder, path, [...above, real])
     return found?.isFile() ? [[path, found.size, found.mtimeMs]] : []
   })
-  return (await Promise.all(lists)).flat()
+  return lists.flat()
 }
 
 const stampOf = (copy: string) => `${copy}.stamp`
@@ -46,9 +61,7 @@ export async function makeCopy(source: string, copy: string, { manifest, files }
   for (const folder of new Set([...copied, ...Object.keys(added)].map(dirname))) {
     await mkdir(join(copy, folder), { recursive: true })
   }
-  await Promise.all([
-    ...copied.map(path => copyFile(join(source, path), join(copy, path))),
-    ...Object.entries(added).map(([path, text]) => writeFile(join(copy, path), text)),
-  ])
+  await inGroups(copied, path => copyFile(join(source, path), join(copy, path)))
+  await inGroups(Object.entries(added), ([path, text]) => writeFile(join(copy, path), text))
   await writeFile(stampOf(copy), stamp)
 }
