@@ -25,6 +25,8 @@ const server = createServer(({ url = '', headers }, response) => {
   else if (url === '/count') response.writeHead(200, { 'Cache-Control': 'max-age=600' }).end(String(++count))
   else if (url === '/stalls') response.write('half')
   else if (url === '/breaks') response.destroy()
+  else if (url === '/halves')
+    response.writeHead(200, { 'Content-Length': 9 }).write('half', () => response.destroy())
   else response.writeHead(404).end('missing')
 })
 
@@ -68,7 +70,9 @@ test('each failure has its reason', async () => {
   await assert.rejects(load(`${site}/loop`, LIMITS), { reason: 'loop' })
   await assert.rejects(load(`${site}/breaks`, LIMITS), { reason: 'network' })
   await assert.rejects(load(`${site}/large`, { ...LIMITS, size: LARGE.length - 1 }), { reason: 'size' })
-  await assert.rejects(load(`${site}/stalls`, { ...LIMITS, time: 300 }), { reason: 'time' })
+  await assert.rejects(load(`${site}/halves`, LIMITS), { reason: 'interrupted' })
+  for (const limit of [{ time: 300 }, { silence: 300 }])
+    await assert.rejects(load(`${site}/stalls`, { ...LIMITS, ...limit }), { reason: 'time' })
 })
 
 test('a large body comes in pieces', async () => {
