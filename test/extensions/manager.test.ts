@@ -60,6 +60,7 @@ after(async () => {
 })
 
 test('a new extension runs at once: it counts, greets and resets', async () => {
+  await visit(browser, web.at('greeted'))
   await openManager()
   await browser.click('.ext-setting:has([data-key=developer])')
   await browser.click('.ext-developer .button:nth-child(2)')
@@ -76,7 +77,9 @@ test('a new extension runs at once: it counts, greets and resets', async () => {
   await press('pin', made)
   browser.press('Escape')
 
+  await browser.until(`document.querySelector('#ext-manager') === null`)
   await browser.click(pinnedButton(made))
+  await browser.until(`document.querySelector('.ext-popup.is-sized') !== null`)
   const popup = await browser.findInExtension('popup.html')
   for (const clicks of ['1', '2', '3']) {
     await clickInFrame(browser, popup, '#count')
