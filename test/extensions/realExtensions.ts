@@ -8,9 +8,9 @@ export const UBLOCK = `${DEBIAN}/webext-ublock-origin-chromium/usr/share/chromiu
 export const KEEPASSXC = `${DEBIAN}/webext-keepassxc-browser/usr/share/webext/keepassxc-browser`
 export const AUTOCONSENT = 'test/node_modules/@duckduckgo/autoconsent/dist/addon-mv3'
 
-/** It starts itself anew once after its install, and then reads its lists. */
+/** It starts itself anew once after its install, and listens to requests only some time after it has read its lists. */
 export const whenUblockFilters = (browser: Browser): Promise<unknown> =>
-  keepTrying('the lists are read', async () => {
+  keepTrying('it listens to requests', async () => {
     const background = await browser.findInExtension(`${installed(UBLOCK).id}/background.html`)
-    return background.evaluate('µBlock.readyToFilter')
+    return background.evaluate(`µBlock.supportStats.allReadyAfter !== '?'`)
   })
