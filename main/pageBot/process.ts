@@ -88,8 +88,10 @@ async function stop(): Promise<Outcome> {
 /** `who` is what the bot tells of its start. It goes on when the browser has ended. */
 export const startBot = (who: string) => inBotLine(() => start(who))
 export const stopBot = () => inBotLine(stop)
+/** Nothing when none runs by then: the user may be stopping it. */
 export const restartBot = (who: string) =>
   inBotLine(async () => {
+    if (!(await lockInfo())) return undefined
     const stopped = await stop()
     return stopped.ok ? start(who) : stopped
   })

@@ -9,7 +9,7 @@ import { asRecord, parseJSON } from '../util/json.ts'
 import { checkSetup } from './checkSetup.ts'
 import { inSetupLine, loadConfigMigrated, setupIn, writeConfig } from './config.ts'
 import { damagedCopies, inBotDir, kbDir, kbNotesFile, readText, writeWhole } from './folder.ts'
-import { lockInfo, restartBot } from './process.ts'
+import { restartBot } from './process.ts'
 import { pageTokens, siteTokens, type Tokens, textsOf } from './tokens.ts'
 
 const byAddress = (given: unknown): Tokens =>
@@ -54,9 +54,9 @@ export async function save(
   const mistakes = await inSetupLine(() => store(payload))
   if (mistakes) return refuse(mistakes)
   neighbours.corvSyncNotify?.('pagebot')
-  if (!(await lockInfo())) return { ok: true }
   // It knows only the settings that it read as it started.
   const outcome = await restartBot('Corvella settings (restarted after saving)')
+  if (!outcome) return { ok: true }
   return { ok: true, restarted: outcome.ok, restartError: outcome.ok ? '' : outcome.error }
 }
 
