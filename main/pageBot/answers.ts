@@ -54,7 +54,7 @@ export function readReply(value: unknown): BotReply | { error: string } | undefi
   if (!isRecord(value)) return undefined
   const { reply, needs_human, reason, skip, error } = value
   if (typeof error === 'string' && error) return { error }
-  if (typeof reply !== 'string' && skip !== true) return undefined
+  if (typeof reply !== 'string' && skip !== true && needs_human !== true) return undefined
   return {
     reply: asText(reply),
     needs_human: needs_human === true,

@@ -54,7 +54,8 @@ test('the bot runs once, is known to the next browser, and ends before another s
   assert.deepEqual(restarted, { ok: true, restarted: true, restartError: '' })
   assert.equal((await lockInfo())?.mode, 'live')
   assert.equal(bot.running().length, 1)
-  assert.deepEqual(await stopBot(), { ok: true })
+  // A save that comes while it ends must not start it again.
+  assert.deepEqual(await Promise.all([stopBot(), save({})]), [{ ok: true }, { ok: true }])
   assert.deepEqual([bot.running(), bot.has('bot.lock'), bot.has('logs/overlaps.log')], [[], false, false])
   assert.deepEqual(await stopBot(), { ok: true })
 })
@@ -152,6 +153,20 @@ test('a message reaches the bot as it is, and the answer may be a refusal', asyn
   assert.deepEqual(await ask('broken'), { ok: false, error: 'The model did not answer' })
   const skipped = await ask('newsletter')
   assert.ok(skipped.ok && skipped.result.skip)
+  const handedOver = { reply: null, needs_human: true, reason: 'Angry' }
+  assert.deepEqual(readReply(handedOver), { ...handedOver, reply: '', skip: false })
+})
+
+test('a test of the channels tells only of one group, unless the bot breaks', async () => {
+  const groups = [{ ...shop, id: 'new', name: 'New shop' }, groupWith({ id: 'quiet', name: 'Quiet' })]
+  await save({ config: { groups } })
+  const text = 'New shop · Messenger: PROBLEM: no Page token'
+  assert.deepEqual(await check('New shop'), { ok: false, text })
+  assert.deepEqual(await check('Quiet'), { ok: false, text: '' })
+  bot.misbehave('no answer')
+  const broken = await check('New shop')
+  assert.equal(broken.text, text)
+  assert.match(broken.error!, /the bot broke$/)
 })
 
 test('a bot that hangs, floods or talks nonsense gives no answer', async () => {

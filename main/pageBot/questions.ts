@@ -13,12 +13,12 @@ const MAX_CHECK_TEXT = 2000
 /** Tests all channels, and gives the lines about the group with this name. */
 export async function check(group: string): Promise<{ ok: boolean; text: string; error?: string }> {
   const { ok, out, errOut, reason } = await runBot(['--check'])
-  const lines = `${out}\n${errOut}`.split(/\r?\n/).map(withoutTime)
+  const lines = `${out}\n${errOut}`.trim().split(/\r?\n/).map(withoutTime)
   const own = lines.filter(line => line.startsWith(`${group} ·`)).join('\n')
   // Hidden before the cut, which could leave half a token.
   const text = (await hideToken(own)).slice(-MAX_CHECK_TEXT)
-  // It also counts as a failure that some channel has a problem.
-  const isWhole = text !== '' && !Object.values(FAILURES).includes(reason)
+  // It also counts as a failure that some channel has a problem, be it one of another group.
+  const isWhole = / ·|PROBLEM/.test(lines.at(-1)!) && !Object.values(FAILURES).includes(reason)
   return { ok, text, ...(!ok && !isWhole && { error: reason }) }
 }
 

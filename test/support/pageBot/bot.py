@@ -147,10 +147,14 @@ def reply(config, options):
 
 def check(config):
     tokens = json.loads(os.environ.get("META_PAGE_TOKENS", "{}"))
-    for group in config["groups"]:
-        if group["channels"]["messenger"]:
-            state = "OK" if group["id"] in tokens else "PROBLEM: no Page token"
-            print(line(f"{group['name']} · Messenger: {state}{leak()}"), file=sys.stderr)
+    tested = [group for group in config["groups"] if group["channels"]["messenger"]]
+    for group in tested:
+        state = "OK" if group["id"] in tokens else "PROBLEM: no Page token"
+        print(line(f"{group['name']} · Messenger: {state}{leak()}"), file=sys.stderr)
+    if FAULT == "no answer":
+        sys.exit("Traceback: the bot broke")
+    if any(group["id"] not in tokens for group in tested):
+        sys.exit(1)
 
 
 def gmail(options):
