@@ -18,6 +18,7 @@ export function createGmail({ editor, currentGroup }: GroupEditor) {
   const disconnectButton = button('Disconnect', gmailDisconnect)
   const query = input('text', 'Gmail search, e.g. to:sales@shop.example')
   const showQuery = bind(query, () => currentGroup()?.gmail, 'query')
+  let isConnecting = false
 
   function renderGmail(): void {
     const { credentials, accounts } = editor.status.gmail
@@ -27,7 +28,7 @@ export function createGmail({ editor, currentGroup }: GroupEditor) {
       : 'Not connected. Follow the steps above.'
     status.textContent = inbox ? `Connected to ${inbox}.` : next
     status.classList.toggle('is-success', inbox !== undefined)
-    connectButton.disabled = !credentials
+    connectButton.disabled = !credentials || isConnecting
     disconnectButton.hidden = !inbox
   }
 
@@ -52,9 +53,11 @@ export function createGmail({ editor, currentGroup }: GroupEditor) {
     editor.say(
       `Your browser is opening Google sign-in. Choose ${name}'s inbox and click Allow (waiting up to 5 minutes)...`,
     )
+    isConnecting = true
     const outcome = await editor.busy(connectButton, 'Waiting for Google...', () =>
       ask(ipc.invoke('pageBot:gmailConnect', group.id)),
     )
+    isConnecting = false
     if (outcome.ok) editor.say(`Gmail connected for ${group.name}: ${outcome.email}`)
     else editor.say(`Gmail was not connected: ${outcome.error}`, true)
   }

@@ -39,6 +39,7 @@ function createScreen() {
   saveButton.classList.add('primary')
   saveButton.disabled = true
   let isLoaded = false
+  let isSaving = false
   let lastLoad = 0
 
   function say(text: string, isError = false): void {
@@ -47,7 +48,8 @@ function createScreen() {
   }
 
   const busy: Editor['busy'] = async (pressed, label, work) => {
-    if (!pressed) return work()
+    // Two works can share a button, as when two files are removed: the first gives the caption back.
+    if (!pressed || pressed.disabled) return work()
     const { textContent } = pressed
     const hadFocus = document.activeElement === pressed
     pressed.disabled = true
@@ -70,9 +72,11 @@ function createScreen() {
     }
     // What is typed from now on is not in this save.
     editor.isDirty = false
+    isSaving = true
     const outcome = await busy(pressed, 'Saving...', () =>
       ipc.invoke('pageBot:save', collect(editor.draft)).catch(refusal),
     )
+    isSaving = false
     if (!outcome.ok) {
       editor.isDirty = true
       say(outcome.error, true)
@@ -97,7 +101,8 @@ function createScreen() {
     if (!answer.available) notice.textContent = answer.mainOnly ? MAIN_ONLY : NOT_FOUND
     else {
       editor.status = answer
-      if (!editor.isDirty) editor.draft = draftOf(answer)
+      // While a save is under way, the answer can be from before it.
+      if (!editor.isDirty && !isSaving) editor.draft = draftOf(answer)
       showState()
     }
     editor.showTab(selected.tab)
@@ -122,6 +127,8 @@ function createScreen() {
     save,
     load,
     showTab(tab) {
+      // Work that outlives its screen must not turn the pages of the next one.
+      if (!content.isConnected) return
       if (tab !== selected.tab) content.scrollTop = 0
       selected.tab = tab
       tabBar.show(tab, isLoaded)
