@@ -1,8 +1,4 @@
-import { execFileSync } from 'node:child_process'
-import { fileURLToPath } from 'node:url'
 import { swallow } from '../platform/debug.ts'
-import { findChromium } from '../platform/engine/executable.ts'
-import { StartError } from '../platform/index.ts'
 import * as agent from './agent/index.ts'
 import * as launchMusic from './appearance/launchMusic.ts'
 import * as apps from './apps/index.ts'
@@ -27,7 +23,6 @@ import * as history from './places/history.ts'
 import * as profiles from './profiles/profiles.ts'
 import * as searchServices from './searchbar/searchServices.ts'
 import * as settingsInForce from './settings/index.ts'
-import { settings } from './settings/settings.ts'
 import * as sitePermissions from './sites/permissions.ts'
 import * as siteData from './sites/siteData.ts'
 import * as siteZoom from './sites/siteZoom.ts'
@@ -36,17 +31,14 @@ import * as sleepingTabs from './sleepingTabs/sleepingTabs.ts'
 import * as spelling from './spelling/index.ts'
 import * as splitView from './splitView/splitView.ts'
 import { addressesFrom } from './startup/commandLine.ts'
-import { keepCrashReports } from './startup/crashReports.ts'
 import * as engine from './startup/engine.ts'
-import { extendSearchPath } from './startup/environment.ts'
 import { type Features, startFeatures } from './startup/features.ts'
-import { GUEST_CLEANER, runGuestCleaner } from './startup/guestCleaner.ts'
 import * as keyringWarning from './startup/keyringWarning.ts'
 import { reportStart } from './startup/launch.ts'
-import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
-import { afterLastWindow, quit } from './startup/quit.ts'
-import { serveInstaller } from './startup/registration.ts'
-import { type Launch, takeSingleInstanceLock } from './startup/singleInstance.ts'
+import { engineStart } from './startup/launchEngine.ts'
+import { sweepGuestFolders } from './startup/profile.ts'
+import { afterLastWindow } from './startup/quit.ts'
+import type { Launch } from './startup/singleInstance.ts'
 import * as pageHooks from './tabs/pageHooks.ts'
 import * as viewManager from './tabs/viewManager.ts'
 import * as tabsPort from './tabsPort/index.ts'
@@ -55,17 +47,7 @@ import * as tools from './tools/index.ts'
 import * as translation from './translation/translation.ts'
 import * as updates from './updates/updates.ts'
 import * as userscripts from './userscripts/userscripts.ts'
-import {
-  appVersion,
-  args,
-  builtFile,
-  isDevelopmentMode,
-  isRelaunched,
-  runProfile,
-  speak,
-  userDataPath,
-} from './util/program.ts'
-import { removeUnfinishedFiles } from './util/store.ts'
+import { args, isRelaunched, userDataPath } from './util/program.ts'
 import * as viewers from './viewers/viewers.ts'
 import * as watchers from './watchers/index.ts'
 import * as alwaysOnTop from './windows/alwaysOnTop.ts'
@@ -78,9 +60,11 @@ import * as windowActions from './windows/windowActions.ts'
 import * as windowStart from './windows/windowStart.ts'
 import { windows } from './windows/windows.ts'
 
+export { quit } from './startup/quit.ts'
+
 /**
- * Every feature of the main process in the order of its start. A feature adds its own at its place: before the engine
- * only if its thread should work while Chromium starts, as there is no `platform` yet.
+ * Every feature of the main process in the order of its start. All of them start while Chromium does; `platform` is
+ * there from `engine` on, and what it is asked for waits.
  */
 const features: Features = {
   history,
@@ -134,25 +118,6 @@ const features: Features = {
   keyringWarning,
 }
 
-function printVersions(): void {
-  const chromium = findChromium()
-  const answer = chromium ? execFileSync(chromium, ['--version'], { encoding: 'utf8' }) : ''
-  console.log(`Corvella: ${appVersion}`)
-  console.log(`Chromium: ${/\d+(\.\d+)+/.exec(answer)?.[0] ?? 'not found'}`)
-}
-
-function openProfile(): void {
-  const base =
-    process.env.CORVELLA_USER_DATA ||
-    defaultUserDataFolder(`Corvella${isDevelopmentMode ? '-development' : ''}`)
-  try {
-    runProfile(chooseProfile(args, base))
-  } catch (error) {
-    throw new StartError(`Corvella can't write in its folder ${base}: ${(error as Error).message}`)
-  }
-  sweepGuestFolders(userDataPath)
-}
-
 /** Launches that come while the first window is still starting wait for it. */
 function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
@@ -172,24 +137,12 @@ function launchQueue(): { add(launch: Launch): void; open(): void } {
   }
 }
 
-async function start(): Promise<void> {
-  if (args.includes('-v') || args.includes('--version')) return printVersions()
-  if (args[0] === GUEST_CLEANER) process.exit(await runGuestCleaner(args))
-  if (await serveInstaller(args, [process.execPath, fileURLToPath(builtFile('main.js'))])) return
-  if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
-  openProfile()
-  keepCrashReports(userDataPath)
-  settings.initialize(userDataPath)
-  await speak(settings.get('userSelectedLanguage'))
+export const launches = launchQueue()
 
-  const launch = { args, folder: process.cwd() }
-  const launches = launchQueue()
-  if (!(await takeSingleInstanceLock(userDataPath, launch, launches.add))) return
-  removeUnfinishedFiles(userDataPath)
-
+export async function openBrowser(launch: Launch): Promise<void> {
+  sweepGuestFolders(userDataPath)
   onLastWindowClosed(afterLastWindow)
   await startFeatures(features)
-  reportStart()
 
   // Who restarts the program was in the browser, however that was started.
   const app = isRelaunched ? undefined : await neighbours.corvApps?.openFromArgv(args)
@@ -197,13 +150,7 @@ async function start(): Promise<void> {
   const addresses = isRelaunched || app ? [] : addressesFrom(args, launch.folder)
   for (const url of addresses) sendIPCToWindow(first, 'addTab', { url })
   first.once('loaded', launches.open)
+
+  await engineStart
+  reportStart()
 }
-
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
-
-start().catch(async error => {
-  if (error instanceof StartError) console.error(error.message)
-  else console.error(error)
-  await reportStart(error instanceof Error ? error.message : String(error))
-  process.exit(1)
-})

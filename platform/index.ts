@@ -1,13 +1,13 @@
 import { join } from 'node:path'
 import { swallow } from './debug.ts'
-import { Engine, type EngineOptions } from './engine/engine.ts'
+import type { Engine } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
 import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
 import { createNativeTheme, type NativeTheme } from './services/nativeTheme.ts'
-import { bindReservedKeys, hearReservedKeys } from './services/reservedKeys.ts'
+import { hearReservedKeys } from './services/reservedKeys.ts'
 import { hostWindows, type WindowHost } from './windows/host.ts'
 import type { NativeWindow } from './windows/nativeWindow.ts'
 
@@ -23,7 +23,11 @@ export interface Platform {
   helper: EngineHelper
 }
 
-export interface PlatformOptions extends EngineOptions {
+export interface PlatformOptions {
+  /** The profile's folder. */
+  userDataPath: string
+  /** The folder with the interface's files. */
+  appFolder: string
   /** The folder with the layer's own page scripts. */
   scriptFolder: string
   /** The program's script for every frame of every page. */
@@ -39,20 +43,17 @@ export interface PlatformOptions extends EngineOptions {
 /** The running engine and all that hangs on it. A program has one; it is there from `startPlatform` on. */
 export let platform: Platform
 
-export async function startPlatform(options: PlatformOptions): Promise<Platform> {
+/** Makes all that hangs on an engine, which may still be starting: what it is asked for waits. */
+export function startPlatform(engine: Engine, options: PlatformOptions): Platform {
   const { reservedKeys = [] } = options
-  const engine = new Engine({ ...options, prepare: folder => bindReservedKeys(folder, reservedKeys) })
-  await engine.start()
-  const [windows, requests] = await Promise.all([
-    hostWindows(engine, join(options.scriptFolder, 'inWindow.js')),
-    createRequestPipeline(engine),
-  ])
+  const windows = hostWindows(engine, join(options.scriptFolder, 'inWindow.js'))
+  const requests = createRequestPipeline(engine)
   hearReservedKeys(engine, windows, join(options.userDataPath, 'engine', 'keys'), reservedKeys)
   const internalPages = createInternalPages(options.appFolder)
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', pageWorldScript = '', chooseFiles, userDataPath } = options
-  const theme = createNativeTheme(engine, windows)
-  const pages = await hostPages({
+  const theme = createNativeTheme(windows)
+  const pages = hostPages({
     engine,
     windows,
     requests,

@@ -87,6 +87,11 @@ type HeadersOf = (headers: HeaderList, frameId: string) => HeaderList | undefine
 
 export interface RequestPipeline {
   /**
+   * Call it before the first page that is to be judged. The first window loads before, as its own files need no
+   * judgement and come sooner without.
+   */
+  start(): void
+  /**
    * The step sees the documents of all frames and, beyond them, the requests for these addresses (`*` stands for any
    * text). All others pass without the detour through this process, which costs each half a millisecond. Gives what
    * takes the step out again.
@@ -134,7 +139,7 @@ function withHeaders(request: PageRequest, changed: Record<string, string>): Pag
  * The one place where requests of tab pages are judged, service workers included. It takes hold only in documents
  * loaded after it, so it is made before the first tab.
  */
-export async function createRequestPipeline(engine: Engine): Promise<RequestPipeline> {
+export function createRequestPipeline(engine: Engine): RequestPipeline {
   const steps = new Map<StepName, RequestStep>()
   const addresses = new Map<StepName | 'signIn', readonly string[]>()
   const responseSteps = new Map<string, ResponseStep>()
@@ -142,6 +147,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
   const signIns: SignIn[] = []
   let mayFollow: MayFollow = () => true
   let headersOf: HeadersOf = () => undefined
+  let isStarted = false
 
   async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
     let current = request
@@ -249,7 +255,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
     })
   }
 
-  async function start(): Promise<void> {
+  function listen(): void {
     const { browser } = engine
     browser.on('Fetch.requestPaused', event => {
       onPaused(event).catch(error => {
@@ -258,27 +264,35 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
       })
     })
     browser.on('Fetch.authRequired', onAuthRequired)
-    await watch()
+    watch()
   }
 
   /** Takes hold in documents loaded from now on, so steps join before the first tab. */
-  async function watch(): Promise<void> {
+  function watch(): void {
+    if (!isStarted) return
     const patterns = [
       { urlPattern: '*', resourceType: 'Document' as const },
       { urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Response' as const },
       ...Array.from(new Set([...addresses.values()].flat()), urlPattern => ({ urlPattern })),
     ]
-    await engine.browser.send('Fetch.enable', { patterns, handleAuthRequests: true })
+    engine.browser
+      .send('Fetch.enable', { patterns, handleAuthRequests: true })
+      .catch(error => console.error('Requests are not judged:', error))
   }
 
-  await start()
-  engine.on('restarted', start)
+  listen()
+  engine.on('restarted', listen)
 
   return {
+    start() {
+      if (isStarted) return
+      isStarted = true
+      watch()
+    },
     use(name, step, wanted = []) {
       function renew(): void {
         ordered = ORDER.flatMap(each => steps.get(each) ?? [])
-        if (wanted.length > 0) watch().catch(error => console.error('Requests are not judged:', error))
+        if (wanted.length > 0) watch()
       }
       steps.set(name, step)
       addresses.set(name, wanted)
@@ -293,7 +307,7 @@ export async function createRequestPipeline(engine: Engine): Promise<RequestPipe
       signIns.unshift(answer)
       // The engine asks only for requests that have passed here.
       addresses.set('signIn', ['*'])
-      watch().catch(error => console.error('Sign-ins are not asked for:', error))
+      watch()
     },
     onRedirect(answer) {
       mayFollow = answer

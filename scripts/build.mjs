@@ -36,8 +36,8 @@ const FOR_PAGES = { format: 'esm', sourcemap: 'linked', external: ['node:*'] }
 /** What is bundled how: each entry is a source file and its name in `dist/`, without the ending. */
 const BUNDLES = [
   {
-    options: { ...FOR_NODE, ...splitting('main/main.ts') },
-    entries: [[/^main\/main\.ts$/, 'main']],
+    options: { ...FOR_NODE, ...splitting('main/start.ts', 'main/main.ts') },
+    entries: [[/^main\/start\.ts$/, 'main']],
   },
   {
     options: FOR_NODE,

@@ -1,7 +1,6 @@
 import { keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
-import { fixedKeyMap, reservedCombinations, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
+import { fixedKeyMap, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
 import { platform } from '../../platform/index.ts'
-import type { BoundKey } from '../../platform/pages/host.ts'
 import { settings } from '../settings/settings.ts'
 
 const isMac = process.platform === 'darwin'
@@ -16,10 +15,6 @@ const OPENS_FIELD = new Set([
   'findInPage',
   'showTabSearch',
 ])
-
-/** The presses that no page gets. The engine takes them only at its start, as a window does the key map. */
-export const reservedKeys = (): BoundKey[] =>
-  ownedKeys(reservedCombinations(userKeyMap(settings.get('keyMap'))), isMac)
 
 /** Tells the pages which key presses are the browser's. */
 export function initialize(): void {

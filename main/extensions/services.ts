@@ -16,6 +16,8 @@ export let cookieJar: CookieJar
 export function startServices(host: ContextHost): void {
   const scriptFolder = fileURLToPath(builtFile('.'))
   const folder = join(userDataPath, 'engine', 'extensions')
+  // A worker asks for files before there is any tab.
+  platform.requests.start()
   engine = startExtensionEngine(platform.engine, { folder, scriptFolder, host, theme: platform.theme })
   worlds = keepContentWorlds(scriptFolder, host)
   cookieJar = cookiesOf(platform.pages, TAB_PARTITION)

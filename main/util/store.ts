@@ -1,6 +1,5 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import writeFileAtomic from 'write-file-atomic'
 import { withinLimit } from '../../platform/timeLimit.ts'
 
 export interface StoreOptions<Value> {
@@ -77,6 +76,8 @@ export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
       isChanged = false
       try {
         mkdirSync(dirname(file), { recursive: true })
+        // The start reads files, and has no time for a library that writes them.
+        const { default: writeFileAtomic } = await import('write-file-atomic')
         await writeFileAtomic(file, JSON.stringify(store.value, undefined, indent), { mode })
         failure = undefined
       } catch (error) {

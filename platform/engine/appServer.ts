@@ -17,7 +17,20 @@ function comesFromTheApp({ headers }: IncomingMessage): boolean {
   )
 }
 
-async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+/** What a page of the interface can be made to wait for: its document, or the script that runs it. */
+export type HeldPart = 'document' | 'script'
+
+const PARTS: readonly [ending: string, part: HeldPart][] = [
+  ['.html', 'document'],
+  ['/index.js', 'script'],
+]
+
+async function answer(
+  folder: string,
+  whenReady: (part: HeldPart) => Promise<unknown>,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   if (request.method !== 'GET' || !comesFromTheApp(request)) {
     response.writeHead(403).end()
     return
@@ -33,14 +46,27 @@ async function answer(folder: string, request: IncomingMessage, response: Server
     response.writeHead(404, { 'content-type': 'text/plain' }).end('not found')
     return
   }
-  response.writeHead(200, { 'content-type': contentType(file), 'content-length': found.size })
+  const part = PARTS.find(([ending]) => pathname.endsWith(ending))?.[1]
+  if (part) await whenReady(part)
+  response.writeHead(200, {
+    'content-type': contentType(file),
+    'content-length': found.size,
+    // Out of a cache it would not wait.
+    ...(part && { 'cache-control': 'no-store' }),
+  })
   createReadStream(file).pipe(response)
 }
 
-/** Serves the interface's files to the interface and to nobody else, on a free port of this computer. */
-export async function serveApp(folder: string): Promise<{ port: number; close(): void }> {
+/**
+ * Serves the interface's files to the interface and to nobody else, on a free port of this computer. Some parts wait
+ * until `whenReady` has settled for them.
+ */
+export async function serveApp(
+  folder: string,
+  whenReady: (part: HeldPart) => Promise<unknown>,
+): Promise<{ port: number; close(): void }> {
   const server: Server = createServer((request, response) => {
-    answer(folder, request, response).catch(() => response.destroy())
+    answer(folder, whenReady, request, response).catch(() => response.destroy())
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)

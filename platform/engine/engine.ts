@@ -1,11 +1,17 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Session } from '../protocol/session.ts'
+import { Session } from '../protocol/session.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { APP_HOST, APP_ORIGIN } from './app.ts'
-import { serveApp } from './appServer.ts'
+import { type HeldPart, serveApp } from './appServer.ts'
 import { findChromium } from './executable.ts'
-import { type EngineProcess, type EngineSwitches, StartError, startChromium } from './process.ts'
+import {
+  ENGINE_ENDED,
+  type EngineProcess,
+  type EngineSwitches,
+  StartError,
+  startChromium,
+} from './process.ts'
 import { prepareProfile } from './profile.ts'
 import { removeTraces } from './traces.ts'
 
@@ -31,7 +37,10 @@ const CRASH_WINDOW = 60_000
 export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string] }> {
   readonly #options: EngineOptions
   #process: EngineProcess | undefined
+  #browser = new Session()
   #appServer: Awaited<ReturnType<typeof serveApp>> | undefined
+  readonly #preparations = { document: new Set<Promise<unknown>>(), script: new Set<Promise<unknown>>() }
+  #isRunning = false
   #isQuitting = false
   #crashes: number[] = []
   /** What Chromium says of itself, such as "Chrome/156.0.8078.73". */
@@ -45,15 +54,25 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
     this.#options = options
   }
 
+  /** Takes calls from the beginning; those that come before Chromium is ready wait for it. */
   get browser(): Session {
-    return this.#running.connection.browser
+    return this.#browser
   }
 
   session(id: string): Session {
-    return this.#running.connection.session(id)
+    if (!this.#process) throw new Error('The engine was not started')
+    return this.#process.connection.session(id)
   }
 
   async start(): Promise<void> {
+    if (!this.#browser.isOpen) this.#browser = new Session()
+    const engine = await this.#launch()
+    this.#isRunning = true
+    engine.connection.handOver(this.#browser)
+    this.#watch(engine)
+  }
+
+  async #launch(): Promise<EngineProcess> {
     const executable = findChromium()
     if (!executable) {
       const chosen = process.env.CORVELLA_CHROMIUM
@@ -66,7 +85,7 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
     if (process.platform === 'linux' && !process.env.DISPLAY) {
       throw new StartError('Corvella needs a display to show its window, and DISPLAY names none.')
     }
-    this.#appServer ??= await serveApp(this.#options.appFolder)
+    this.#appServer ??= await serveApp(this.#options.appFolder, part => this.#whenReady(part))
     const { userDataPath, hasTitleBar = false } = this.#options
     const folders = prepareProfile(userDataPath, hasTitleBar)
     for (let tries = 1; ; tries++) {
@@ -74,11 +93,27 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
       const engine = startChromium(executable, folders, this.#appServer.port, this.#options)
       this.#process = engine
       const failure = await this.#prepare(engine)
-      if (failure === undefined) break
+      // A program that is about to end needs no other one.
+      if (failure === undefined || this.#isQuitting) return engine
       if (tries === START_TRIES) throw new StartError(`Chromium did not start. ${failure}`.trim())
       await sleep(250)
     }
-    this.#watch(this.#running)
+  }
+
+  /**
+   * The interface's pages get this part only after the preparation. So the engine can load a page while we put scripts
+   * into it, or make ready what it needs once it runs.
+   */
+  holdPages(part: HeldPart, preparation: Promise<unknown>): void {
+    const preparations = this.#preparations[part]
+    preparations.add(preparation)
+    const end = () => preparations.delete(preparation)
+    preparation.then(end, end)
+  }
+
+  async #whenReady(part: HeldPart): Promise<void> {
+    // The installation of the app loads a page too, before there is anything to prepare it with.
+    if (this.#isRunning) await Promise.allSettled(this.#preparations[part])
   }
 
   /** Ends Chromium the clean way, so that it writes what it still holds. */
@@ -97,11 +132,6 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
       removeTraces(engine.folders.records)
     }
     this.#appServer?.close()
-  }
-
-  get #running(): EngineProcess {
-    if (!this.#process) throw new Error('The engine was not started')
-    return this.#process
   }
 
   /** Gives what went wrong when Chromium ended at once, which happens while another one still holds the profile. */
@@ -154,6 +184,7 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
 
   #watch(engine: EngineProcess): void {
     engine.ended.then(async output => {
+      this.#isRunning = false
       if (this.#isQuitting) return
       const now = Date.now()
       this.#crashes = [...this.#crashes.filter(time => now - time < CRASH_WINDOW), now]
@@ -166,6 +197,7 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
         await this.start()
         this.emit('restarted')
       } catch (error) {
+        this.#browser.end(ENGINE_ENDED)
         this.emit('lost', error instanceof Error ? error.message : String(error))
       }
     })

@@ -1,6 +1,5 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import writeFileAtomic from 'write-file-atomic'
 import { isRecord } from '../../messages/define.ts'
 
 /** Chromium's settings of a profile, as far as they are looked into. */
@@ -26,7 +25,11 @@ export function changePreferences(folder: string, change: (preferences: Preferen
   const before = JSON.stringify(preferences)
   change(preferences)
   const after = JSON.stringify(preferences)
-  if (after !== before) writeFileAtomic.sync(file, after, { fsync: false })
+  if (after === before) return
+  // A program that is killed meanwhile leaves the old file or the new one.
+  const unfinished = `${file}.new`
+  writeFileSync(unfinished, after, { mode: 0o600 })
+  renameSync(unfinished, file)
 }
 
 /** Chromium starts anew from a missing file, but over a damaged one it also shows a message box of its own. */

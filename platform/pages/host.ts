@@ -68,7 +68,7 @@ export interface PageHostOptions {
 }
 
 /** Makes the pages of tabs. Make the host after the request pipeline, which holds only in documents that follow. */
-export async function hostPages(options: PageHostOptions): Promise<PageHost> {
+export function hostPages(options: PageHostOptions): PageHost {
   const { engine, windows, requests, internalPages, scriptFolder, contentScript, pageWorldScript } = options
   const { onSession = () => {} } = options
   const readScript = (name: string) => readFileSync(join(scriptFolder, name), 'utf8')
@@ -79,7 +79,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     return owner && owner.page.live?.frames === owner.frames ? owner.page : undefined
   }
   const initiators = trackInitiators(engine, pages, withFrame)
-  const targets = await listGuests(engine)
+  const targets = listGuests(engine)
   const scripts = {
     isolated: `${readScript('inPage.js')}\n${contentScript}`,
     pageWorld: `${readScript('pageWorld.js')}\n${pageWorldScript}`,
@@ -111,6 +111,7 @@ export async function hostPages(options: PageHostOptions): Promise<PageHost> {
     frameListeners: new Set(),
 
     create(pageOptions, make) {
+      requests.start()
       context.welcome(pageOptions.window)
       const page = new PageView(context, pageOptions, make)
       pages.add(page)

@@ -19,7 +19,7 @@ export interface GuestTargets {
   onCrash(targetId: string, listener: (crash: Crash) => void): () => void
 }
 
-export async function listGuests(engine: Engine): Promise<GuestTargets> {
+export function listGuests(engine: Engine): GuestTargets {
   const waiting = new Map<string, (targetId: string) => void>()
   const crashListeners = new Map<string, (crash: Crash) => void>()
   const opened: OpenedTarget[] = []
@@ -34,7 +34,7 @@ export async function listGuests(engine: Engine): Promise<GuestTargets> {
     undecided.set(target.targetId, { mayLoad, decide })
   }
 
-  async function start(): Promise<void> {
+  function start(): void {
     const { browser } = engine
     opened.length = 0
     undecided.clear()
@@ -54,10 +54,12 @@ export async function listGuests(engine: Engine): Promise<GuestTargets> {
     closeStrayWindows(browser)
     // A guest is an "other" until its element has taken it.
     const filter = ['webview', 'other', 'page', ...WORKER_TYPES].map(type => ({ type }))
-    await browser.send('Target.setDiscoverTargets', { discover: true, filter })
+    browser
+      .send('Target.setDiscoverTargets', { discover: true, filter })
+      .catch(error => console.error('Pages can not be shown:', error))
   }
 
-  await start()
+  start()
   engine.on('restarted', start)
 
   return {

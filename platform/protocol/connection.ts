@@ -14,6 +14,8 @@ interface Incoming {
 export interface Connection {
   /** Calls and events of the browser itself, not of one page. */
   readonly browser: Session
+  /** Puts another session in the place of `browser`, with the calls that it has taken already. */
+  handOver(browser: Session): void
   /** The session of an attached target. It exists from the moment its target is attached until it is detached. */
   session(id: string): Session
   /** Fails every waiting call; nothing can be sent afterwards. */
@@ -32,7 +34,7 @@ export function connect(toEngine: Writable, fromEngine: Readable): Connection {
     },
   }
 
-  const browser = new Session(transport)
+  let browser = new Session(transport)
 
   function receive(message: Incoming): void {
     const session = message.sessionId ? sessions.get(message.sessionId) : browser
@@ -81,7 +83,13 @@ export function connect(toEngine: Writable, fromEngine: Readable): Connection {
   toEngine.on('error', () => {})
 
   return {
-    browser,
+    get browser() {
+      return browser
+    },
+    handOver(session) {
+      browser = session
+      session.open(transport)
+    },
     session(id) {
       const session = sessions.get(id)
       if (!session) throw new Error('The page was closed')

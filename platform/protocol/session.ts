@@ -49,13 +49,19 @@ export function lossOfPage(error: unknown): 'crashed' | 'closed' | undefined {
   return error.message.endsWith(CLOSED) ? 'closed' : undefined
 }
 
+function toNobody(): Transport {
+  let lastCall = 0
+  return { nextCall: () => ++lastCall, write() {} }
+}
+
 /**
  * One attached page (or frame, worker, the browser itself). No call waits for ever: it ends with its answer, its
  * time limit, a crash of the page, or the end of the session.
  */
 export class Session {
   readonly id: string | undefined
-  readonly #transport: Transport
+  #transport: Transport | undefined
+  readonly #early: ((transport: Transport) => void)[] = []
   readonly #waiting = new Map<number, Waiting>()
   readonly #listeners = new Map<string, Set<(params: never) => void>>()
   readonly #relayListeners = new Set<(event: string, params: never) => void>()
@@ -63,7 +69,8 @@ export class Session {
   #ended: string | undefined
   #hasCrashed = false
 
-  constructor(transport: Transport, id?: string) {
+  /** Without a transport it takes calls already, and sends them when it gets one. */
+  constructor(transport?: Transport, id?: string) {
     this.#transport = transport
     this.id = id
     this.on('Inspector.targetCrashed', () => {
@@ -79,6 +86,11 @@ export class Session {
     return this.#ended === undefined
   }
 
+  open(transport: Transport): void {
+    this.#transport = transport
+    for (const call of this.#early.splice(0)) call(transport)
+  }
+
   /** `limit` in milliseconds; `Infinity` for calls that wait for the user. */
   send<Method extends keyof Commands>(
     method: Method,
@@ -90,16 +102,18 @@ export class Session {
     if (this.#hasCrashed && method.startsWith('Runtime.')) {
       return Promise.reject(new ProtocolError(method, CRASHED))
     }
-    return new Promise((resolve, reject) => {
-      const id = this.#transport.nextCall()
-      const timer =
-        limit === Number.POSITIVE_INFINITY
-          ? undefined
-          : setTimeout(() => this.settle(id, undefined, `no answer within ${limit} ms`), limit)
-      this.#waiting.set(id, { method, resolve: resolve as (result: unknown) => void, reject, timer })
-      debugProtocol('call %d %s %s', id, method, this.id ?? 'browser')
-      this.#transport.write({ id, method, params, sessionId: this.id })
-    })
+    return new Promise((resolve, reject) =>
+      this.#whenOpen(transport => {
+        const id = transport.nextCall()
+        const timer =
+          limit === Number.POSITIVE_INFINITY
+            ? undefined
+            : setTimeout(() => this.settle(id, undefined, `no answer within ${limit} ms`), limit)
+        this.#waiting.set(id, { method, resolve: resolve as (result: unknown) => void, reject, timer })
+        debugProtocol('call %d %s %s', id, method, this.id ?? 'browser')
+        transport.write({ id, method, params, sessionId: this.id })
+      }),
+    )
   }
 
   /** Sends a call whose answer and failure make no difference. */
@@ -117,10 +131,12 @@ export class Session {
       reject(new ProtocolError(method, this.#ended))
       return
     }
-    const id = this.#transport.nextCall()
-    this.#waiting.set(id, { method, resolve: result => onAnswer({ result }), reject, timer: undefined })
-    debugProtocol('relay %d %s %s', id, method, this.id ?? 'browser')
-    this.#transport.write({ id, method, params, sessionId: this.id })
+    this.#whenOpen(transport => {
+      const id = transport.nextCall()
+      this.#waiting.set(id, { method, resolve: result => onAnswer({ result }), reject, timer: undefined })
+      debugProtocol('relay %d %s %s', id, method, this.id ?? 'browser')
+      transport.write({ id, method, params, sessionId: this.id })
+    })
   }
 
   /** For as long as the session lasts. */
@@ -131,23 +147,25 @@ export class Session {
   /** Waits for the next such event, no longer than for the answer to a call. */
   next<Event extends keyof Events>(event: Event, limit = DEFAULT_LIMIT): Promise<Events[Event][0]> {
     if (this.#ended !== undefined) return Promise.reject(new ProtocolError(event, this.#ended))
-    return new Promise((resolve, reject) => {
-      const id = this.#transport.nextCall()
-      const stop = this.on(event, params => this.settle(id, params))
-      const timer = setTimeout(() => this.settle(id, undefined, `did not come within ${limit} ms`), limit)
-      this.#waiting.set(id, {
-        method: event,
-        timer,
-        resolve: params => {
-          stop()
-          resolve(params as Events[Event][0])
-        },
-        reject: error => {
-          stop()
-          reject(error)
-        },
-      })
-    })
+    return new Promise((resolve, reject) =>
+      this.#whenOpen(transport => {
+        const id = transport.nextCall()
+        const stop = this.on(event, params => this.settle(id, params))
+        const timer = setTimeout(() => this.settle(id, undefined, `did not come within ${limit} ms`), limit)
+        this.#waiting.set(id, {
+          method: event,
+          timer,
+          resolve: params => {
+            stop()
+            resolve(params as Events[Event][0])
+          },
+          reject: error => {
+            stop()
+            reject(error)
+          },
+        })
+      }),
+    )
   }
 
   on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): () => void {
@@ -183,8 +201,15 @@ export class Session {
   end(reason: string): void {
     if (this.#ended !== undefined) return
     this.#ended = reason
+    // Calls that nobody will ever hear fail with the others.
+    if (!this.#transport) this.open(toNobody())
     this.#failAll(reason)
     for (const listener of this.#endListeners) listener(reason)
+  }
+
+  #whenOpen(call: (transport: Transport) => void): void {
+    if (this.#transport) call(this.#transport)
+    else this.#early.push(call)
   }
 
   #failAll(reason: string): void {

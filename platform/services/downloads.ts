@@ -117,7 +117,7 @@ export async function watchDownloads(
     else transfer.end(withinLimit(facts, REASON_LIMIT).then(known => sentenceFor(known?.error)))
   }
 
-  async function watch(): Promise<void> {
+  function watch(): void {
     const { browser } = engine
     browser.on('Browser.downloadWillBegin', begin)
     browser.on('Browser.downloadProgress', progress)
@@ -129,11 +129,13 @@ export async function watchDownloads(
       }
       running.clear()
     })
-    await browser.send('Browser.setDownloadBehavior', {
-      behavior: 'allowAndName',
-      downloadPath: folder,
-      eventsEnabled: true,
-    })
+    browser
+      .send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: folder,
+        eventsEnabled: true,
+      })
+      .catch(error => console.error('Downloads are not kept:', error))
   }
 
   pages.answer('download', (page, url) => {
@@ -144,6 +146,6 @@ export async function watchDownloads(
     return true
   })
   await rm(folder, { recursive: true, force: true })
-  engine.on('restarted', () => watch().catch(error => console.error(error)))
-  await watch()
+  engine.on('restarted', watch)
+  watch()
 }

@@ -1,6 +1,4 @@
 import { swallow } from '../debug.ts'
-import { APP_ORIGIN } from '../engine/app.ts'
-import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
@@ -18,7 +16,7 @@ export interface NativeTheme {
 }
 
 /** Made before the first window, since windows join when they open. */
-export function createNativeTheme(engine: Engine, windows: WindowHost): NativeTheme {
+export function createNativeTheme(windows: WindowHost): NativeTheme {
   const pages = new Set<Session>()
   const watched = new WeakSet<NativeWindow>()
   const listeners = new Set<() => void>()
@@ -63,20 +61,12 @@ export function createNativeTheme(engine: Engine, windows: WindowHost): NativeTh
     else if (isDark !== (source === 'dark')) show(window.session)
   }
 
-  function watchWindows(): void {
-    engine.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (!targetInfo.url.startsWith(`${APP_ORIGIN}/`)) return
-      applyTo(engine.session(sessionId))
-      for (const window of windows.all()) {
-        if (watched.has(window)) continue
-        watched.add(window)
-        window.on('theme', isDark => onReport(window, isDark))
-      }
-    })
-  }
-
-  watchWindows()
-  engine.on('restarted', watchWindows)
+  windows.onPage(window => {
+    applyTo(window.session)
+    if (watched.has(window)) return
+    watched.add(window)
+    window.on('theme', isDark => onReport(window, isDark))
+  })
 
   return {
     get source() {

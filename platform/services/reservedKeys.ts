@@ -142,7 +142,10 @@ export function hearReservedKeys(
       ])
     },
   })
-  const start = () => void extension.call('tell').catch(swallow)
+  function start(): void {
+    // From its load on the extension takes the keys, and until its worker runs they would be lost.
+    engine.holdPages('script', extension.call('tell').catch(swallow))
+  }
   start()
   engine.on('restarted', start)
 }

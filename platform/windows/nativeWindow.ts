@@ -41,6 +41,8 @@ export interface WindowOptions<Kind extends WindowKind = WindowKind> {
 }
 
 export interface WindowEvents {
+  /** It has a new page, whose document is not there yet. */
+  page: []
   /** The page has loaded; again after a reload or a restart of the engine. */
   loaded: []
   focus: []
@@ -282,36 +284,50 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#updateFocus()
   }
 
-  // The host calls it when the window is made, and again when the engine was started anew.
+  /** The host calls it when the window is made, and again when the engine was started anew. */
   async open(): Promise<void> {
     this.#early ??= []
     this.#isLoaded = false
-    const { x, y, width, height } = this.#normalBounds
-    const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
     try {
       this.#record = await this.#options.startRecord()
-      const { browser } = this.#engine
-      const { targetId } = await browser.send('Target.createTarget', {
-        url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html#${this.id}`,
-        newWindow: true,
-        // Of a maximised window it is the place to which that comes back.
-        left: x,
-        top: y,
-        width,
-        height,
-        ...(!hasPlace && { windowState: this.#state }),
-      })
-      // A browser window may well follow the one before it.
-      if (hasPlace && this.kind !== 'window')
-        undoMaximizing(browser, targetId, { x, y, width, height }).catch(swallow)
+      const opening = this.#openPage()
+      this.#engine.holdPages('document', opening)
+      await opening
     } catch (error) {
       // An engine that died meanwhile is started again, and opens its windows then.
       console.warn('A window could not be opened:', error)
     }
   }
 
-  // The host hands over the window's page, stopped before its first script.
-  adopt(session: Session, targetId: string): void {
+  async #openPage(): Promise<void> {
+    const { browser } = this.#engine
+    const { x, y, width, height } = this.#normalBounds
+    const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
+    const { targetId } = await browser.send('Target.createTarget', {
+      url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`,
+      newWindow: true,
+      // Of a maximised window it is the place to which that comes back.
+      left: x,
+      top: y,
+      width,
+      height,
+      ...(!hasPlace && { windowState: this.#state }),
+    })
+    // A browser window may well follow the one before it.
+    if (hasPlace && this.kind !== 'window')
+      undoMaximizing(browser, targetId, { x, y, width, height }).catch(swallow)
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    this.#adopt(this.#engine.session(sessionId), targetId)
+    // The page answers no call before its document is there. This answer shows that those of `#adopt` have arrived.
+    this.engineId = (await browser.send('Browser.getWindowForTarget', { targetId })).windowId
+  }
+
+  get #open(): { session: Session; targetId: string } {
+    if (!this.#page) throw new Error('The window is not open')
+    return this.#page
+  }
+
+  #adopt(session: Session, targetId: string): void {
     const channel = new Channel(session)
     this.#page = { session, channel, targetId }
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
@@ -323,9 +339,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       onReload: () => this.emit('reloadRefused'),
       onClose: () => this.close(),
     })
-    this.#engine.browser.send('Browser.getWindowForTarget', { targetId }).then(({ windowId }) => {
-      this.engineId = windowId
-    }, swallow)
     session.on('Inspector.targetCrashed', () => {
       channel.end('the window crashed')
       // One that crashes as it loads must not keep the computer busy.
@@ -343,12 +356,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.tell('Runtime.enable')
     session.tell('Runtime.addBinding', { name: BINDING })
     this.#addScripts(session).catch(swallow)
-    session.tell('Runtime.runIfWaitingForDebugger')
-  }
-
-  get #open(): { session: Session; targetId: string } {
-    if (!this.#page) throw new Error('The window is not open')
-    return this.#page
+    this.emit('page')
   }
 
   async #addScripts(session: Session): Promise<void> {

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import { json } from 'node:stream/consumers'
-import '../../main/main.ts'
+import '../../main/start.ts'
 import { runAlone } from '../../main/agent/sessions.ts'
 import { runTool } from '../../main/agent/tools/runTool.ts'
 import { selectedContents } from '../../main/agent/tools/selectedTab.ts'

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { Engine } from '../../platform/engine/engine.ts'
 import { type Platform, startPlatform } from '../../platform/index.ts'
 import type { Rectangle } from '../../platform/inWindow/wire.ts'
 import type { PageEvents } from '../../platform/pages/events.ts'
@@ -71,12 +72,10 @@ export async function startLayer({ page, files = {}, ...scripts }: LayerOptions)
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
 
-  const platform = await startPlatform({
-    userDataPath: join(folder, 'profile'),
-    appFolder,
-    scriptFolder: 'dist',
-    ...scripts,
-  })
+  const folders = { userDataPath: join(folder, 'profile'), appFolder }
+  const engine = new Engine(folders)
+  await engine.start()
+  const platform = startPlatform(engine, { ...folders, scriptFolder: 'dist', ...scripts })
 
   async function openWindow(): Promise<NativeWindow> {
     const window = platform.windows.create({

@@ -1,8 +1,10 @@
 import { l } from '../../localization/index.ts'
-import { calculate, isCalculation } from './calculate.ts'
 import { searchbarPlugins } from './searchbarPlugins.ts'
 
 const NAME = 'calculatorPlugin'
+
+/** Loaded for the first typed text. */
+let calculator: typeof import('./calculate.ts') | undefined
 
 async function copyResult(result: string): Promise<void> {
   await navigator.clipboard.writeText(result)
@@ -15,9 +17,10 @@ export const calculatorPlugin = {
   initialize(): void {
     searchbarPlugins.register(NAME, {
       delay: 200,
-      trigger: isCalculation,
-      showResults(text) {
-        const result = calculate(text)
+      trigger: text => calculator?.isCalculation(text) ?? text.length > 2,
+      async showResults(text) {
+        calculator ??= await import('./calculate.ts')
+        const result = calculator.isCalculation(text) ? calculator.calculate(text) : undefined
         if (result === undefined) return undefined
         return () =>
           searchbarPlugins.addResult(NAME, {

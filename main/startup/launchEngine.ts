@@ -1,0 +1,44 @@
+import { fileURLToPath } from 'node:url'
+import { ownedKeys } from '../../ext/keyMap/combination.ts'
+import { reservedCombinations, userKeyMap } from '../../ext/keyMap/keyMap.ts'
+import { swallow } from '../../platform/debug.ts'
+import { Engine } from '../../platform/engine/engine.ts'
+import { bindReservedKeys } from '../../platform/services/reservedKeys.ts'
+import { settings } from '../settings/settings.ts'
+import { chosenUserAgent } from '../settings/userAgent.ts'
+import { args, builtFile, corvProfile, language, userDataPath } from '../util/program.ts'
+import { debuggingPort } from './environment.ts'
+
+/** The engine's own DevTools port in this run, if it has one. */
+export let rawPort: number | undefined
+
+export let engine: Engine
+/** Settles when Chromium runs, and fails when it can't. */
+export let engineStart: Promise<void>
+
+/** The presses that no page gets. The engine takes them only at its start, as a window does the key map. */
+export const reservedKeys = () =>
+  ownedKeys(reservedCombinations(userKeyMap(settings.get('keyMap'))), process.platform === 'darwin')
+
+/** Starts Chromium with what it can only be told at its start. */
+export function launchEngine(): void {
+  rawPort = debuggingPort({
+    environment: process.env.CORVELLA_PLAYWRIGHT_PORT,
+    setting: settings.get('playwrightPort'),
+    isDefaultProfile: corvProfile.isDefault,
+    args,
+  })
+  engine = new Engine({
+    userDataPath,
+    userAgent: chosenUserAgent(settings),
+    appFolder: fileURLToPath(builtFile('app')),
+    language,
+    autoplay: Boolean(settings.get('enableAutoplay')),
+    hasTitleBar: settings.get('useSeparateTitlebar') === true,
+    debuggingPort: rawPort,
+    prepare: folder => bindReservedKeys(folder, reservedKeys()),
+  })
+  engineStart = engine.start()
+  // The start learns of a failure as soon as it waits for this.
+  engineStart.catch(swallow)
+}
