@@ -110,17 +110,6 @@ export const reservedCombinations = (keyMap: KeyMap): string[] => [
   ...[keyMap.enterEditMode].flat().slice(0, 1),
 ]
 
-/** Actions whose features are still to come: their keys are taken already, but the Settings page leaves them out. */
-export const actionsToCome: ReadonlySet<Action> = new Set([
-  'toggleReaderView',
-  'takeScreenshot',
-  'openToolsPanel',
-  'toggleAgent',
-  'toggleDevPanel',
-  'toggleResponsive',
-  'openExtensions',
-])
-
 const isCombinations = (value: unknown): value is Combinations =>
   Array.isArray(value)
     ? value.every(each => typeof each === 'string')

@@ -1,10 +1,4 @@
-import {
-  type Action,
-  actionsToCome,
-  defaultKeyMap,
-  type KeyMap,
-  userKeyMap,
-} from '../../../ext/keyMap/keyMap.ts'
+import { type Action, defaultKeyMap, type KeyMap, userKeyMap } from '../../../ext/keyMap/keyMap.ts'
 import { l } from '../../../localization/index.ts'
 import { changeField, follow } from '../change.ts'
 import { note, row, textField } from '../controls.ts'
@@ -18,8 +12,7 @@ const platform = platforms[navigator.platform] ?? 'linux'
 export function keyboardShortcuts(): Section {
   const list = document.createElement('div')
   list.className = 'key-map'
-  const actions = (Object.keys(defaultKeyMap) as Action[]).filter(action => !actionsToCome.has(action))
-  const fields = actions.map(createKeyMapField)
+  const fields = (Object.keys(defaultKeyMap) as Action[]).map(createKeyMapField)
   list.append(...fields.map(field => row(formatCamelCase(field.name), field)))
   follow('keyMap', stored => showKeyMap(fields, userKeyMap(stored)))
 
