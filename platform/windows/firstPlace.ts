@@ -11,14 +11,21 @@ const LIMIT = 10_000
 
 /**
  * Chromium maximises a new window when the one before it is maximised, whatever place was asked for. The window
- * manager may obey that only after our correction, so the window is watched until it has stayed as it should be.
+ * manager may obey that only after our correction, so the window is watched until it has stayed as it should be, or until
+ * the user has a wish of their own, which the signal tells.
  */
-export async function undoMaximizing(browser: Session, targetId: string, place: Rectangle): Promise<void> {
+export async function undoMaximizing(
+  browser: Session,
+  targetId: string,
+  place: Rectangle,
+  signal: AbortSignal,
+): Promise<void> {
   const { x: left, y: top, width, height } = place
   const deadline = Date.now() + LIMIT
   let wasMaximized = false
   for (let calm = 0; calm < CALM_LOOKS && Date.now() < deadline; await sleep(LOOK_EVERY)) {
     const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId })
+    if (signal.aborted) return
     const isMaximized = bounds.windowState === 'maximized'
     if (isMaximized || wasMaximized) {
       const wanted = isMaximized ? { windowState: 'normal' as const } : { left, top, width, height }

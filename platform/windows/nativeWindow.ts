@@ -99,6 +99,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #interfaceHasFocus = false
   #isFocused = false
   #focusTimer: NodeJS.Timeout | undefined
+  /** Ends the engine's say in the place of a new window. */
+  readonly #placed = new AbortController()
+  /** For a window that the engine makes maximised: it knows no place to which that could come back. */
+  #comesBackTo: Rectangle | undefined
+  #hasBeenMaximized = false
 
   constructor(engine: Engine, pageScript: string, id: number, options: WindowOptions) {
     super()
@@ -211,6 +216,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   }
 
   async setState(state: WindowState): Promise<void> {
+    this.#placed.abort()
     // From one special state to another a window goes only by way of the normal one, and it has to get there.
     // A maximised one can be minimised as it is, and comes back as it was.
     const isDirect = state === 'minimized' && this.#state === 'maximized'
@@ -223,18 +229,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const { minimumSize } = this.#options
     const width = Math.max(wanted.width, minimumSize?.width ?? 0)
     const height = Math.max(wanted.height, minimumSize?.height ?? 0)
-    const place = () => this.#setBounds({ left: x, top: y, width, height })
-    if (this.#state === 'normal') return place()
+    const place = { x, y, width, height }
+    this.#comesBackTo = undefined
+    if (this.#state === 'normal') return this.#place(place)
     await this.setState('normal')
-    await place()
-    // The window manager can give a window that was maximised its old size in its own time, also over ours.
-    for (let tries = 0; tries < PLACE_TRIES; tries++) {
-      await sleep(SIZE_SETTLES)
-      await this.#readBounds()
-      if (this.#bounds.width === width && this.#bounds.height === height) return
-      await place()
-    }
-    console.warn(`The window manager keeps a window from being ${width} x ${height}`)
+    await this.#placeForGood(place)
   }
 
   /** Runs a script in the interface page and gives its value. */
@@ -303,19 +302,16 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const { browser } = this.#engine
     const { x, y, width, height } = this.#normalBounds
     const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
+    this.#comesBackTo = hasPlace ? undefined : this.#normalBounds
+    this.#hasBeenMaximized = false
     const { targetId } = await browser.send('Target.createTarget', {
       url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`,
       newWindow: true,
-      // Of a maximised window it is the place to which that comes back.
-      left: x,
-      top: y,
-      width,
-      height,
-      ...(!hasPlace && { windowState: this.#state }),
+      ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
     })
     // A browser window may well follow the one before it.
     if (hasPlace && this.kind !== 'window')
-      undoMaximizing(browser, targetId, { x, y, width, height }).catch(swallow)
+      undoMaximizing(browser, targetId, { x, y, width, height }, this.#placed.signal).catch(swallow)
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     this.#adopt(this.#engine.session(sessionId), targetId)
     // The page answers no call before its document is there. This answer shows that those of `#adopt` have arrived.
@@ -422,7 +418,13 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#contentSize = contentSize
     // A minimised window has no place of its own.
     if (state !== 'minimized') this.#bounds = bounds
-    if (state === 'normal') this.#normalBounds = bounds
+    // A new window can be a normal one for a moment before it is maximised.
+    if (state === 'maximized') this.#hasBeenMaximized = true
+    const comesBackTo = state === 'normal' && this.#hasBeenMaximized ? this.#comesBackTo : undefined
+    if (comesBackTo) {
+      this.#comesBackTo = undefined
+      this.#placeForGood(comesBackTo).catch(swallow)
+    } else if (state === 'normal' && !this.#comesBackTo) this.#normalBounds = bounds
     if (state !== before) this.emit('state', state, before)
     this.emit('resize')
     this.#keepMinimumSize()
@@ -462,6 +464,25 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     }
     if (hasFocus) change()
     else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
+  }
+
+  #place({ x, y, width, height }: Rectangle): Promise<void> {
+    return this.#setBounds({ left: x, top: y, width, height })
+  }
+
+  /** The window manager can give a window that was maximised its old size in its own time, also over ours. */
+  async #placeForGood(wanted: Rectangle): Promise<void> {
+    const { width, height } = wanted
+    await this.#place(wanted)
+    for (let tries = 0; tries < PLACE_TRIES; tries++) {
+      await sleep(SIZE_SETTLES)
+      await this.#readBounds()
+      const isThere = this.#bounds.width === width && this.#bounds.height === height
+      // The user may have maximised it again.
+      if (isThere || this.#state !== 'normal') return
+      await this.#place(wanted)
+    }
+    console.warn(`The window manager keeps a window from being ${width} x ${height}`)
   }
 
   async #leaveStateFor(wanted: WindowState): Promise<void> {
