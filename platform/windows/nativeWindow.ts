@@ -423,7 +423,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const comesBackTo = state === 'normal' && this.#hasBeenMaximized ? this.#comesBackTo : undefined
     if (comesBackTo) {
       this.#comesBackTo = undefined
-      this.#placeForGood(comesBackTo).catch(swallow)
+      this.#placeForGood(comesBackTo, bounds).catch(swallow)
     } else if (state === 'normal' && !this.#comesBackTo) this.#normalBounds = bounds
     if (state !== before) this.emit('state', state, before)
     this.emit('resize')
@@ -470,16 +470,20 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     return this.#setBounds({ left: x, top: y, width, height })
   }
 
-  /** The window manager can give a window that was maximised its old size in its own time, also over ours. */
-  async #placeForGood(wanted: Rectangle): Promise<void> {
+  /**
+   * The window manager can give a window that was maximised its old size in its own time, also over ours. Where that
+   * size is given, any other is the user's own.
+   */
+  async #placeForGood(wanted: Rectangle, old?: Rectangle): Promise<void> {
     const { width, height } = wanted
+    const hasSizeOf = (place: Rectangle) =>
+      this.#bounds.width === place.width && this.#bounds.height === place.height
     await this.#place(wanted)
     for (let tries = 0; tries < PLACE_TRIES; tries++) {
       await sleep(SIZE_SETTLES)
       await this.#readBounds()
-      const isThere = this.#bounds.width === width && this.#bounds.height === height
       // The user may have maximised it again.
-      if (isThere || this.#state !== 'normal') return
+      if (hasSizeOf(wanted) || (old && !hasSizeOf(old)) || this.#state !== 'normal') return
       await this.#place(wanted)
     }
     console.warn(`The window manager keeps a window from being ${width} x ${height}`)
