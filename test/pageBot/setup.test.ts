@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Browser, NO_WARNING, startBrowser } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { hashOf, makeBotFolder } from '../support/pageBot/botFolder.ts'
@@ -108,9 +108,17 @@ test('without the bot, and in another profile, nothing can be set up and no file
     { folder: empty, args: [], sentence: /^The Page Reply Bot files were not found/ },
     { folder: other.path, args: ['--profile=work'], sentence: /^The Page Reply Bot is set up from the Main/ },
   ]
+  const base = mkdtempSync(join(tmpdir(), 'corvella-two-profiles-'))
+  // Each profile warns once by itself.
+  mkdirSync(join(base, 'Profiles/work'), { recursive: true })
+  writeFileSync(join(base, 'Profiles/work/settings.json'), JSON.stringify(NO_WARNING))
   for (const { folder, args, sentence } of cases) {
     const files = readdirSync(folder)
-    const browser = await startBrowser({ environment: { CORVELLA_BOT_DIR: folder }, args })
+    const browser = await startBrowser({
+      userDataPath: base,
+      environment: { CORVELLA_BOT_DIR: folder },
+      args,
+    })
     await browser.click('#menu-button')
     await choose(browser, 'Page Reply Bot...')
     for (const tab of ['Overview', 'Groups & channels']) {
@@ -125,9 +133,10 @@ test('without the bot, and in another profile, nothing can be set up and no file
     const refused = await invoke<{ ok: boolean }>(browser, 'pageBot:save', { kbNotes: { main: 'x' } })
     assert.equal(refused.ok, false)
     assert.deepEqual(readdirSync(folder), files)
-    assert.ok(!existsSync(join(browser.userDataPath, 'pageBotPageTokens')))
+    for (const profile of ['', 'Profiles/work'])
+      assert.ok(!existsSync(join(base, profile, 'pageBotPageTokens')))
     await browser.close()
   }
   await other.remove()
-  rmSync(empty, { recursive: true })
+  for (const folder of [empty, base]) rmSync(folder, { recursive: true, maxRetries: 5 })
 })
