@@ -10,7 +10,7 @@ export function keepAppLinks(): void {
   corvellaPage.on('app-links', given => {
     scope = given
   })
-  window.navigation?.addEventListener('navigate', event => {
+  const keep = (event: NavigateEvent) => {
     const { destination, navigationType, downloadRequest, formData } = event
     const isLink = navigationType === 'push' || navigationType === 'replace'
     if (!scope || !isLink || !event.cancelable || destination.sameDocument || downloadRequest !== null) return
@@ -20,5 +20,7 @@ export function keepAppLinks(): void {
     if (isWeb && (formData || (origin + pathname).startsWith(scope.within ?? ''))) return
     event.preventDefault()
     if (isWeb) corvellaPage.send('app-link-left', destination.url)
-  })
+  }
+  // Before the page is asked whether it has unsaved work, as it stays.
+  window.navigation?.addEventListener('navigate', keep, { capture: true })
 }

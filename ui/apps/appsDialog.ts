@@ -2,7 +2,7 @@ import type { PublicApp } from '../../messages/apps.ts'
 import { buttonRow } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
-import { focusKey, iconButton, listNote, reported, textButton } from '../sites/parts.ts'
+import { focusKey, iconButton, listNote, PRIMARY, reported, textButton } from '../sites/parts.ts'
 import { ipc } from '../util/ipc.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { appIcon, appList } from './appList.ts'
@@ -34,7 +34,7 @@ function confirmation({ id, name }: PublicApp): HTMLElement {
   const text = `Uninstall ${name}? Its window, icon and shortcuts are removed. Logins and site data stay.`
   const question = make('p', '', text)
   question.id = 'corv-app-question'
-  const remove = textButton('confirm', 'Uninstall', () => uninstall(id), { className: 'primary' })
+  const remove = textButton('confirm', 'Uninstall', () => uninstall(id), { className: PRIMARY })
   const box = make('div', 'app-confirm', question, buttonRow(textButton('cancel', 'Cancel', cancel), remove))
   box.role = 'alertdialog'
   box.setAttribute('aria-labelledby', question.id)
