@@ -103,6 +103,7 @@ test('with no browser window open the app asks, signs in, downloads and uploads'
   await browser.until(`document.activeElement?.closest('.page-dialog')`)
   browser.press('Return')
   await becomes(title, 'true')
+  await page.until('document.hasFocus()')
 
   const path = join(userDataPath, 'report.txt')
   await page.click('#file')

@@ -8,6 +8,7 @@ import { make } from '../elements/make.ts'
 import { openMenu } from '../elements/menu.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { toast } from '../elements/toast.ts'
+import { rememberFocus } from '../elements/topLayer.ts'
 import { colorBorder } from '../util/border.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { dialogs } from '../windows/dialogs.ts'
@@ -133,10 +134,12 @@ ipc.handle('showPageDialog', async request => {
   area.style.inset = `${bar.element.offsetHeight}px 0 0`
   body.append(area)
   questions.set(request.tabId, area)
+  const giveFocusBack = rememberFocus()
   const answered = showPageDialog(area, request)
   focusPageDialog(area)
   const answer = await answered
   area.remove()
+  giveFocusBack()
   questions.delete(request.tabId)
   return answer
 })
