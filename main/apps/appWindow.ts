@@ -64,7 +64,9 @@ export class AppWindow {
     this.app = app
     // Without a window nobody knows the screen yet.
     const area = platform.windows.all().find(({ workArea }) => workArea)?.workArea
-    this.#normalBounds = placeIn(area ?? { x: 0, y: 0, ...FIRST_SIZE }, app.bounds, openWindows)
+    const saved = app.bounds
+    this.#normalBounds =
+      saved && !area ? saved : placeIn(area ?? { x: 0, y: 0, ...FIRST_SIZE }, saved, openWindows)
     this.window = platform.windows.create({
       kind: 'appWindow',
       bounds: this.#normalBounds,
