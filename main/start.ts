@@ -8,7 +8,7 @@ import { extendSearchPath } from './startup/environment.ts'
 import { GUEST_CLEANER, runGuestCleaner } from './startup/guestCleaner.ts'
 import { reportStart } from './startup/launch.ts'
 import { launchEngine } from './startup/launchEngine.ts'
-import { chooseProfile, defaultUserDataFolder } from './startup/profile.ts'
+import { chooseProfile, defaultUserDataFolder, sweepGuestFolders } from './startup/profile.ts'
 import { serveInstaller } from './startup/registration.ts'
 import { takeSingleInstanceLock } from './startup/singleInstance.ts'
 import {
@@ -59,7 +59,9 @@ async function start(): Promise<void> {
 
   const launch = { args, folder: process.cwd() }
   const takeLaunch = async (later: typeof launch) => (await browser()).launches.add(later)
-  if (!(await takeSingleInstanceLock(userDataPath, launch, takeLaunch))) return
+  // The program that has the lock may run for weeks, and would not look again.
+  if (!(await takeSingleInstanceLock(userDataPath, launch, takeLaunch)))
+    return sweepGuestFolders(userDataPath)
   removeUnfinishedFiles(userDataPath)
 
   launchEngine()
