@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
@@ -180,6 +180,21 @@ test('the manager is worked by keyboard, and shows strange names as text', async
   assert.deepEqual(readdirSync(invalid.path), ['manifest.json'])
   browser.press('Escape')
   await browser.until(`document.querySelector('#ext-manager') === null`)
+})
+
+test('a click counts though the cards are drawn anew while the mouse button is down', async () => {
+  await openManager()
+  const details = `#ext-manager [data-key="details:${made.id}"]`
+  const isExpanded = () => browser.evaluate(`document.querySelector('${details}').ariaExpanded`)
+  await browser.click(details)
+  await becomes(isExpanded, 'false')
+  xdotool('mousedown', 1)
+  const worker = await workerOf(browser, made)
+  await worker.evaluate(`chrome.action.setBadgeText({ text: 'now' })`)
+  await browser.until(`document.querySelector('${pinnedButton(made)} .ext-badge')?.textContent === 'now'`)
+  xdotool('mouseup', 1)
+  await becomes(isExpanded, 'true')
+  browser.press('Escape')
 })
 
 test('the developer tools open once for a worker, a background page and a popup', async () => {

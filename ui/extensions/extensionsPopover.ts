@@ -1,4 +1,5 @@
 import type { ExtensionSummary } from '../../messages/extensions.ts'
+import { betweenPresses } from '../elements/betweenPresses.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
@@ -110,4 +111,4 @@ extensionsPopover.element.addEventListener('keydown', event => {
   const at = entries.indexOf(document.activeElement as HTMLElement)
   entries.at(event.key === 'ArrowDown' ? (at + 1) % entries.length : Math.max(at, 0) - 1)?.focus()
 })
-onRender(extensionsPopover.redraw)
+onRender(betweenPresses(extensionsPopover.element, extensionsPopover.redraw))

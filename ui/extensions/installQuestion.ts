@@ -104,7 +104,8 @@ export const installQuestion = {
   ask: (question: InstallQuestion): Promise<boolean> =>
     new Promise(resolve => {
       asked.push({ question, answer: resolve })
-      if (!panel) open()
+      // Whatever lay below the dialog can have taken it along.
+      if (!panel?.isConnected) open()
     }),
 
   withdraw(requestId: string): void {

@@ -1,4 +1,5 @@
 import type { ExtensionSummary } from '../../messages/extensions.ts'
+import { betweenPresses } from '../elements/betweenPresses.ts'
 import { redrawKeepingFocus } from '../elements/focusTrap.ts'
 import { make } from '../elements/make.ts'
 import { focusKey } from '../sites/parts.ts'
@@ -89,7 +90,7 @@ function draw(): void {
   redrawKeepingFocus(list, () => list.replaceChildren(...drawList()))
   overlay.confirming = nextToCancel()
 }
-onRender(draw)
+onRender(betweenPresses(list, draw))
 
 /** All that the user can do with the profile's extensions. */
 export const extensionManager = {

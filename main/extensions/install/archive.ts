@@ -11,7 +11,7 @@ export type Archive = Map<string, Buffer>
 /** In bytes, of all entries together. */
 const MAX_UNPACKED = 600 * 1024 * 1024
 
-/** An entry may hold less than the archive's directory says, but never more. */
+/** Fails at an entry of another size than the archive's directory says: a small one could fill the memory. */
 export async function unzip(bytes: Buffer, most = MAX_UNPACKED): Promise<Archive> {
   const zip = await fromBufferPromise(bytes, { lazyEntries: true, decodeStrings: false })
   const archive: Archive = new Map()

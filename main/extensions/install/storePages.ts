@@ -32,7 +32,10 @@ export async function installFromPage({ page, frameId }: FrameSender, id: string
   if (Date.now() - (lastClicks.get(page) ?? 0) < CLICK_PAUSE) return
   lastClicks.set(page, Date.now())
   const win = getWindowFromViewContents(page) ?? windows.getCurrent()
-  const result = await installFromStore(id, win, label => setStoreButton(page, label))
+  const result = await installFromStore(id, win, label => {
+    // The user may have gone on to another extension, whose button has nothing to tell of this one.
+    if (parseStoreId(page.url) === id) setStoreButton(page, label)
+  })
   lastClicks.delete(page)
   if (!result.ok && !result.canceled && !result.busy)
     sendToAllWindows('extensions:installFailed', { id, error: result.error })

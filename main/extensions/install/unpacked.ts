@@ -45,8 +45,13 @@ async function pickFolder(parent: NativeWindow, options: OpenDialogOptions): Pro
 
 /** As the file system sees it, which alone knows whether case counts. */
 function isSameFolder(one: string, other: string): boolean {
-  const [a, b] = [one, other].map(folder => statSync(folder, { bigint: true, throwIfNoEntry: false }))
-  return resolve(one) === resolve(other) || (a !== undefined && a.dev === b?.dev && a.ino === b.ino)
+  if (resolve(one) === resolve(other)) return true
+  try {
+    const [a, b] = [one, other].map(folder => statSync(folder, { bigint: true }))
+    return a!.dev === b!.dev && a!.ino === b!.ino
+  } catch {
+    return false
+  }
 }
 
 /** Why the folder can't be loaded, or nothing. */
