@@ -184,16 +184,16 @@ test('the manager is worked by keyboard, and shows strange names as text', async
 
 test('a click counts though the cards are drawn anew while the mouse button is down', async () => {
   await openManager()
-  const details = `#ext-manager [data-key="details:${made.id}"]`
-  const isExpanded = () => browser.evaluate(`document.querySelector('${details}').ariaExpanded`)
-  await browser.click(details)
-  await becomes(isExpanded, 'false')
+  const autoReload = `#ext-manager [data-key="autoReload:${made.id}"]`
+  const isOn = () => browser.evaluate(`document.querySelector('${autoReload}:enabled')?.ariaChecked`)
+  await browser.click(autoReload)
+  await becomes(isOn, 'false')
   xdotool('mousedown', 1)
   const worker = await workerOf(browser, made)
   await worker.evaluate(`chrome.action.setBadgeText({ text: 'now' })`)
   await browser.until(`document.querySelector('${pinnedButton(made)} .ext-badge')?.textContent === 'now'`)
   xdotool('mouseup', 1)
-  await becomes(isExpanded, 'true')
+  await becomes(isOn, 'true')
   browser.press('Escape')
 })
 

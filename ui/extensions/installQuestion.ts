@@ -47,6 +47,8 @@ function draw(): void {
   const cancel = button('Cancel', () => answer(false))
   const add = button('Add extension', () => answer(true))
   add.classList.add('primary')
+  // The rest of a double click belongs to the question that was here before.
+  add.addEventListener('click', event => event.detail > 1 && event.stopImmediatePropagation(), true)
   panel.replaceChildren(
     make(
       'header',
@@ -57,6 +59,7 @@ function draw(): void {
     body,
     buttonRow(cancel, add),
   )
+  panel.scrollTop = 0
   cancel.autofocus = true
   cancel.focus()
 }

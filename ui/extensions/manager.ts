@@ -49,6 +49,11 @@ const act: Act = async (action, id) => {
     case 'removeYes':
       if (await cardActions.remove(id)) installField.focus()
       break
+    case 'clearErrors':
+      cardActions.clearErrors(id)
+      // The pressed button goes with the errors, and in developer mode only that one.
+      focusKey(list, `${data.developerMode ? 'errors' : 'details'}:${id}`)
+      break
     case 'options':
       if (await cardActions.options(id)) overlay.close()
       break

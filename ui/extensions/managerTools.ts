@@ -67,7 +67,7 @@ async function createExtension(): Promise<void> {
   if (isCanceled(result)) return say('')
   if (result.ok) {
     nameField.value = ''
-    view.isNewFormOpen = false
+    closeForm()
     view.openDetails.add(result.extension.id)
     const place = result.path ? ` in ${result.path}` : ''
     say(`Created ${name}${place}. Edit the files, then press Reload (or turn on Auto-reload).`)
