@@ -138,7 +138,12 @@ test('the button in a store page installs the extension of that page, after a cl
 })
 
 test('a no, Escape and a press beside the question leave nothing behind', async () => {
-  store.packages.set(id, crx2(archive(), publisher))
+  const unknown = Array.from({ length: 300 }, (_, number) => `unknown${number}`)
+  store.packages.set(id, crx2(archive({ permissions: ['tabs', ...unknown] }), publisher))
+  const isWarningInSight = `(() => {
+    const { top, bottom } = ${QUESTION}.querySelector('li').getBoundingClientRect()
+    return top > 0 && bottom < innerHeight
+  })()`
   const ways = [
     () => answer('Cancel'),
     () => browser.press('Escape'),
@@ -147,6 +152,7 @@ test('a no, Escape and a press beside the question leave nothing behind', async 
   for (const refuse of ways) {
     const asked = install(id)
     await browser.until(`${QUESTION}?.contains(document.activeElement) && document.hasFocus()`)
+    assert.equal(await browser.evaluate(isWarningInSight), true)
     await refuse()
     assert.deepEqual(await asked, { ok: false, canceled: true, error: 'Installation canceled.' })
   }
