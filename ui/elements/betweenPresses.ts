@@ -1,6 +1,6 @@
 /**
- * For a container that is drawn anew as a whole, at moments that the user doesn't choose. While the mouse button is down
- * in it the drawing waits: a control that is replaced then never gets its click.
+ * For a container that is drawn anew as a whole, at moments that the user doesn't choose. While the mouse button or the
+ * space bar is down in it the drawing waits: a control that is replaced then never gets its click.
  */
 export function betweenPresses(container: HTMLElement, draw: () => void): () => void {
   let isPressed = false
@@ -15,10 +15,12 @@ export function betweenPresses(container: HTMLElement, draw: () => void): () => 
     // The click follows at once, and may draw by itself.
     if (isDue) setTimeout(drawWhenReleased)
   }
-  container.addEventListener('pointerdown', () => {
+  const onPress = () => {
     isPressed = true
-  })
-  addEventListener('pointerup', onRelease, true)
-  addEventListener('pointercancel', onRelease, true)
+  }
+  container.addEventListener('pointerdown', onPress)
+  container.addEventListener('keydown', ({ key }) => key === ' ' && onPress())
+  for (const end of ['pointerup', 'pointercancel', 'keyup']) addEventListener(end, onRelease, true)
+  addEventListener('blur', onRelease)
   return drawWhenReleased
 }
