@@ -141,7 +141,8 @@ export class AppWindow {
   #followWindow(openWindows: number): void {
     const { window, app } = this
     window.once('resize', () => {
-      if (!window.workArea || window.state !== 'normal') return
+      // One that is to be maximised can be a normal one for a moment.
+      if (!window.workArea || window.state !== 'normal' || app.bounds?.maximized) return
       const wanted = placeIn(window.workArea, app.bounds, openWindows)
       const isThere = Object.entries(wanted).every(([side, value]) => window.bounds[side as 'x'] === value)
       if (!isThere) window.setBounds(wanted).catch(swallow)
