@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import WebSocket from 'ws'
 import type { Json } from '../../messages/define.ts'
 import { rememberScreen } from './evidence.ts'
@@ -225,26 +226,33 @@ const clickIn =
     xdotool('click', button)
   }
 
-/** Connects to the first of such targets in which an expression is true; without one, also to a page that hangs. */
+/** Connects to the first of such targets that is the wanted one. */
 async function connectToFirst(
   port: number,
   isCandidate: (target: Target) => boolean,
-  isWanted?: string,
+  isWanted: (page: Page) => Promise<boolean>,
 ): Promise<Page | undefined> {
   for (const { webSocketDebuggerUrl } of (await listTargets(port)).filter(isCandidate)) {
     const page = await connectTo(webSocketDebuggerUrl)
-    if (!isWanted || (await page.evaluate(isWanted))) return page
+    if (await isWanted(page)) return page
     page.close()
   }
   return undefined
 }
 
+/**
+ * The engine names a tab's address while its first, empty page is still there, where keys and clicks are lost. A page
+ * that hangs or asks something does not answer, and is there.
+ */
+const isThere = (page: Page): Promise<boolean> =>
+  Promise.race([page.evaluate<boolean>(`location.protocol !== 'about:'`), sleep(1000, true)])
+
 const pageFinder =
   (port: number, inWindow: Browser['evaluate']): Browser['findPage'] =>
   async (addressEnd, isWanted) => {
-    const isThere = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
+    const isNamed = ({ type, url }: Target) => type === 'webview' && url.endsWith(addressEnd)
     const found = await keepTrying(`a page ${addressEnd} where ${isWanted ?? 'anything'}`, () =>
-      connectToFirst(port, isThere, isWanted),
+      connectToFirst(port, isNamed, page => (isWanted ? page.evaluate(isWanted) : isThere(page))),
     )
     return tabPage(found, inWindow)
   }
@@ -254,8 +262,9 @@ export async function findWindowAt(
   port: number,
   isWanted = 'true',
 ): Promise<BrowserWindow & Pick<Browser, 'findPage'>> {
+  const isWindow = ({ type }: Target) => type === 'app'
   const other = await keepTrying(`a window where ${isWanted}`, () =>
-    connectToFirst(port, ({ type }) => type === 'app', isWanted),
+    connectToFirst(port, isWindow, page => page.evaluate(isWanted)),
   )
   const { evaluate } = other
   return { ...other, until: untilTrue(evaluate), click: clickIn(other), findPage: pageFinder(port, evaluate) }

@@ -54,7 +54,9 @@ const helpers = (folder: string) => `<!doctype html><meta charset="utf-8">
   const seen = async name => (await fetch('${folder}seen?' + name)).json()
   // Until a page has painted something, the engine drops clicks.
   const isPainted = () => performance.getEntriesByName('first-contentful-paint').length > 0
-  addEventListener('mousemove', () => isPainted() && navigator.sendBeacon('${folder}pointer'))
+  // A frame that is not there yet leaves the pointer to the page around it.
+  addEventListener('mousemove', ({ target }) =>
+    isPainted() && target.localName !== 'iframe' && navigator.sendBeacon('${folder}pointer'))
 </script>`
 
 function firstPage({ script, html = '', click }: Act): string {
