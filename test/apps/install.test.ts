@@ -13,7 +13,7 @@ import { becomes } from '../support/wait.ts'
 import { IS_APP_WINDOW, shown } from './support.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-app-sites-'))
-process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
+process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 const draw = (color: string, side = 64) =>
   sharp({ create: { width: side, height: side, channels: 3, background: color } })

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, createSign, generateKeyPairSync, type KeyObject } from 'node:crypto'
-import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
@@ -8,7 +8,7 @@ import { findChromium } from '../../platform/engine/executable.ts'
 
 /** Packages from Chromium's own packer, and such as it would never write, made as their formats are described. */
 
-/** Signed with a new key. */
+/** Signed with a new key. The folder is left to the end of the run, as Chromium's helpers may still write into it. */
 export function packWithChromium(folder: string): Buffer {
   const work = mkdtempSync(join(tmpdir(), 'corvella-packer-'))
   const copy = join(work, 'extension')
@@ -16,9 +16,7 @@ export function packWithChromium(folder: string): Buffer {
   const switches = [`--pack-extension=${copy}`, `--user-data-dir=${join(work, 'data')}`]
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   execFileSync(findChromium()!, [...switches, ...asRoot], { stdio: 'ignore', timeout: 60_000 })
-  const crx = readFileSync(`${copy}.crx`)
-  rmSync(work, { recursive: true, force: true, maxRetries: 5 })
-  return crx
+  return readFileSync(`${copy}.crx`)
 }
 
 export interface ZipEntry {
