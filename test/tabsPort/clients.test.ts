@@ -80,7 +80,8 @@ test('Playwright works in a tab that is not selected, while the user types in th
     await page.click('button')
     browser.type('types')
     assert.equal(await page.textContent('#said'), 'Hello Ada L')
-    assert.equal(await page.frameLocator('#far').locator('input').inputValue(), 'inside!ab')
+    // A frame of another site takes its keys in a process of its own.
+    await becomes(() => page.frameLocator('#far').locator('input').inputValue(), 'inside!ab')
     assert.equal(await page.frameLocator('#near').locator('input').inputValue(), 'ab')
     assert.ok(await isGreen(await page.screenshot()))
     assert.deepEqual(
