@@ -5,7 +5,7 @@ import { openWeb } from '../test/sites/support.ts'
 import { startBrowser } from '../test/support/browser.ts'
 import { startChromium } from '../test/support/plainChromium.ts'
 import { within } from '../test/support/wait.ts'
-import { median, report } from './support/figures.ts'
+import { compareWithChromium } from './support/figures.ts'
 
 const RUNS = 5
 const AIM = 1.5
@@ -42,17 +42,5 @@ const timeCorvella = () =>
   time(() => startBrowser({ userDataPath, args: [`--app-id=${ID}`], isReady: 'true' }))
 const timeChromium = () => time(() => startChromium(join(folder, 'chromium'), `--app=${startUrl}`))
 
-// The first start makes the profile.
-await timeCorvella()
-await timeChromium()
-const corvella: number[] = []
-const chromium: number[] = []
-for (let run = 0; run < RUNS; run++) {
-  corvella.push(await timeCorvella())
-  chromium.push(await timeChromium())
-}
+await compareWithChromium("an app's loaded page", { runs: RUNS, aim: AIM }, timeCorvella, timeChromium)
 web.close()
-console.log(
-  `Corvella ${median(corvella).toFixed(0)} ms, Chromium ${median(chromium).toFixed(0)} ms (medians)`,
-)
-report("an app's loaded page against Chromium", median(corvella) / median(chromium), AIM, ' times')

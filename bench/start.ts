@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { keepTrying, startBrowser } from '../test/support/browser.ts'
 import { startChromium } from '../test/support/plainChromium.ts'
-import { median, report } from './support/figures.ts'
+import { compareWithChromium } from './support/figures.ts'
 
 const RUNS = 9
 const AIM = 1.4
@@ -31,16 +31,4 @@ async function timeChromium(): Promise<number> {
   return time
 }
 
-// The first start makes the profile.
-await timeCorvella()
-await timeChromium()
-const corvella: number[] = []
-const chromium: number[] = []
-for (let run = 0; run < RUNS; run++) {
-  corvella.push(await timeCorvella())
-  chromium.push(await timeChromium())
-}
-console.log(
-  `Corvella ${median(corvella).toFixed(0)} ms, Chromium ${median(chromium).toFixed(0)} ms (medians)`,
-)
-report('start against Chromium', median(corvella) / median(chromium), AIM, ' times')
+await compareWithChromium('start', { runs: RUNS, aim: AIM }, timeCorvella, timeChromium)

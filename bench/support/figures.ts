@@ -10,3 +10,25 @@ export function report(what: string, value: number, aim: number, unit: string): 
   const verdict = value <= aim ? 'within' : 'over'
   console.log(`${what}: ${value.toFixed(value < 10 ? 2 : 0)}${unit}, ${verdict} the aim of ${aim}${unit}`)
 }
+
+/** Times Corvella and Chromium in turn, so that whatever else the computer does slows both, and prints their ratio. */
+export async function compareWithChromium(
+  what: string,
+  { runs, aim }: { runs: number; aim: number },
+  timeCorvella: () => Promise<number>,
+  timeChromium: () => Promise<number>,
+): Promise<void> {
+  // The first start makes the profile.
+  await timeCorvella()
+  await timeChromium()
+  const corvella: number[] = []
+  const chromium: number[] = []
+  for (let run = 0; run < runs; run++) {
+    corvella.push(await timeCorvella())
+    chromium.push(await timeChromium())
+  }
+  console.log(
+    `Corvella ${median(corvella).toFixed(0)} ms, Chromium ${median(chromium).toFixed(0)} ms (medians)`,
+  )
+  report(`${what} against Chromium`, median(corvella) / median(chromium), aim, ' times')
+}
