@@ -1,0 +1,128 @@
+import type { Collection, PagebotSetup, SyncCounts, TabsSnapshot } from '../../messages/sync.ts'
+
+/** The order in which a run takes the collections. */
+export const ORDER: readonly Collection[] = [
+  'settings',
+  'profile',
+  'shortcuts',
+  'extensions',
+  'pagebot',
+  'bookmarks',
+  'history',
+  'tabs',
+]
+
+export const HOUR = 3_600_000
+export const DAY = 24 * HOUR
+/** Older history is neither sent nor taken. */
+export const HISTORY_AGE = 42 * DAY
+
+/** What this computer and the server last agreed on for one key. */
+export interface ShadowEntry {
+  /** When that version was made, in ms. */
+  m: number
+  /** Of its value; empty for a deletion. */
+  hash: string
+  deleted: boolean
+  /** The item is in the local data, so that its absence is a deletion. */
+  seen: boolean
+  /** Of history: the last visit. */
+  extra: number
+}
+
+/** By natural key, in the order in which the keys came. */
+export type Shadow = Map<string, ShadowEntry>
+
+/** How the phone app reaches this computer. It never leaves the main process in the clear. */
+export interface PhoneLink {
+  v: 1
+  name: string
+  port: number
+  addresses: string[]
+  token: string
+}
+
+export interface TabsRecord extends TabsSnapshot {
+  deviceName: string
+  updated: number
+  claudeCode?: PhoneLink
+}
+
+/** What other computers have and is only shown here. */
+export interface RemoteData {
+  tabs: Record<string, { m: number; value: TabsRecord }>
+  extOffers: Record<string, { m: number; name: string }>
+  pagebotPending: { m: number; value: PagebotSetup } | null
+}
+
+export interface LocalSnapshot {
+  L: Map<string, unknown>
+  /** The keys that may be sent; without it, all. The others still count as present. */
+  pushable?: ReadonlySet<string>
+}
+
+/** A change from another computer. */
+export interface PulledChange {
+  k: string
+  /** Absent for a deletion. */
+  v?: unknown
+  deleted: boolean
+  m: number
+  /**
+   * The hash of the local value that the merge has compared; null when there was none. The change is written only
+   * while the local value is still that one.
+   */
+  expected: string | null
+}
+
+/** What became of a change. A key that is absent was not written, as its local value had changed meanwhile. */
+export type ApplyResult = Map<string, { seen: boolean; readback?: unknown }>
+
+/** Some changes could not be written; `result` has those that were. */
+export class ApplyError extends Error {
+  override name = 'ApplyError'
+  readonly result: ApplyResult
+
+  constructor(cause: Error, result: ApplyResult) {
+    super(cause.message, { cause })
+    this.result = result
+  }
+}
+
+/** Ties the merge to the place where one collection lives. */
+export interface Adapter {
+  validKey(key: string): boolean
+  /** The value made valid and bounded; nothing when it is no good. Never throws. */
+  norm(value: unknown, key: string): unknown
+  hashOf(value: unknown): string
+  extraOf?(value: unknown): number
+  /** A value that is gone here deletes nothing elsewhere. */
+  dropSilently(key: string, entry: ShadowEntry, now: number): boolean
+  /** Nothing when the collection sits this run out. */
+  snapshot(run: RunContext): Promise<LocalSnapshot | undefined>
+  apply(changes: readonly PulledChange[], run: RunContext): Promise<ApplyResult>
+  /**
+   * Names the store behind the data and counts its changes. Another name or a lower count means that the store was lost
+   * or put back from an old copy, and must not pass for the user's deletions.
+   */
+  storeState?(): Promise<StoreState>
+}
+
+export interface StoreState {
+  id: string
+  changes: number
+}
+
+/** What the adapters share during one run. */
+export interface RunContext {
+  /** Ends every wait of the run. */
+  signal: AbortSignal
+  counts: SyncCounts
+}
+
+/** The time, which tests set. */
+export interface Clock {
+  now(): number
+  /** Calls back later; the result takes that back. */
+  after(delay: number, callback: () => void): () => void
+}
