@@ -35,8 +35,8 @@ function fillHistory(): void {
   database.transaction(() => {
     database.save(place(`${site.address}/apple`, 'apple', 30))
     database.save(place(`${site.address}/pear`, 'pear', 50, true))
-    database.save(place(`${site.address}/plum`, 'plum', 70))
-    database.save(place('https://www.example.com/watch?v=1', 'video', 100))
+    database.save(place('https://www.example.com/watch?v=1', 'video', 70))
+    database.save(place(`${site.address}/plum`, 'plum', 100))
   })
   database.close()
 }
@@ -82,8 +82,8 @@ beforeEach(async () => {
 
 test('the history is listed by age, and what is removed there is forgotten', async () => {
   browser.type('!history ')
-  await shows('apple', 'pear', 'plum', 'video')
-  await browser.click('#searchbar .searchbar-item:nth-child(5) .action-button')
+  await shows('apple', 'pear', 'video', 'plum')
+  await browser.click('#searchbar .searchbar-item:last-of-type .action-button')
   await shows('apple', 'pear', 'video')
   browser.press('ctrl+a')
   browser.type('plum')
