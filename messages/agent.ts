@@ -108,7 +108,6 @@ export const agentMessages = {
   'agent:getConfig': fromWindow<void, AgentConfig>(),
   'agent:setEngine': fromWindow<string, boolean>(),
   'agent:setClaudeModel': fromWindow<string, boolean>(),
-  'agent:hasKey': fromWindow<void, boolean>(),
   /** An empty text deletes the key. */
   'agent:setKey': fromWindow<string, Outcome>(),
   'agent:setPrivate': fromWindow<boolean, boolean>(),

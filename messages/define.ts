@@ -6,7 +6,7 @@
  *
  *     export const windowMessages = {
  *       minimize: fromWindow(),
- *       showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
+ *       prompt: fromWindow<PromptOptions, PromptAnswer>(),
  *     }
  */
 

@@ -151,7 +151,6 @@ export const extensionMessages = {
   'extensions:inspect': fromWindow<{ id: string; target: 'background' | 'popup' }, ExtensionResult>(),
   'extensions:openGuide': fromWindow<void, ExtensionResult<{ path: string }>>(),
   'extensions:clearErrors': fromWindow<string, ExtensionResult>(),
-  'extensions:openFolder': fromWindow<string, ExtensionResult>(),
   'extensions:menuItems': fromWindow<{ tabId: string; facts: ContextMenuFacts }, ExtensionMenuItem[]>(),
   'extensions:menuClicked': fromWindow<number>(),
   /** A page of the store is there, or has changed its address. */

@@ -25,7 +25,6 @@ export function initialize(): void {
   })
   handle('agent:getConfig', async () => (await config()).getConfig())
   handle('agent:setClaudeModel', async id => (await config()).setClaudeModel(id))
-  handle('agent:hasKey', async () => (await config()).hasKey())
   handle('agent:setKey', async key => (await config()).setKey(key))
   handle('agent:setOther', async form => (await otherSettings()).saveOther(form))
   handle('agent:listModels', async form => (await otherSettings()).listModels(form))

@@ -2,7 +2,7 @@ import type { Outcome } from '../../messages/agent.ts'
 import { getEngine, privateMode } from '../agent/engineChoice.ts'
 import { withoutKey } from '../agent/failures.ts'
 import { findClaude } from '../claudeCode/program.ts'
-import { alwaysAllowed, forgetBridgeApprovals } from './approval.ts'
+import { alwaysAllowed } from './approval.ts'
 import { isBearerOf } from './http.ts'
 import { serverEntry } from './mcp.ts'
 import { phoneLink } from './phone/link.ts'
@@ -35,7 +35,6 @@ export const corvClaudeCode = {
   tokenMatches: (authorization: unknown): boolean => isBearerOf(authorization, bridge.token),
   engine: getEngine,
   alwaysAllowed,
-  forgetApprovals: forgetBridgeApprovals,
   phoneLink,
 }
 

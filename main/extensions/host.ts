@@ -126,13 +126,6 @@ export async function openGuide(): Promise<ExtensionResult<{ path: string }>> {
   }
 }
 
-export async function openFolder(id: string): Promise<ExtensionResult> {
-  const entry = record(id)
-  if (!entry) return noExtension(id)
-  await shell.openPath(entry.path).catch(swallow)
-  return OK
-}
-
 export function clearErrors(id: string): ExtensionResult {
   Object.assign(rt(id).log, { errors: [], unverified: [] })
   changed()

@@ -97,7 +97,6 @@ export async function initialize(): Promise<void> {
     return (await storePages()).installFromPage(sender, id)
   })
   handle('extensions:openGuide', () => ask('openGuide', host => host.openGuide()))
-  handle('extensions:openFolder', id => ask('openFolder', host => host.openFolder(id)))
   handle('extensions:clearErrors', id => ask('clearErrors', host => host.clearErrors(id)))
   neighbours.extensionHost = { list, reload, errors: async id => (await starting)?.errorsOf(id) ?? null }
   if (process.env.CORVELLA_TEST_SERVICES) await import('./install/testStore.ts')

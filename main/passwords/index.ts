@@ -42,7 +42,6 @@ function answerWindows(): void {
     'passwordPin:change',
     answer(async ({ current, next }) => (await pin()).change(current, next)),
   )
-  handle('passwordPin:lock', async () => (await pin()).lock())
 
   handle('passwordSetup:check', async name => (await setup()).checkSetup(name))
   handle('passwordSetup:install', async (name, window) => (await setup()).installDroppedFile(name, window))

@@ -1,3 +1,4 @@
+import { l } from '../../localization/index.ts'
 import { handle } from '../../platform/router.ts'
 import { onQuit } from '../startup/quit.ts'
 import { builtFile, userDataPath } from '../util/program.ts'
@@ -26,8 +27,8 @@ export function initialize(): void {
       ),
     onInUse: () =>
       warn(
-        'Another program uses the history of this profile',
-        'Pages that you visit now are not remembered. Close the other program and start Corvella again.',
+        l('multipleInstancesErrorMessage'),
+        'Another program uses the history of this profile. Pages that you visit now are not remembered.',
       ),
   })
   handle('placesRequest', places.forward)

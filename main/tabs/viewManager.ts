@@ -232,7 +232,6 @@ async function saveCapture(id: string): Promise<void> {
 export function initialize(): void {
   handle('createView', createView)
   handle('destroyView', destroyView)
-  handle('destroyAllViews', destroyAllViews)
   handle('setView', async ({ id, bounds, focus }, window) => {
     setView(id, window)
     setBounds(id, bounds)

@@ -3,7 +3,7 @@ import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { quit } from '../startup/quit.ts'
 import { createWindow } from './createWindow.ts'
-import { createPrompt, showOpenDialog, showSaveDialog } from './dialogs.ts'
+import { createPrompt } from './dialogs.ts'
 import { fileChooser } from './fileChooser.ts'
 
 const maximizedBefore = new WeakSet<NativeWindow>()
@@ -33,8 +33,6 @@ export function initialize(): void {
     createWindow({ initialTask })
   })
   handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
-  handle('showOpenDialog', (options, parent) => showOpenDialog({ ...options, parent }))
-  handle('showSaveDialog', (options, parent) => showSaveDialog({ ...options, parent }))
   handle('swallowed', swallow)
   handle('listFolder', fileChooser.listFolder)
   handle('findPath', fileChooser.findPath)

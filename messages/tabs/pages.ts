@@ -21,14 +21,11 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAnd
 
 /** What a window may ask of a tab's page, by the name of the page's member. */
 export interface PageMembers {
-  canGoBack(): boolean
   canGoForward(): boolean
-  canGoToOffset(offset: number): boolean
   copyImageAt(x: number, y: number): void
   downloadURL(url: string, staysOnHost?: boolean): void
   edit(command: EditCommand): void
   executeJavaScript(code: string, hasUserGesture?: boolean): unknown
-  executeJavaScriptInIsolatedWorld(world: number, code: string): unknown
   findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): void
   focus(): void
   getZoomFactor(): number
@@ -37,7 +34,6 @@ export interface PageMembers {
   goToOffset(offset: number): void
   inspectElement(x: number, y: number): void
   isDevToolsOpened(): boolean
-  isFocused(): boolean
   isLoading(): boolean
   reload(): void
   reloadIgnoringCache(): void
@@ -45,7 +41,6 @@ export interface PageMembers {
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
-  setVisualZoomLevelLimits(minimum: number, maximum: number): void
   stop(): void
   stopFindInPage(action: 'clearSelection' | 'keepSelection' | 'activateSelection'): void
   toggleDevTools(): void
@@ -55,14 +50,11 @@ export interface PageMembers {
 
 /** The relay checks names against this list, whatever a window sends. */
 export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
-  canGoBack: true,
   canGoForward: true,
-  canGoToOffset: true,
   copyImageAt: true,
   downloadURL: true,
   edit: true,
   executeJavaScript: true,
-  executeJavaScriptInIsolatedWorld: true,
   findInPage: true,
   focus: true,
   getZoomFactor: true,
@@ -71,7 +63,6 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   goToOffset: true,
   inspectElement: true,
   isDevToolsOpened: true,
-  isFocused: true,
   isLoading: true,
   reload: true,
   reloadIgnoringCache: true,
@@ -79,7 +70,6 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   send: true,
   sendToFrame: true,
   setAudioMuted: true,
-  setVisualZoomLevelLimits: true,
   stop: true,
   stopFindInPage: true,
   toggleDevTools: true,
@@ -102,7 +92,6 @@ export const pageMessages = {
   destroyView: fromWindow<string>(),
   /** Comes also while an overlay keeps the tab's page from being shown. */
   tabSelected: fromWindow<string>(),
-  destroyAllViews: fromWindow(),
   setView: fromWindow<{ id: string; bounds: ViewBounds; focus: boolean }>(),
   setBounds: fromWindow<{ id: string; bounds: ViewBounds }>(),
   focusView: fromWindow<string>(),

@@ -67,8 +67,6 @@ export const windowMessages = {
   setFullScreen: fromAnyWindow<boolean>(),
   newWindow: fromWindow<{ initialTask?: string }>(),
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
-  showOpenDialog: fromWindow<OpenDialogOptions, string[]>(),
-  showSaveDialog: fromWindow<SaveDialogOptions, string | undefined>(),
   swallowed: fromAnyWindow<string>(),
   clearStorageData: fromWindow(),
 }

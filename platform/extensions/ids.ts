@@ -22,7 +22,5 @@ function keyOfPath(folder: string): Buffer {
 export const keyOf = (folder: string, { key }: { key?: unknown }): Buffer =>
   typeof key === 'string' ? Buffer.from(key, 'base64') : keyOfPath(folder)
 
-export const unpackedIdForPath = (folder: string): string => idFromKey(keyOfPath(folder))
-
 export const expectedUnpackedId = (folder: string, manifest: { key?: unknown }): string =>
   idFromKey(keyOf(folder, manifest))

@@ -518,9 +518,6 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#zoom
   }
 
-  /** Accepted for the sake of callers: pinching would zoom the whole window and is off. */
-  setVisualZoomLevelLimits(_minimum: number, _maximum: number): void {}
-
   /** Keeps what a new load would lose, for a window that is about to close. */
   async keepMemory(window: NativeWindow): Promise<void> {
     if (this.#residence.isIn(window)) await this.#residence.keepMemory()

@@ -48,12 +48,7 @@ export function createEngineHelper(engine: Engine, folder: string): EngineHelper
   const helper = runInExtension(engine, {
     name: 'helper',
     folder,
-    manifest: {
-      permissions: ['downloads', 'proxy', 'processes'],
-      background: { service_worker: 'worker.js' },
-    },
-    files: { 'worker.js': '' },
-    host: { type: 'service_worker', file: 'worker.js' },
+    manifest: { permissions: ['downloads', 'proxy', 'processes'] },
     script: SCRIPT,
   })
   let proxy: EngineProxy | undefined

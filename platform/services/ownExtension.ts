@@ -14,10 +14,9 @@ export interface OwnExtension {
   /** Decides its origin, and with it where its storage is found again. */
   name: string
   manifest: Record<string, Json>
-  files: Record<string, string>
-  /** The one of its files that the script runs in. */
-  host: { type: 'service_worker' | 'background_page'; file: string }
-  /** Defines the functions to be called, as globals. */
+  /** What its worker does by itself at each start. */
+  worker?: string
+  /** Defines the functions to be called, as globals of the worker. */
   script: string
   /** How long one call may take, in milliseconds, where the usual limit is too short. */
   callLimit?: number
@@ -30,6 +29,7 @@ export interface RunningScript {
   call(name: string, ...args: Json[]): Promise<unknown>
 }
 
+const WORKER_FILE = 'worker.js'
 const LOOK_EVERY = 10
 /** A busy computer takes its time. */
 const STARTS_WITHIN = 30_000
@@ -66,9 +66,11 @@ const isReady = (session: Session, url: string): Promise<boolean> =>
     () => false,
   )
 
-async function findSession(engine: Engine, type: string, url: string): Promise<Session> {
+async function findSession(engine: Engine, url: string): Promise<Session> {
   for (const started = Date.now(); Date.now() - started < STARTS_WITHIN; await sleep(LOOK_EVERY)) {
-    const { targetInfos } = await engine.browser.send('Target.getTargets', { filter: [{ type }] })
+    const { targetInfos } = await engine.browser.send('Target.getTargets', {
+      filter: [{ type: 'service_worker' }],
+    })
     const target = targetInfos.find(target => target.url === url)
     const session = target && (await attach(engine, target.targetId).catch(swallow))
     if (!session) continue
@@ -79,22 +81,27 @@ async function findSession(engine: Engine, type: string, url: string): Promise<S
 }
 
 async function load(engine: Engine, extension: OwnExtension): Promise<Session> {
-  const { folder, name, manifest, files, host, script } = extension
-  const key = keyOf(name).toString('base64')
-  const whole = { manifest_version: 3, name: `Corvella ${name}`, version: '1.0', key, ...manifest }
-  mkdirSync(folder, { recursive: true })
-  for (const [file, text] of Object.entries({ ...files, 'manifest.json': JSON.stringify(whole) })) {
-    writeFileSync(join(folder, file), text)
+  const { folder, name, manifest, worker = '', script } = extension
+  const whole = {
+    manifest_version: 3,
+    name: `Corvella ${name}`,
+    version: '1.0',
+    key: keyOf(name).toString('base64'),
+    background: { service_worker: WORKER_FILE },
+    ...manifest,
   }
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(whole))
+  writeFileSync(join(folder, WORKER_FILE), worker)
   const { id } = await engine.browser.send('Extensions.loadUnpacked', { path: folder })
-  const session = await findSession(engine, host.type, `chrome-extension://${id}/${host.file}`)
+  const session = await findSession(engine, `chrome-extension://${id}/${WORKER_FILE}`)
   await run(session, script)
   await extension.onStart?.(session)
   return session
 }
 
 /**
- * Runs a script where an extension's rights or hidden pages are needed. It starts with the first call, and again
+ * Runs a script where an extension's rights are needed. It starts with the first call, and again
  * with the next one after a crash or a restart of the engine, which forgets such extensions.
  */
 export function runInExtension(engine: Engine, extension: OwnExtension): RunningScript {

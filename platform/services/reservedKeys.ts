@@ -126,11 +126,9 @@ export function hearReservedKeys(
     name: NAME,
     folder,
     manifest: {
-      background: { service_worker: 'worker.js' },
       commands: Object.fromEntries([...commands.keys()].map(name => [name, { description: name }])),
     },
-    files: { 'worker.js': WORKER },
-    host: { type: 'service_worker', file: 'worker.js' },
+    worker: WORKER,
     script: '',
     async onStart(session) {
       session.on('Runtime.bindingCalled', ({ payload }) => onPress(JSON.parse(payload)))

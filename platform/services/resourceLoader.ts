@@ -117,9 +117,7 @@ export function createResourceLoader(engine: Engine, folder: string): ResourceLo
   const loader = runInExtension(engine, {
     name: 'loader',
     folder,
-    manifest: { host_permissions: ['<all_urls>'], background: { service_worker: 'worker.js' } },
-    files: { 'worker.js': '' },
-    host: { type: 'service_worker', file: 'worker.js' },
+    manifest: { host_permissions: ['<all_urls>'] },
     script: SCRIPT,
     callLimit: LONGEST_SILENCE,
     onStart: revealRedirects,

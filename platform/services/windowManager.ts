@@ -15,13 +15,6 @@ export const windowManager = {
       await display.setState(await nativeId(display, window), 'ABOVE', isOnTop)
     }),
 
-  setSkipTaskbar: (window: NativeWindow, isSkipped: boolean): Promise<void> =>
-    act(async display => {
-      const id = await nativeId(display, window)
-      await display.setState(id, 'SKIP_TASKBAR', isSkipped)
-      await display.setState(id, 'SKIP_PAGER', isSkipped)
-    }),
-
   /** Keeps a window above its parent. As long as a modal one is open, the parent can't be used. */
   setParent: (window: NativeWindow, parent: NativeWindow, isModal = false): Promise<void> =>
     act(async display => {

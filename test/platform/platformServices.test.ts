@@ -12,9 +12,9 @@ import { writeClipboard } from '../../platform/services/clipboard.ts'
 import { createEngineHelper, type EngineHelper } from '../../platform/services/engineHelper.ts'
 import { offerFileForDrag } from '../../platform/services/fileDrag.ts'
 import { answerFileInputs } from '../../platform/services/fileInput.ts'
-import { createHiddenPage } from '../../platform/services/hiddenPage.ts'
 import { createNativeTheme, type NativeTheme } from '../../platform/services/nativeTheme.ts'
 import { showNotification } from '../../platform/services/notifications.ts'
+import { runInExtension } from '../../platform/services/ownExtension.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -166,19 +166,20 @@ test('a notification tells whether it was clicked or closed, and leaves the scre
   await becomes(shownNotifications, [])
 })
 
-test('a hidden page goes through the proxy, also after a crash of the engine', async () => {
-  const hidden = createHiddenPage(engine, {
+test('an extension of ours goes through the proxy, also after a crash of the engine', async () => {
+  const extension = runInExtension(engine, {
     name: 'test',
     folder: join(folder, 'profile/engine/test'),
+    manifest: {},
     script: 'const load = async address => (await fetch(address)).text()',
   })
   await helper.proxyInForce()
-  assert.equal(await hidden.call('load', 'http://site.test/a'), 'proxied http://site.test/a')
+  assert.equal(await extension.call('load', 'http://site.test/a'), 'proxied http://site.test/a')
 
   const running = (await helper.processes()).find(({ type }) => type === 'browser')
   const restarted = nextEvent(engine, 'restarted')
   process.kill(running!.pid, 'SIGKILL')
   await restarted
   await helper.proxyInForce()
-  assert.equal(await hidden.call('load', 'http://site.test/b'), 'proxied http://site.test/b')
+  assert.equal(await extension.call('load', 'http://site.test/b'), 'proxied http://site.test/b')
 })

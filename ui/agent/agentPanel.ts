@@ -31,7 +31,6 @@ neighbours.agentPanel = {
 export const agentPanel = {
   initialize(): void {
     const button = document.getElementById('agent-button') as HTMLButtonElement
-    button.hidden = false
     button.title = `Corvella Agent${keybindings.hint('toggleAgent')}`
     button.addEventListener('click', toggle)
     keybindings.defineShortcut('toggleAgent', toggle)

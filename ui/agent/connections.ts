@@ -21,9 +21,6 @@ const lanWarning = warning(
 const lanBox = make('div', 'agent-section')
 const phoneBox = make('div', 'agent-section')
 const debuggerHint = hint()
-const botButton = secondaryButton('Set up Page Reply Bot (Facebook Messenger)', () =>
-  commandBus.send('showPageBot'),
-)
 
 function say(text: string): void {
   status.textContent = text
@@ -135,7 +132,6 @@ export function renderConnections(info: ConnectionInfo): void {
   debuggerHint.textContent = info.debugPortOn
     ? 'Debug pages in VS Code: add this to .vscode/launch.json and start "Attach to Corvella". Works on this computer only.'
     : 'Debug pages in VS Code: first turn on Settings > "Let Playwright and Puppeteer control Corvella" and restart, then add this to .vscode/launch.json. Works on this computer only.'
-  botButton.hidden = !commandBus.has('showPageBot')
   connectionsSection.hidden = false
 }
 
@@ -165,6 +161,6 @@ export const connectionsSection = make(
   phoneBox,
   debuggerHint,
   freshCopyButton('Copy VS Code debugger config', 'vscodeDebug'),
-  botButton,
+  secondaryButton('Set up Page Reply Bot (Facebook Messenger)', () => commandBus.send('showPageBot')),
 )
 connectionsSection.hidden = true

@@ -1,3 +1,4 @@
+import { debounce } from '../../ext/timing.ts'
 import type { AppAnswer, PageCheck } from '../../messages/apps.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
@@ -6,7 +7,6 @@ import { reported, withoutWww } from '../sites/parts.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc, refusal } from '../util/ipc.ts'
-import { debounce } from '../util/timing.ts'
 import { appIcon, appList } from './appList.ts'
 
 const CHECK_DELAY = 350

@@ -25,22 +25,20 @@ const item = (label: string, click: () => void, action?: NamedAction): MenuItem 
   shortcut: action && keybindings.label(action),
 })
 
-/** An item of a feature with a module of its own; none while that is not there. */
-function feature(
+/** An item of a feature with a module of its own. */
+const feature = (
   label: string,
   command: Command,
   action?: NamedAction,
   args?: Record<string, Json>,
-): MenuItem[] {
-  return commandBus.has(command) ? [item(label, () => commandBus.send(command, args), action)] : []
-}
+): MenuItem => item(label, () => commandBus.send(command, args), action)
 
-function submenu(label: string, sections: MenuItem[][]): MenuItem[] {
+function submenu(label: string, sections: MenuItem[][]): MenuItem {
   const groups = sections.filter(section => section.length > 0)
-  const items = groups.flatMap((group, index) =>
+  const submenu = groups.flatMap((group, index) =>
     index > 0 ? [{ type: 'separator' } as const, ...group] : group,
   )
-  return items.length > 0 ? [{ label, submenu: items }] : []
+  return { label, submenu }
 }
 
 /** Edits the interface's field that has the keyboard, and without one the page. */
@@ -64,47 +62,47 @@ async function openAbout(): Promise<void> {
 const tabItems = (): MenuItem[] => [
   item(l('appMenuNewTab'), menuRenderer.addTab, 'addTab'),
   item(l('appMenuNewPrivateTab'), menuRenderer.addPrivateTab, 'addPrivateTab'),
-  ...feature(l('appMenuNewTask'), 'addTask', 'addTask'),
+  feature(l('appMenuNewTask'), 'addTask', 'addTask'),
   item(l('appMenuNewWindow'), menuRenderer.addWindow, 'addWindow'),
 ]
 
 const personalItems = (): MenuItem[] => [
   item(l('appMenuBookmarks'), menuRenderer.showBookmarks, 'showBookmarks'),
   item(l('appMenuHistory'), menuRenderer.showHistory, 'showHistory'),
-  ...feature('Downloads', 'downloads', 'showDownloads'),
-  ...feature('Search tabs...', 'tab-search', 'showTabSearch'),
-  ...feature('Clear browsing data...', 'clear-browsing-data', 'clearBrowsingData'),
-  ...feature('Site settings...', 'site-settings'),
-  ...feature('Import from another browser...', 'browser-import'),
-  ...feature('Install this site as an app...', 'app-install'),
-  ...feature('Apps...', 'apps'),
-  ...feature('Saved Passwords', 'showPasswords', 'showPasswords'),
-  ...feature('Profiles...', 'openProfileMenu', 'openProfileMenu'),
-  ...feature('Page Reply Bot...', 'showPageBot'),
-  ...feature('Extensions...', 'openExtensions', 'openExtensions'),
-  ...feature('Set up Claude Code...', 'claude-code-setup'),
-  ...submenu('Tools', [
+  feature('Downloads', 'downloads', 'showDownloads'),
+  feature('Search tabs...', 'tab-search', 'showTabSearch'),
+  feature('Clear browsing data...', 'clear-browsing-data', 'clearBrowsingData'),
+  feature('Site settings...', 'site-settings'),
+  feature('Import from another browser...', 'browser-import'),
+  feature('Install this site as an app...', 'app-install'),
+  feature('Apps...', 'apps'),
+  feature('Saved Passwords', 'showPasswords', 'showPasswords'),
+  feature('Profiles...', 'openProfileMenu', 'openProfileMenu'),
+  feature('Page Reply Bot...', 'showPageBot'),
+  feature('Extensions...', 'openExtensions', 'openExtensions'),
+  feature('Set up Claude Code...', 'claude-code-setup'),
+  submenu('Tools', [
     [
-      ...feature('Tools panel', 'tools-panel', 'openToolsPanel'),
-      ...feature('Take screenshot...', 'screenshot', 'takeScreenshot'),
-      ...feature('Send page to Claude Code', 'send-page-to-claude', undefined, { kind: 'page' }),
-      ...feature('Claude Code inbox', 'inbox'),
-      ...feature('Local dev servers', 'dev-servers'),
-      ...feature('Share page by QR code', 'qr-share'),
+      feature('Tools panel', 'tools-panel', 'openToolsPanel'),
+      feature('Take screenshot...', 'screenshot', 'takeScreenshot'),
+      feature('Send page to Claude Code', 'send-page-to-claude', undefined, { kind: 'page' }),
+      feature('Claude Code inbox', 'inbox'),
+      feature('Local dev servers', 'dev-servers'),
+      feature('Share page by QR code', 'qr-share'),
     ],
     developerPanels(),
     [
-      ...feature('Split view', 'split-toggle', 'toggleSplitView'),
-      ...feature('Put other tabs to sleep', 'sleep-other-tabs'),
-      ...feature('Task manager', 'task-manager', 'openTaskManager'),
+      feature('Split view', 'split-toggle', 'toggleSplitView'),
+      feature('Put other tabs to sleep', 'sleep-other-tabs'),
+      feature('Task manager', 'task-manager', 'openTaskManager'),
     ],
   ]),
 ]
 
 const developerPanels = (): MenuItem[] => [
-  ...feature('Developer panel', 'dev-panel', 'toggleDevPanel'),
-  ...feature('Audit this page', 'dev-audit'),
-  ...feature('Responsive preview', 'responsive', 'toggleResponsive'),
+  feature('Developer panel', 'dev-panel', 'toggleDevPanel'),
+  feature('Audit this page', 'dev-audit'),
+  feature('Responsive preview', 'responsive', 'toggleResponsive'),
 ]
 
 const fileSections = (): MenuItem[][] => [
@@ -159,7 +157,7 @@ const developerSections = (): MenuItem[][] => [
     item(l('appMenuInspectPage'), menuRenderer.inspectPage, 'inspectPage'),
     item('View page source', menuRenderer.viewSource, 'viewPageSource'),
     item('Hard reload', menuRenderer.hardReload, 'reloadIgnoringCache'),
-    ...feature("Empty this site's cache and hard reload", 'empty-cache-reload'),
+    feature("Empty this site's cache and hard reload", 'empty-cache-reload'),
   ],
   developerPanels(),
   isForDevelopment
@@ -171,7 +169,7 @@ const developerSections = (): MenuItem[][] => [
 ]
 
 const helpSections = (): MenuItem[][] => [
-  feature('Check for Updates…', 'checkForUpdates'),
+  [feature('Check for Updates…', 'checkForUpdates')],
   [item(withName(l('appMenuAbout')), openAbout)],
 ]
 
@@ -182,11 +180,11 @@ export const applicationMenu = {
     personalItems(),
     [item(l('appMenuPreferences'), menuRenderer.openSettings, 'openSettings')],
     [
-      ...submenu(l('appMenuFile'), fileSections()),
-      ...submenu(l('appMenuEdit'), editSections()),
-      ...submenu(l('appMenuView'), viewSections()),
-      ...submenu(l('appMenuDeveloper'), developerSections()),
-      ...submenu(l('appMenuHelp'), helpSections()),
+      submenu(l('appMenuFile'), fileSections()),
+      submenu(l('appMenuEdit'), editSections()),
+      submenu(l('appMenuView'), viewSections()),
+      submenu(l('appMenuDeveloper'), developerSections()),
+      submenu(l('appMenuHelp'), helpSections()),
     ],
     [item(withName(l('appMenuQuit')), () => ipc.send('quit'), 'quitZuli')],
   ],

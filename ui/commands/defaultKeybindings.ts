@@ -7,7 +7,6 @@ import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
-import { modalMode } from '../windows/modalMode.ts'
 import { developmentKeys } from './developmentKeys.ts'
 import { keybindings, type NamedAction } from './keybindings.ts'
 import { menuRenderer } from './menuRenderer.ts'
@@ -84,7 +83,6 @@ function stopLoading(tabId: string): void {
 function leave(): void {
   onSelectedTab(stopLoading)()
   tabEditor.hide()
-  modalMode.dismiss()
   // A page that has the keyboard keeps it: asking once more could take it from whatever the next key opens.
   if (document.hasFocus()) webviews.focus()
 }
@@ -151,7 +149,7 @@ function bindBackAndForward(): void {
     const go = [menuRenderer.goBack, menuRenderer.goForward][event.button - 3]
     if (!go) return
     event.preventDefault()
-    if (!modalMode.enabled() && !document.querySelector('dialog:modal')) go()
+    if (!document.querySelector('dialog:modal')) go()
   })
 }
 

@@ -10,7 +10,6 @@ import { ipc } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { modalMode } from '../windows/modalMode.ts'
 import { platformType } from '../windows/windowState.ts'
 
 export type NamedAction = Action | FixedAction
@@ -52,8 +51,7 @@ let layout: ReadonlyMap<string, string> | undefined
 
 const context = () => document.body.dataset.context || 'default'
 
-const mayRun = ({ combination, contexts }: Shortcut) =>
-  (!modalMode.enabled() || combination === 'esc') && (!contexts || contexts.includes(context()))
+const mayRun = ({ contexts }: Shortcut) => !contexts || contexts.includes(context())
 
 const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shortcuts) =>
   among.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))

@@ -12,10 +12,8 @@ import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
-import { modalMode } from '../windows/modalMode.ts'
 
 function mayAddTabs(): boolean {
-  if (modalMode.enabled()) return false
   if (!focusMode.enabled()) return true
   focusMode.warn()
   return false
@@ -67,9 +65,7 @@ export const menuRenderer = {
   zoomOut: onSelectedTab(webviewGestures.zoomWebviewOut),
   zoomReset: onSelectedTab(webviewGestures.resetWebviewZoom),
 
-  findInPage(): void {
-    if (!modalMode.enabled()) findinpage.start()
-  },
+  findInPage: (): void => findinpage.start(),
 
   print: onSelectedTab(tabId => {
     // A page behind its picture would print nothing.

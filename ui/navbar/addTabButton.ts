@@ -5,7 +5,6 @@ const button = document.getElementById('add-tab-button') as HTMLButtonElement
 
 export const addTabButton = {
   initialize(): void {
-    button.hidden = false
     button.addEventListener('click', () => browserUI.addTab(tabs.add({}, { atEnd: true })))
   },
 }

@@ -11,7 +11,6 @@ export const menuButton = {
   },
 
   initialize(): void {
-    button.hidden = false
     button.addEventListener('click', menuButton.showSecondaryMenu)
     keybindings.defineShortcut('showMenu', menuButton.showSecondaryMenu)
   },

@@ -38,7 +38,6 @@ export const navigationButtons = {
   },
 
   initialize(): void {
-    group.hidden = false
     back.addEventListener('click', () => {
       const selected = tabs.getSelected()
       if (selected !== null) webviews.goBackIgnoringRedirects(selected).catch(swallow)

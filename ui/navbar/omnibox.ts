@@ -1,10 +1,10 @@
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
+import { throttle } from '../../ext/timing.ts'
 import type { IconName } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
-import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabEditor } from './tabEditor.ts'
 
@@ -86,7 +86,6 @@ export const omnibox = {
   },
 
   initialize(): void {
-    pill.hidden = false
     pill.addEventListener('mousedown', onPress)
     tasks.on('tab-selected', omnibox.update)
     tasks.on('tab-updated', (...[tabId, key]) => {
@@ -94,7 +93,6 @@ export const omnibox = {
     })
 
     const reloadButton = document.getElementById('reload-button') as HTMLButtonElement
-    reloadButton.hidden = false
     reloadButton.addEventListener('click', reload)
 
     bindSearchButton()
@@ -109,7 +107,6 @@ export const omnibox = {
 
 function bindSearchButton(): void {
   const button = document.getElementById('ntp-search') as HTMLButtonElement
-  button.hidden = false
   button.addEventListener('mousedown', event => event.preventDefault())
   button.addEventListener('click', event => {
     // A click on the page area closes the editor.
@@ -121,7 +118,6 @@ function bindSearchButton(): void {
 function bindAgentPrompt(ask: (text: string) => void): void {
   const form = document.getElementById('ntp-agent') as HTMLFormElement
   const input = document.getElementById('ntp-agent-input') as HTMLInputElement
-  form.hidden = false
   form.addEventListener('click', event => {
     event.stopPropagation()
     tabEditor.hide()

@@ -5,7 +5,6 @@ import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { modalMode } from '../windows/modalMode.ts'
 
 const container = document.getElementById('tab-editor') as HTMLElement
 const input = document.getElementById('tab-editor-input') as HTMLInputElement
@@ -32,17 +31,12 @@ export const tabEditor = {
     return star
   },
 
-  get contentBlockingToggle(): HTMLElement | undefined {
-    return contentBlockingToggle
-  },
-
   get isShown(): boolean {
     return isShown
   },
 
   /** Opens on a tab of the shown task, with its address or with another text to start from. */
   show(tabId: string, editingValue = '', showsResults = true): void {
-    if (modalMode.enabled()) return
     container.hidden = false
     isShown = true
     if (star) neighbours.bookmarkStar?.update(tabId, star)

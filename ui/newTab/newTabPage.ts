@@ -1,4 +1,3 @@
-import { icon } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
@@ -36,7 +35,6 @@ type Choice = 'default' | 'custom' | BuiltIn
 
 const background = document.getElementById('ntp-background') as HTMLImageElement
 const picker = document.getElementById('ntp-image-picker') as HTMLButtonElement
-const deleteBackground = document.getElementById('ntp-image-remove') as HTMLButtonElement
 
 let ownPicture: string | undefined
 let hasBackground = false
@@ -48,10 +46,6 @@ const gallery = createGallery(picker, { getTiles, getActions })
 
 /** The picture behind the new tab page, and the gallery in which the user chooses it. */
 export const newTabPage = {
-  get hasBackground(): boolean {
-    return hasBackground
-  },
-
   getChoice(): Choice {
     const stored = settings.get('ntpBackground')
     if (stored === 'default' || stored === 'custom' || isBuiltIn(stored)) return stored
@@ -78,7 +72,6 @@ export const newTabPage = {
     if (isBuiltIn(choice)) newTabPage.showImage(`${FOLDER}${choice}.jpg`)
     else if (choice === 'custom' && ownPicture) newTabPage.showImage(ownPicture)
     else newTabPage.hideImage()
-    deleteBackground.hidden = true
     gallery.refresh()
   },
 
@@ -98,11 +91,6 @@ export const newTabPage = {
   },
 
   initialize(): void {
-    picker.replaceChildren(icon('carbon:image'))
-    picker.title = 'Change background'
-    picker.ariaLabel = picker.title
-    picker.hidden = false
-    deleteBackground.addEventListener('click', newTabPage.removePicture)
     statistics.registerGetter('ntpHasBackground', () => hasBackground)
     newTabPage.reloadBackground()
   },

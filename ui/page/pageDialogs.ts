@@ -1,10 +1,10 @@
+import { debounce } from '../../ext/timing.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
-import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 /** One layer for each tab that waits for an answer. */

@@ -1,6 +1,6 @@
+import { debounce } from '../../ext/timing.ts'
 import type { WheelRecord } from '../../messages/tabs/pages.ts'
 import { swallow } from '../util/debug.ts'
-import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { platformType } from '../windows/windowState.ts'
 import { type Movement, readSwipe, type ScrollRoom } from './swipe.ts'

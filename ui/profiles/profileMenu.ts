@@ -49,7 +49,6 @@ export const profileMenu = {
   initialize(): void {
     paintWindow()
     paintButton()
-    button.hidden = false
     button.addEventListener('click', togglePopover)
     keybindings.defineShortcut('openProfileMenu', togglePopover)
     commandBus.handle('openProfileMenu', togglePopover)

@@ -1,4 +1,4 @@
-import { debounce } from '../util/timing.ts'
+import { debounce } from '../../ext/timing.ts'
 
 /** How often each command was used, by its phrase. */
 export type UseCounts = Record<string, number>

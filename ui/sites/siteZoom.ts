@@ -1,9 +1,9 @@
+import { debounce } from '../../ext/timing.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { icon } from '../elements/icon.ts'
 import { connectPillButton, onShownPage } from '../navbar/pillButton.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
-import { debounce } from '../util/timing.ts'
 import type { Popover } from '../windows/popover.ts'
 import { withoutWww } from './parts.ts'
 

@@ -36,7 +36,6 @@ const isCovered = () => webviews.placeholderRequests.length > 0
 
 /** Two pages side by side: two tabs of a task, which keep their sides whichever of them is selected. */
 export const splitView = {
-  isActive: (): boolean => split !== undefined,
   /** False while another tab is selected; the split comes back with one of its own. */
   isShown: (): boolean => sideOf(webviews.selectedId) !== undefined,
   isPane: (tabId: string): boolean => sideOf(tabId) !== undefined,

@@ -12,7 +12,6 @@ export const tabSearch = {
     const button = document.getElementById('corv-tab-search-button') as HTMLButtonElement
     button.title = `Search tabs${keybindings.hint('showTabSearch')}`
     button.ariaLabel = button.title
-    button.hidden = false
     // The keyboard is to go back to where it was, not to this button.
     button.addEventListener('mousedown', event => event.preventDefault())
     button.addEventListener('click', toggle)

@@ -34,7 +34,6 @@ export function copyTask(task: TaskRecord): TaskCopy {
 export class TaskList {
   /** The fields that are not saved. */
   static readonly temporaryProperties: readonly string[] = ['selectedInWindow'] satisfies (keyof TaskFields)[]
-  static readonly getRandomId = getRandomId
 
   windowId: string
   readonly now: () => number

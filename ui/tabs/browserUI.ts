@@ -138,8 +138,6 @@ export const browserUI = {
     tabBar.updateAll()
   },
 
-  setWindowTitle: windowTitle.update,
-
   initialize(): void {
     tasks.on('task-updated', (...[id, key]) => {
       if (key === 'name' && id === tasks.getSelected()?.id) windowTitle.update()

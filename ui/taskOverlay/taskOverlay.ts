@@ -12,7 +12,6 @@ import { moveTabs } from '../tabs/moveTab.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
-import { modalMode } from '../windows/modalMode.ts'
 import { makeTabsSortable, makeTasksSortable, selectWithClicks } from './dragging.ts'
 import { rememberPlace } from './focusedPlace.ts'
 import { closeTask, createTaskContainer, pendingDeletions } from './taskOverlayBuilder.ts'
@@ -42,10 +41,6 @@ let sortableInstances: Sortable[] = []
 /** All tasks with their tabs, over the whole window. */
 export const taskOverlay = {
   overlayElement,
-
-  get isShown(): boolean {
-    return isShown
-  },
 
   show(): void {
     if (focusMode.enabled()) {
@@ -106,7 +101,6 @@ export const taskOverlay = {
     keyboardNavigationHelper.addToGroup(CONTEXT, overlayElement)
     bindShortcuts()
 
-    taskButton.hidden = false
     taskButton.addEventListener('click', taskOverlay.toggle)
     addTaskButton.querySelector('span')!.textContent = l('newTask')
     addTaskButton.addEventListener('click', () => {
@@ -161,7 +155,6 @@ function hideForEditor(): void {
 }
 
 function addTaskFromMenu(): void {
-  if (modalMode.enabled()) return
   if (focusMode.enabled()) {
     focusMode.warn()
     return

@@ -20,7 +20,6 @@ export const tools = {
     const button = document.getElementById('tools-button')!
     button.title = `Tools${keybindings.hint('openToolsPanel')}`
     button.addEventListener('click', () => toggle())
-    button.hidden = false
     keybindings.defineShortcut('openToolsPanel', () => toggle())
     keybindings.defineShortcut('takeScreenshot', () => takeScreenshot())
     keybindings.defineInDialog('openToolsPanel', '#tools-panel', () => toggle())

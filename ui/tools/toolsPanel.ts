@@ -50,8 +50,7 @@ function handOver(command: Command, args = {}): void {
 }
 
 function otherTools(): HTMLElement[] {
-  const rows = OTHER_TOOLS.map(tools => tools.filter(([, , command]) => commandBus.has(command)))
-  return rows.map(tools =>
+  return OTHER_TOOLS.map(tools =>
     row(
       ...tools.map(([caption, name, command, action]) => {
         const button = smallButton(caption, () => handOver(command), { icon: name })

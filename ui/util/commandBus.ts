@@ -41,13 +41,11 @@ type Args = Readonly<Record<string, Json>>
 
 const handlers = new Map<Command, (args: Args) => void>()
 
-/** Carries commands to the modules that own them, which need not be there: the menus leave out what nobody does. */
+/** Carries commands to the modules that own them. */
 export const commandBus = {
   handle(command: Command, run: (args: Args) => void): void {
     handlers.set(command, run)
   },
-
-  has: (command: Command): boolean => handlers.has(command),
 
   send(command: Command, args: Args = {}): void {
     handlers.get(command)?.(args)

@@ -1,3 +1,4 @@
+import { throttle } from '../../ext/timing.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import {
   type PageMembers,
@@ -10,7 +11,6 @@ import { tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
-import { throttle } from '../util/timing.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { platformType, windowState } from '../windows/windowState.ts'
 import { offsetBack, offsetForward } from './errorPage.ts'

@@ -1,9 +1,9 @@
+import { debounce } from '../../ext/timing.ts'
 import { isRightToLeft } from '../../localization/index.ts'
 import { redrawKeepingFocus, tabStops, trapTab } from '../elements/focusTrap.ts'
 import { make } from '../elements/make.ts'
 import { placePopover } from '../elements/placement.ts'
 import { ipc } from '../util/ipc.ts'
-import { debounce } from '../util/timing.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 export interface PopoverOptions {

@@ -35,6 +35,15 @@ export const additionalFeatures = (): Section => ({
     ...userscripts(),
     ...launchMusic(),
     checkBoxRow({
+      id: 'checkbox-update-notifications',
+      setting: 'updateNotificationsEnabled',
+      label: l('settingsUpdateNotificationsToggle'),
+      isOn: stored => stored !== false,
+    }),
+    note(
+      'Corvella asks its download site once a day whether a newer version is out. Nothing about you or your browsing is sent.',
+    ),
+    checkBoxRow({
       setting: 'useSeparateTitlebar',
       label: l('settingsSeparateTitlebarToggle'),
       needsRestart: true,
@@ -46,12 +55,6 @@ export const additionalFeatures = (): Section => ({
       label: l('settingsAutoplayToggle'),
       isOn: Boolean,
       needsRestart: true,
-    }),
-    checkBoxRow({
-      id: 'checkbox-update-notifications',
-      setting: 'updateNotificationsEnabled',
-      label: l('settingsUpdateNotificationsToggle'),
-      isOn: stored => stored !== false,
     }),
   ],
 })

@@ -2,13 +2,12 @@ import { createSettingsList } from '../../../ext/settings/settingsList.ts'
 import type { Json } from '../../../messages/define.ts'
 import { ipc, startRecord } from '../ipc.ts'
 
-const { values, get, store, listen } = createSettingsList<Json>({ ...startRecord.settings })
+const { get, store, listen } = createSettingsList<Json>({ ...startRecord.settings })
 /** Own changes, by key, that the main process has not confirmed yet. */
 const unconfirmed = new Map<string, number>()
 
 /** This window's copy of the settings. */
 export const settings = {
-  list: values as Readonly<Record<string, Json>>,
   get,
 
   set(key: string, value: Json | undefined): void {
