@@ -15,6 +15,7 @@ import * as filtering from './filtering/index.ts'
 import * as filterLists from './filtering/lists.ts'
 import { neighbours } from './neighbours.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
+import * as pageHooks from './page/pageHooks.ts'
 import * as pageBot from './pageBot/index.ts'
 import * as passwords from './passwords/index.ts'
 import * as bookmarksBackup from './places/bookmarksBackup.ts'
@@ -39,7 +40,6 @@ import { engineStart } from './startup/launchEngine.ts'
 import { sweepGuestFolders } from './startup/profile.ts'
 import { afterLastWindow } from './startup/quit.ts'
 import type { Launch } from './startup/singleInstance.ts'
-import * as pageHooks from './tabs/pageHooks.ts'
 import * as viewManager from './tabs/viewManager.ts'
 import * as tabsPort from './tabsPort/index.ts'
 import * as taskManager from './taskManager/taskManager.ts'
@@ -54,6 +54,7 @@ import * as alwaysOnTop from './windows/alwaysOnTop.ts'
 import { createWindow, onLastWindowClosed, openTabInWindow, sendIPCToWindow } from './windows/createWindow.ts'
 import * as droppedFiles from './windows/droppedFiles.ts'
 import * as focusModeDialogs from './windows/focusModeDialogs.ts'
+import * as settingsSharing from './windows/settingsSharing.ts'
 import * as signInWindow from './windows/signInWindow.ts'
 import * as textFile from './windows/textFile.ts'
 import * as windowActions from './windows/windowActions.ts'
@@ -71,6 +72,7 @@ const features: Features = {
   filterLists,
   engine,
   settingsInForce,
+  settingsSharing,
   filtering,
   windowStart,
   windowActions,

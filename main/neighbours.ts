@@ -15,8 +15,8 @@ import type { Inbox } from './tools/inbox.ts'
 export type { BridgeTool, ToolContext } from './agent/tools/registry.ts'
 
 /**
- * Features that others work with when they are there. Each sets its own entry as it starts; everybody
- * else calls it with `?.`.
+ * What features offer to those that can't import them, as they need each other or start earlier. Each sets its own entry
+ * as it starts; everybody else calls it with `?.`.
  */
 export interface Neighbours {
   /** Two pages side by side in one window. */

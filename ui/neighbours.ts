@@ -5,8 +5,8 @@ interface TabButton {
 }
 
 /**
- * Features that others work with when they are there. Each sets its own entry as its module loads, so that all are
- * known before the first `initialize`; everybody else calls them with `?.`.
+ * What features offer to those that can't import them, as they need each other. Each sets its own entry as its module
+ * loads, so that all are known before the first `initialize`; everybody else calls them with `?.`.
  */
 export interface Neighbours {
   taskOverlay: { show(): void; hide(): void }

@@ -1,5 +1,5 @@
 import type { AgentConfig, Outcome } from '../../messages/agent.ts'
-import { connectionInfo } from '../bridge/connections.ts'
+import type { ConnectionInfo } from '../../messages/bridge.ts'
 import { settings } from '../settings/settings.ts'
 import { CLAUDE_MODELS, claudeModel } from './claude/models.ts'
 import { getEngine, isClaudeCodeFound, privateMode } from './engineChoice.ts'
@@ -22,11 +22,10 @@ export function setClaudeModel(id: unknown): boolean {
   return model !== undefined
 }
 
-/** All that the panel's settings show. */
-export async function getConfig(): Promise<AgentConfig> {
+/** What the panel's settings show of the engines. */
+export async function getConfig(): Promise<Omit<AgentConfig, keyof ConnectionInfo>> {
   const other = getOtherConfig()
   return {
-    ...connectionInfo(),
     engine: getEngine(),
     hasKey: await hasKey(),
     claudeFound: isClaudeCodeFound(),

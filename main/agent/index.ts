@@ -23,7 +23,6 @@ export function initialize(): void {
     setPrivateMode(isOn === true)
     return privateMode()
   })
-  handle('agent:getConfig', async () => (await config()).getConfig())
   handle('agent:setClaudeModel', async id => (await config()).setClaudeModel(id))
   handle('agent:setKey', async key => (await config()).setKey(key))
   handle('agent:setOther', async form => (await otherSettings()).saveOther(form))

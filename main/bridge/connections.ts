@@ -1,13 +1,14 @@
+import type { AgentConfig } from '../../messages/agent.ts'
 import type { ConnectionInfo } from '../../messages/bridge.ts'
+import { getConfig } from '../agent/config.ts'
 import { findClaude } from '../claudeCode/program.ts'
 import { neighbours } from '../neighbours.ts'
+import { tabsPortInSettings } from '../settings/devToolsPorts.ts'
 import { settings } from '../settings/settings.ts'
-import { tabsPortInSettings } from '../tabsPort/port.ts'
+import { bearer, makeToken, serverEntry } from '../util/bearer.ts'
 import { corvProfile } from '../util/program.ts'
 import { lanAddresses } from './addresses.ts'
 import { forgetBridgeApprovals } from './approval.ts'
-import { bearer, makeToken } from './http.ts'
-import { serverEntry } from './mcp.ts'
 import { phoneCode } from './phone/link.ts'
 import { stopPhoneRun } from './phone/relay.ts'
 import { restartBridge } from './server.ts'
@@ -60,6 +61,9 @@ export function connectionInfo(): ConnectionInfo {
     }),
   }
 }
+
+/** All that the panel's settings show. */
+export const panelConfig = async (): Promise<AgentConfig> => ({ ...connectionInfo(), ...(await getConfig()) })
 
 export async function setBridgeLan(isOn: boolean): Promise<ConnectionInfo> {
   if (corvProfile.isDefault) {

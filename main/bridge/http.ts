@@ -1,17 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
-
-export const makeToken = (): string => randomBytes(24).toString('hex')
-
-export const bearer = (token: string): string => `Bearer ${token}`
-
-/** How long the comparison takes tells nothing about the token. */
-export function isBearerOf(authorization: unknown, token: string): boolean {
-  if (typeof authorization !== 'string' || token === '') return false
-  const given = Buffer.from(authorization)
-  const wanted = Buffer.from(bearer(token))
-  return given.length === wanted.length && timingSafeEqual(given, wanted)
-}
 
 /** Gives the body's JSON, or `blank` for an empty one. One of more than `limit` characters loses its connection. */
 export async function readBody(request: IncomingMessage, limit: number, blank?: object): Promise<unknown> {

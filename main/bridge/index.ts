@@ -1,9 +1,9 @@
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
+import { serverEntry } from '../util/bearer.ts'
 import { corvProfile } from '../util/program.ts'
 import { forgetBridgeApprovals } from './approval.ts'
 import { corvClaudeCode } from './corvClaudeCode.ts'
-import { serverEntry } from './mcp.ts'
 import { restartBridge } from './server.ts'
 import { bridge, bridgeUrl, openBridgeRecord } from './state.ts'
 
@@ -13,7 +13,12 @@ const connections = () => import('./connections.ts')
 export function initialize(): void {
   openBridgeRecord()
   neighbours.corvClaudeCode = corvClaudeCode
+  neighbours.claudeCode = {
+    isFound: () => corvClaudeCode.find() !== null,
+    run: async (...task) => (await import('./claudeEngine.ts')).runClaudeCode(...task),
+  }
 
+  handle('agent:getConfig', async () => (await connections()).panelConfig())
   handle('agent:setBridgeLan', async isOn => (await connections()).setBridgeLan(isOn === true))
   handle('agent:setPhoneClaude', async isOn => (await connections()).setPhoneClaude(isOn === true))
   handle('agent:regenerateBridgeToken', async () => (await connections()).newBridgeToken())

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isRecord } from '../../messages/define.ts'
 import { appVersion } from '../util/program.ts'
-import { answerEmpty, answerJSON, bearer, readBody } from './http.ts'
+import { answerEmpty, answerJSON, readBody } from './http.ts'
 
 const PROTOCOL_VERSION = '2025-06-18'
 const PARSE_ERROR = { jsonrpc: '2.0', id: null, error: { code: -32700, message: 'Parse error' } }
@@ -87,10 +87,3 @@ export async function serveMcp(
   if (answers.length === 0) answerEmpty(response, 202)
   else answerJSON(response, 200, Array.isArray(body) ? answers : answers[0])
 }
-
-/** What the settings of MCP apps hold about one server. */
-export const serverEntry = (url: string, token: string) => ({
-  type: 'http',
-  url,
-  headers: { Authorization: bearer(token) },
-})

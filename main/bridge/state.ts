@@ -3,9 +3,9 @@ import { isRecord } from '../../messages/define.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { settings } from '../settings/settings.ts'
+import { makeToken } from '../util/bearer.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { openStore, type Store } from '../util/store.ts'
-import { makeToken } from './http.ts'
 
 export const FIRST_PORT = 47821
 export const LAST_PORT = 47840

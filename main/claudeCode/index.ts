@@ -1,18 +1,11 @@
 import { handle } from '../../platform/router.ts'
-import { neighbours } from '../neighbours.ts'
 import { relaunch } from '../startup/quit.ts'
 import { answering } from '../util/answers.ts'
-import { findClaude } from './program.ts'
 
 const steps = () => import('./setup/steps.ts')
 
-/** The user's own Claude Code: as an engine of the agent, and the steps of its set-up. */
+/** The steps in which the user's own Claude Code is set up. */
 export function initialize(): void {
-  neighbours.claudeCode = {
-    isFound: () => findClaude() !== null,
-    run: async (...task) => (await import('./engine.ts')).runClaudeCode(...task),
-  }
-
   const answer = answering('claudeCodeSetup')
   for (const step of ['status', 'install', 'signin', 'terminal', 'connect', 'test', 'tryIt'] as const) {
     handle(

@@ -4,7 +4,7 @@ import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { afterLastWindow } from '../startup/quit.ts'
+import { afterLastWindow, quit } from '../startup/quit.ts'
 import { destroyAllViews, getView } from '../tabs/viewManager.ts'
 import { appVersion, isDebuggingEnabled, isDevelopmentMode } from '../util/program.ts'
 import { createWindow, onLastWindowClosed } from '../windows/createWindow.ts'
@@ -50,6 +50,9 @@ function inspectBrowser(window: NativeWindow): Promise<void> {
 
 /** Does what the menus of the windows can't do by themselves. */
 export function initialize(): void {
+  handle('quit', () => {
+    quit()
+  })
   handle('getVersions', versions)
   handle('savePage', ({ tabId, title }, window) => savePage(tabId, title, window))
   if (!isDevelopmentMode && !isDebuggingEnabled) return

@@ -18,3 +18,6 @@ export const replaying = new Map<NativeWindow, string>()
 export const isUsedBySkill = (tabId: string): boolean =>
   [...replaying.values()].includes(tabId) ||
   [...recordings.values()].some(({ page }) => page === getView(tabId))
+
+/** What other features do when a skill has been deleted. */
+export const afterDeletion: ((skillId: string) => Promise<void>)[] = []

@@ -1,7 +1,7 @@
 import { handle } from '../../platform/router.ts'
 import { outcomeOf } from '../agent/failures.ts'
 import { neighbours } from '../neighbours.ts'
-import { recordings } from './activity.ts'
+import { afterDeletion, recordings } from './activity.ts'
 import { skillTools } from './bridgeTools.ts'
 
 const list = () => import('./skillList.ts')
@@ -17,7 +17,7 @@ export function initialize(): void {
   handle('skills:update', async update => (await list()).updateSkill(update))
   handle('skills:delete', async id => {
     await (await list()).deleteSkill(id)
-    await (await import('../watchers/watcherList.ts')).forgetSkill(id)
+    for (const follow of afterDeletion) await follow(id)
     return true
   })
   handle('skills:run', (request, window) =>

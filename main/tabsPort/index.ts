@@ -4,12 +4,12 @@ import { privateMode } from '../agent/engineChoice.ts'
 import { messageOf } from '../agent/failures.ts'
 import { bridgeApproval } from '../bridge/approval.ts'
 import { neighbours } from '../neighbours.ts'
+import { chooseTabsPort } from '../settings/devToolsPorts.ts'
 import { settings } from '../settings/settings.ts'
 import { rawPort } from '../startup/launchEngine.ts'
 import { onTabPage } from '../tabs/viewManager.ts'
 import { corvProfile } from '../util/program.ts'
 import { windows } from '../windows/windows.ts'
-import { chooseTabsPort } from './port.ts'
 import { tabActions } from './tabActions.ts'
 
 /** Beside the engine's own DevTools port, one on which Playwright and Puppeteer find only the web tabs. */

@@ -1,5 +1,6 @@
 import { handle } from '../../platform/router.ts'
 import { outcomeOf } from '../agent/failures.ts'
+import { afterDeletion } from '../skills/activity.ts'
 import { corvProfile } from '../util/program.ts'
 import { startSchedule } from './schedule.ts'
 
@@ -21,6 +22,7 @@ export function initialize(): void {
   )
   handle('watchers:update', async update => (await list()).updateWatcher(update))
   handle('watchers:delete', async id => (await list()).deleteWatcher(id))
+  afterDeletion.push(async skillId => (await list()).forgetSkill(skillId))
   handle('watchers:checkNow', async id => (await checks()).checkWatcher(id, { manual: true }))
 
   handle('watchers:currentPage', async (_, window) => (await picker()).currentPage(window))

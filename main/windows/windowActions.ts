@@ -1,7 +1,6 @@
 import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { quit } from '../startup/quit.ts'
 import { createWindow } from './createWindow.ts'
 import { createPrompt } from './dialogs.ts'
 import { fileChooser } from './fileChooser.ts'
@@ -18,9 +17,6 @@ function setFullScreen(isOn: boolean, window: NativeWindow): Promise<void> {
 
 /** What a window asks for itself: its native state, dialogs, and other windows. */
 export function initialize(): void {
-  handle('quit', () => {
-    quit()
-  })
   handle('minimize', (_, window) => window.setState('minimized'))
   handle('maximize', (_, window) => window.setState('maximized'))
   handle('unmaximize', (_, window) => window.setState('normal'))

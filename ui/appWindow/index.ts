@@ -11,9 +11,9 @@ import { toast } from '../elements/toast.ts'
 import { rememberFocus } from '../elements/topLayer.ts'
 import { colorBorder } from '../util/border.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
+import { markBody } from '../util/windowState.ts'
 import { dialogs } from '../windows/dialogs.ts'
 import { addWindowButtons } from '../windows/windowButtons.ts'
-import { markBody } from '../windows/windowState.ts'
 import { PageBar } from './pageBar.ts'
 
 /** The frame around an installed app. The main process puts the app's page below the bar. */

@@ -7,8 +7,8 @@ import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
+import { platformType } from '../util/windowState.ts'
 import type { HouseOverlay } from '../windows/houseOverlay.ts'
-import { platformType } from '../windows/windowState.ts'
 
 const isWindows = platformType === 'windows'
 const systemPassword = isWindows ? 'your Windows password' : "your computer's password"

@@ -9,11 +9,11 @@ import { type Command, commandBus } from '../util/commandBus.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
+import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
-import { platformType } from '../windows/windowState.ts'
+import { keybindings, type NamedAction } from '../windows/keybindings.ts'
 import { developmentKeys, isForDevelopment } from './developmentKeys.ts'
-import { keybindings, type NamedAction } from './keybindings.ts'
 import { menuRenderer } from './menuRenderer.ts'
 
 const { args } = startRecord

@@ -1,11 +1,11 @@
 import { PRESETS, type PresetName, type Viewport } from '../../messages/devtools.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
-import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { placeAt } from '../elements/placeAt.ts'
 import { smallButton } from '../elements/smallButton.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 export const labelOf = ({ preset }: Viewport): string =>
   preset === 'custom' ? 'Custom' : PRESETS[preset].label

@@ -1,9 +1,9 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 let preview: typeof import('./responsive.ts').responsive | undefined
 

@@ -1,9 +1,9 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { toast } from '../elements/toast.ts'
 import { neighbours } from '../neighbours.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { updateTab } from '../webviews/webviews.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 const dialog = async () => (await import('./downloadsPage.ts')).downloadsPage
 

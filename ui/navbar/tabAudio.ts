@@ -1,7 +1,7 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 const muteIcon = 'carbon:volume-mute'
 const volumeIcon = 'carbon:volume-up'

@@ -1,9 +1,9 @@
 import { fill, l } from '../../localization/index.ts'
-import { keybindings } from '../commands/keybindings.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { webviews } from '../webviews/webviews.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 type StopFindAction = 'keepSelection' | 'activateSelection' | 'clearSelection'
 

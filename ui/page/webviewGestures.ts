@@ -1,8 +1,8 @@
 import { debounce } from '../../ext/timing.ts'
 import type { WheelRecord } from '../../messages/tabs/pages.ts'
 import { swallow } from '../util/debug.ts'
+import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { platformType } from '../windows/windowState.ts'
 import { type Movement, readSwipe, type ScrollRoom } from './swipe.ts'
 
 export const SMALLEST = 0.5

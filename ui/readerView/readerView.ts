@@ -2,7 +2,6 @@ import { createReaderDecision } from '../../ext/readerView/readerDecision.ts'
 import { documentOfViewer, isViewable, READER } from '../../ext/viewers/addresses.ts'
 import { l } from '../../localization/index.ts'
 import type { ReaderActions } from '../../messages/viewers.ts'
-import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
@@ -11,6 +10,7 @@ import { swallow } from '../util/debug.ts'
 import { settings } from '../util/settings/settings.ts'
 import { createViewer } from '../viewers/viewer.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 const viewer = createViewer<ReaderActions>(READER, 'reader view')
 const readerDecision = createReaderDecision(settings)

@@ -4,7 +4,7 @@ import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
 fakeWindow()
 const { formatRelativeDate } = await import('./formatRelativeDate.ts')
-const { addressOfPassage } = await import('./passageAddress.ts')
+const { addressOfPassage } = await import('../searchbarPlugins/passageAddress.ts')
 const { splitAtTerms } = await import('./searchbarItem.ts')
 const { searchbarUtils } = await import('./searchbarUtils.ts')
 

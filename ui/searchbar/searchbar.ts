@@ -1,8 +1,8 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { createEmitter } from '../util/emitter.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { platformType } from '../windows/windowState.ts'
+import { keybindings } from '../windows/keybindings.ts'
 import { keyboardNavigationHelper } from './keyboardNavigationHelper.ts'
 import { searchbarPlugins } from './searchbarPlugins.ts'
 

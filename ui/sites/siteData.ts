@@ -1,7 +1,7 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { type Command, commandBus } from '../util/commandBus.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 const siteInfo = async () => (await import('./siteInfo.ts')).siteInfo
 const openClearData = async () => (await import('./clearData.ts')).clearData.open()

@@ -1,7 +1,7 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
-import { keybindings } from '../commands/keybindings.ts'
 import { icon } from '../elements/icon.ts'
 import { placeAt } from '../elements/placeAt.ts'
+import { keybindings } from '../windows/keybindings.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'
 
 /** What the user does with the divider and the header. */

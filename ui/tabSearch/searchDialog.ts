@@ -1,4 +1,3 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { openDialog } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
@@ -9,6 +8,7 @@ import { count, plural } from '../util/plural.ts'
 import { hasAllWords, wordsOf } from '../util/searchWords.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { closeAll, isBeside } from '../windows/houseOverlay.ts'
+import { keybindings } from '../windows/keybindings.ts'
 import { type Candidate, collect } from './candidates.ts'
 
 const MAX_ROWS = 300

@@ -1,5 +1,5 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { commandBus } from '../util/commandBus.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 const toggle = async () => (await import('./searchDialog.ts')).toggleTabSearch()
 

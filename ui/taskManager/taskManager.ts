@@ -1,7 +1,7 @@
-import { keybindings } from '../commands/keybindings.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
+import { keybindings } from '../windows/keybindings.ts'
 import { allTabs, isAsleep } from './windowTabs.ts'
 
 const dialog = async () => (await import('./taskManagerDialog.ts')).taskManagerDialog

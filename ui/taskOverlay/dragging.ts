@@ -1,5 +1,5 @@
 import Sortable from 'sortablejs'
-import { platformType } from '../windows/windowState.ts'
+import { platformType } from '../util/windowState.ts'
 
 /** A press that moves less, in pixels, is still a click. */
 const DRAG_DISTANCE = 5

@@ -12,7 +12,7 @@ import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { platformType, windowState } from '../windows/windowState.ts'
+import { platformType, windowState } from '../util/windowState.ts'
 import { offsetBack, offsetForward } from './errorPage.ts'
 
 export interface ViewEvents extends ViewEventMap {

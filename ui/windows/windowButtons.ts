@@ -2,7 +2,7 @@ import type { IconName } from '../elements/icon.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
-import { platformType, windowState } from './windowState.ts'
+import { platformType, windowState } from '../util/windowState.ts'
 
 const minimize = () => ipc.send('minimize')
 const maximize = () => ipc.send('maximize')

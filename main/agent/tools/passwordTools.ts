@@ -1,6 +1,6 @@
 import { swallow } from '../../../platform/debug.ts'
 import { neighbours } from '../../neighbours.ts'
-import { inReachOfScript, jsRanSinceLoad } from '../scriptedPages.ts'
+import { inReachOfScript, jsRanSinceLoad } from '../../page/scriptedPages.ts'
 import { explainSilence, type PageCall } from './pageCall.ts'
 
 const FILL_POLL = 500

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { swallow } from '../../../platform/debug.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
-import { makeToken } from '../http.ts'
+import { makeToken } from '../../util/bearer.ts'
 import { type McpTool, type ToolResult, toolError } from '../mcp.ts'
 
 const MAX_EVENTS = 1000

@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto'
+import { fill, l } from '../../localization/index.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
+import type { NewWindowRequest } from '../../platform/pages/questions.ts'
+import { shell } from '../../platform/services/shell.ts'
+import { neighbours } from '../neighbours.ts'
+import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from '../tabs/viewManager.ts'
+import { showMessageBox } from '../windows/dialogs.ts'
+import { windows } from '../windows/windows.ts'
+import { mayLeave, maySendAgain, showDialog } from './pageDialogs.ts'
+import { noteLinkedWindow } from './scriptedPages.ts'
+import { signIn } from './signIn.ts'
+
+/** So many questions about other programs within this time; a page that asks more often is ignored. */
+const MAX_LAUNCH_QUESTIONS = 2
+const LAUNCH_WINDOW = 20_000
+const MAX_ADDRESS = 160
+
+const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
+
+function openNewWindow(page: PageView, request: NewWindowRequest): void {
+  if (neighbours.corvApps?.openNewWindow(page, request)) return
+  const { url, hasFeatures, disposition, hasOpener } = request
+  const tabId = getTabIDFromWebContents(page)
+  const window = windowOf(page)
+  if (!window || tabId === undefined) return
+  if (url && neighbours.filterPopups?.(url, page) === false) return
+  const isLink = url !== '' && url !== 'about:blank' && !hasFeatures
+  if (!isLink && neighbours.sitePermissions?.popupBlocked(page)) return
+  const popupId = randomUUID()
+  const popup = request.adopt()
+  keepPopup(popupId, popup)
+  if (hasOpener) noteLinkedWindow(page, popup)
+  // A program can click in a tab that the user is not in: what opens there must not take their keyboard.
+  const isInFront = page.window !== undefined || windows.getState(window).selectedTab === tabId
+  // What the opener writes into the window must not wear the address that it has only asked for.
+  const args = [popupId, hasOpener ? 'about:blank' : url, isInFront && disposition !== 'background-tab']
+  window.send('view-event', { tabId, event: 'did-create-popup', args })
+}
+
+let launchQuestions = 0
+
+/** A link to another program, such as a mail address: the user decides whether it starts. */
+async function openOtherApplication(page: PageView, url: string): Promise<void> {
+  if (getTabIDFromWebContents(page) === undefined) return
+  const application = await shell.applicationFor(url.slice(0, url.indexOf(':')))
+  if (!application || launchQuestions >= MAX_LAUNCH_QUESTIONS) return
+  launchQuestions++
+  setTimeout(() => launchQuestions--, LAUNCH_WINDOW)
+
+  const name = application.replace(/[^A-Za-z0-9.]/g, '')
+  const choice = await showMessageBox({
+    parent: windowOf(page),
+    type: 'question',
+    message: fill(l('openExternalApp'), { '%s': name }).replaceAll('\\', ''),
+    detail: url.length > MAX_ADDRESS ? `${url.slice(0, MAX_ADDRESS)}...` : url,
+    buttons: ['OK', 'Cancel'],
+  })
+  if (choice === 0) await shell.openAddress(url)
+}
+
+/** Answers pages that want to leave their own rectangle: new windows, sign-ins, dialogs, other programs. */
+export function initialize(): void {
+  const { pages, requests } = platform
+  pages.answer('newWindow', openNewWindow)
+  pages.answer('otherApplication', openOtherApplication)
+  pages.answer('dialog', showDialog)
+  pages.answer('leave', mayLeave)
+  pages.answer('resend', maySendAgain)
+  requests.onSignIn(signIn)
+}

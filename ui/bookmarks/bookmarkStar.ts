@@ -1,0 +1,75 @@
+import { l } from '../../localization/index.ts'
+import { icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { toast } from '../elements/toast.ts'
+import { neighbours } from '../neighbours.ts'
+import { deletePlace } from '../places/deleteHistory.ts'
+import { places } from '../places/places.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
+import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
+import { bookmarkEditor } from './bookmarkEditor.ts'
+
+const NAME = 'simpleBookmarkTagInput'
+
+function showState(star: HTMLElement, isBookmarked: boolean): void {
+  star.ariaPressed = String(isBookmarked)
+  star.replaceChildren(icon(isBookmarked ? 'carbon:star-filled' : 'carbon:star'))
+}
+
+const isBoundTo = (star: HTMLElement, tabId: string) =>
+  star.dataset.tab === tabId && searchbar.associatedInput
+
+/** Saves the page of the tab, and offers tags for it at the top of the result list. */
+async function onClick(star: HTMLElement): Promise<void> {
+  const tabId = star.dataset.tab ?? ''
+  const { url, title } = tabs.get(tabId) ?? {}
+  if (!url) return
+  searchbarPlugins.clearAll()
+  // A bookmark may have a name that the user gave it.
+  const isKnown = (await places.getItem(url).catch(swallow))?.isBookmarked
+  if (!isKnown && (await places.updateItem(url, { isBookmarked: true, title }))) {
+    toast("The bookmark couldn't be saved.", true)
+    return
+  }
+  if (!isBoundTo(star, tabId)) return
+  showState(star, true)
+
+  const place = make('div')
+  searchbarPlugins.getContainer(NAME).append(place)
+  const onClose = async (bookmark: unknown) => {
+    if (bookmark) return
+    await deletePlace(url)
+    showState(star, false)
+    searchbar.showResults('')
+    searchbar.associatedInput?.focus()
+  }
+  await bookmarkEditor.show(url, place, onClose, { simplified: true })
+}
+
+/** The star in the address editor. */
+export const bookmarkStar = {
+  create(): HTMLElement {
+    const star = make('button', 'icon-button tab-editor-button bookmarks-button ignores-keyboard-focus')
+    star.type = 'button'
+    star.tabIndex = -1
+    star.title = l('addBookmark')
+    star.ariaLabel = star.title
+    showState(star, false)
+    star.addEventListener('click', () => onClick(star))
+    return star
+  },
+
+  async update(tabId: string, star: HTMLElement): Promise<void> {
+    const url = tabs.get(tabId)?.url ?? ''
+    star.dataset.tab = tabId
+    star.hidden = url === ''
+    if (!url) return
+    const place = await places.getItem(url)
+    if (star.dataset.tab === tabId) showState(star, place?.isBookmarked === true)
+  },
+}
+
+searchbarPlugins.register(NAME, {})
+neighbours.bookmarkStar = bookmarkStar

@@ -1,0 +1,17 @@
+import { openMenu } from '../elements/menu.ts'
+import { keybindings } from '../windows/keybindings.ts'
+import { applicationMenu } from './applicationMenu.ts'
+
+const button = document.getElementById('menu-button') as HTMLButtonElement
+
+/** Opens the browser's whole menu. */
+export const menuButton = {
+  showSecondaryMenu(): void {
+    openMenu(applicationMenu.getSections(), button)
+  },
+
+  initialize(): void {
+    button.addEventListener('click', menuButton.showSecondaryMenu)
+    keybindings.defineShortcut('showMenu', menuButton.showSecondaryMenu)
+  },
+}

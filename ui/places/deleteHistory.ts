@@ -1,0 +1,37 @@
+import { l } from '../../localization/index.ts'
+import type { Failure } from '../../messages/places/places.ts'
+import { showMessageBox } from '../elements/messageBox.ts'
+import { toast } from '../elements/toast.ts'
+import { ipc } from '../util/ipc.ts'
+import { places } from './places.ts'
+import { siteIcons } from './siteIcons.ts'
+
+async function tellFailure(text: string, deletion: Promise<Failure | null | void>): Promise<void> {
+  const failure = await deletion.catch((error: Error) => ({ error: error.message }))
+  if (!failure) return
+  console.warn(text, failure.error)
+  toast(text, true)
+}
+
+export const deletePlace = (url: string): Promise<void> =>
+  tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
+
+async function deleteVisits(): Promise<Failure | null> {
+  const failure = await places.deleteAllHistory()
+  siteIcons.keepOnly((await places.getAllItems()).map(({ url }) => url))
+  return failure
+}
+
+/** Clears the history and all that sites stored, if the user agrees; bookmarks stay. False when nothing was done. */
+export async function clearHistory(): Promise<boolean> {
+  const choice = await showMessageBox({
+    type: 'warning',
+    message: l('clearHistoryConfirmation'),
+    buttons: [l('clearHistory'), l('dialogSkipButton')],
+    defaultId: 1,
+  })
+  if (choice !== 0) return false
+  await tellFailure("The history couldn't be cleared.", deleteVisits())
+  await tellFailure("The data of the sites couldn't be cleared.", ipc.invoke('clearStorageData'))
+  return true
+}

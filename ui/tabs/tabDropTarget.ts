@@ -1,0 +1,35 @@
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { tabs } from '../tabState/tabState.ts'
+import { withDroppedFile } from '../util/droppedFile.ts'
+import { ipc } from '../util/ipc.ts'
+import { settings } from '../util/settings/settings.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { browserUI } from './browserUI.ts'
+
+const addressOfFile = (file: File) => withDroppedFile(file, () => ipc.invoke('getDroppedFileURL'))
+
+function open(address: string): void {
+  const selected = tabs.getSelected()
+  if (selected !== null && (tabEditor.isShown || tabs.isEmpty())) {
+    webviews.update(selected, address)
+    tabEditor.hide()
+    return
+  }
+  const tabId = tabs.add({ url: address, private: tabRecord(selected)?.private })
+  const openInBackground = settings.get('openTabsInForeground') !== true
+  browserUI.addTab(tabId, { enterEditMode: false, openInBackground })
+}
+
+/** Files and links that the user drops on the tab strip open as tabs. */
+export const tabDropTarget = {
+  initialize(): void {
+    const strip = document.getElementById('tabs') as HTMLElement
+    strip.addEventListener('dragover', event => event.preventDefault())
+    strip.addEventListener('drop', async event => {
+      event.preventDefault()
+      const file = event.dataTransfer?.files[0]
+      const address = file ? await addressOfFile(file) : event.dataTransfer?.getData('text/plain')
+      if (address) open(address)
+    })
+  },
+}

@@ -1,0 +1,133 @@
+import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
+import { throttle } from '../../ext/timing.ts'
+import type { IconName } from '../elements/icon.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
+import { neighbours } from '../neighbours.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
+import { browserParity } from '../tabs/browserParity.ts'
+import { urlParser } from '../util/urlParser.ts'
+
+interface Shown {
+  icon: IconName
+  tooltip?: string
+  host: string
+  path: string
+  /** The page comes from a web site, about which the icon can tell more. */
+  isSite?: boolean
+}
+
+const EMPTY: Shown = { icon: 'carbon:search', host: '', path: 'Search the web or type a URL' }
+const SITES: Partial<Record<string, Pick<Shown, 'icon' | 'tooltip'>>> = {
+  'https:': { icon: 'carbon:locked', tooltip: 'Connection is secure' },
+  'http:': { icon: 'carbon:warning-alt', tooltip: 'Not secure' },
+}
+
+const pill = document.getElementById('omnibox') as HTMLElement
+const icon = document.getElementById('omnibox-icon') as HTMLElement
+const host = document.getElementById('omnibox-host') as HTMLElement
+const path = document.getElementById('omnibox-path') as HTMLElement
+
+/** A lock is for a page that came over a secure connection, not for the notice that none could be made. */
+const FAILED: Partial<Shown> = { icon: 'carbon:information', tooltip: undefined, isSite: false }
+
+function describe(address: string): Shown {
+  const url = URL.parse(address)
+  const site = url && SITES[url.protocol]
+  if (!site) return { icon: 'carbon:information', host: address, path: '' }
+  const rest = url.pathname + url.search + url.hash
+  return { ...site, isSite: true, host: url.host.replace(/^www\./, ''), path: rest === '/' ? '' : rest }
+}
+
+function onPress(event: MouseEvent): void {
+  // The buttons at a mouse's side go back and forward, here as everywhere.
+  if (event.button > 2 || tabEditor.isShown) return
+  event.preventDefault()
+  omnibox.edit()
+}
+
+function reload(): void {
+  const selected = tabs.getSelected()
+  if (selected !== null && tabs.get(selected)?.url) browserParity.reload(selected)
+}
+
+/** The address pill of the toolbar, and the two fields of the new tab page that stand for it. */
+export const omnibox = {
+  update(): void {
+    const selected = tabs.getSelected()
+    if (selected === null) return
+    const url = tabs.get(selected)?.url ?? ''
+    const source = urlParser.getSourceURL(url)
+    const address = source === 'zuli://newtab' ? '' : source
+    const shown = address ? { ...describe(address), ...(isErrorPage(url) && FAILED) } : EMPTY
+
+    pill.classList.toggle('is-empty', !address)
+    icon.className = `i ${shown.icon}`
+    icon.title = shown.tooltip ?? ''
+    if (shown.isSite) icon.dataset.site = '1'
+    else delete icon.dataset.site
+    host.textContent = shown.host
+    path.textContent = shown.path
+  },
+
+  /** Tells the style sheet where the result list belongs. */
+  positionSearchbar(): void {
+    const { left, width, bottom } = pill.getBoundingClientRect()
+    for (const [name, value] of Object.entries({ left, width, bottom })) {
+      searchbar.el.style.setProperty(`--omnibox-${name}`, `${Math.round(value)}px`)
+    }
+  },
+
+  edit(): void {
+    const selected = tabs.getSelected()
+    if (tabEditor.isShown || selected === null) return
+    omnibox.positionSearchbar()
+    tabEditor.show(selected)
+  },
+
+  initialize(): void {
+    pill.addEventListener('mousedown', onPress)
+    tasks.on('tab-selected', omnibox.update)
+    tasks.on('tab-updated', (...[tabId, key]) => {
+      if (key === 'url' && tabId === tabs.getSelected()) omnibox.update()
+    })
+
+    const reloadButton = document.getElementById('reload-button') as HTMLButtonElement
+    reloadButton.addEventListener('click', reload)
+
+    bindSearchButton()
+    if (neighbours.agentPanel) bindAgentPrompt(neighbours.agentPanel.ask)
+
+    new MutationObserver(() => {
+      if (document.body.classList.contains('is-edit-mode')) omnibox.positionSearchbar()
+    }).observe(document.body, { attributeFilter: ['class'] })
+    addEventListener('resize', throttle(omnibox.positionSearchbar, 100))
+  },
+}
+
+function bindSearchButton(): void {
+  const button = document.getElementById('ntp-search') as HTMLButtonElement
+  button.addEventListener('mousedown', event => event.preventDefault())
+  button.addEventListener('click', event => {
+    // A click on the page area closes the editor.
+    event.stopPropagation()
+    omnibox.edit()
+  })
+}
+
+function bindAgentPrompt(ask: (text: string) => void): void {
+  const form = document.getElementById('ntp-agent') as HTMLFormElement
+  const input = document.getElementById('ntp-agent-input') as HTMLInputElement
+  form.addEventListener('click', event => {
+    event.stopPropagation()
+    tabEditor.hide()
+    if (event.target !== input) input.focus()
+  })
+  input.addEventListener('focus', tabEditor.hide)
+  form.addEventListener('submit', event => {
+    event.preventDefault()
+    const text = input.value.trim()
+    input.value = ''
+    ask(text)
+  })
+}

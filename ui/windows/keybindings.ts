@@ -1,0 +1,163 @@
+import { isOwned, isPressed, isTyping, type PressedKey } from '../../ext/keyMap/combination.ts'
+import {
+  type Action,
+  type Combinations,
+  type FixedAction,
+  fixedKeyMap,
+  userKeyMap,
+} from '../../ext/keyMap/keyMap.ts'
+import { ipc } from '../util/ipc.ts'
+import { readableKeys } from '../util/readableKeys.ts'
+import { settings } from '../util/settings/settings.ts'
+import { platformType } from '../util/windowState.ts'
+import { webviews } from '../webviews/webviews.ts'
+
+export type NamedAction = Action | FixedAction
+
+interface Shortcut {
+  combination: string
+  run: (combination: string) => void
+  contexts?: readonly string[]
+}
+
+interface ShortcutOptions {
+  /** What the window has to be busy with, as `data-context` of the body says; "default" when it says nothing. */
+  contexts?: readonly string[]
+}
+
+declare global {
+  interface Navigator {
+    /** Missing in some builds of the engine. */
+    readonly keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> }
+  }
+}
+
+/** Whether the page's focused element takes the letters for itself. A frame may hold such an element. */
+const TYPES_IN_PAGE = `(() => {
+  let element = document.activeElement
+  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  return element?.isContentEditable || Boolean(element?.matches('input, textarea, iframe, frame'))
+})()`
+
+/** A press that a busy page has held up for longer, in ms, was not meant for the tab that the user has gone to since. */
+const OUTDATED = 250
+
+const isMac = platformType === 'mac'
+const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
+const shortcuts: Shortcut[] = []
+/** Each works in one dialog, which is named by a selector. */
+const dialogShortcuts: (Shortcut & { dialog: string })[] = []
+let layout: ReadonlyMap<string, string> | undefined
+
+const context = () => document.body.dataset.context || 'default'
+
+const mayRun = ({ contexts }: Shortcut) => !contexts || contexts.includes(context())
+
+const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shortcuts) =>
+  among.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))
+
+/** Menus and dialogs have the keyboard to themselves. */
+const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog, .menu-layer'))
+
+function onReservedKey(pressed: PressedKey): void {
+  // A page's question is a dialog too, but the user can always leave it behind.
+  if (document.querySelector('dialog:modal, .menu-layer')) return
+  for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
+}
+
+function onKeyInWindow(event: KeyboardEvent): void {
+  const { key, code } = event
+  const { activeElement } = document
+  if (!event.isTrusted) return
+  if (key === 'Escape' && activeElement?.closest('.popover')) return
+  const pressed = {
+    key,
+    code,
+    alt: event.altKey,
+    shift: event.shiftKey,
+    control: event.ctrlKey,
+    meta: event.metaKey,
+  }
+  const isInField = activeElement?.matches('input, textarea') ?? false
+  if (isKeyboardTaken()) {
+    const own = dialogShortcuts.filter(({ dialog }) =>
+      activeElement?.closest('dialog, .menu-layer')?.matches(dialog),
+    )
+    for (const { combination, run } of pressedShortcuts(pressed, own)) {
+      if (isTyping(combination) && isInField) continue
+      event.preventDefault()
+      event.stopPropagation()
+      if (!event.repeat) run(combination)
+    }
+    return
+  }
+  for (const shortcut of pressedShortcuts(pressed)) {
+    const { combination, run } = shortcut
+    if (!mayRun(shortcut) || (isTyping(combination) && isInField)) continue
+    if (isOwned(combination)) event.preventDefault()
+    run(combination)
+  }
+}
+
+async function typesInPage(tabId: string): Promise<boolean> {
+  try {
+    return (await webviews.callAsync(tabId, 'executeJavaScript', TYPES_IN_PAGE)) !== false
+  } catch (error) {
+    console.warn('The page could not say whether a text is typed into it:', error)
+    return true
+  }
+}
+
+function onKeyInPage(tabId: string, pressed: PressedKey): void {
+  for (const shortcut of pressedShortcuts(pressed)) {
+    if (!mayRun(shortcut)) continue
+    const { combination, run } = shortcut
+    if (!isTyping(combination)) run(combination)
+    else typesInPage(tabId).then(isTaken => !isTaken && run(combination))
+  }
+}
+
+/** The keyboard shortcuts of the window, whether the interface or a page has the keyboard. */
+export const keybindings = {
+  /** Runs a function when the keys of an action, or fixed ones, are pressed. All functions of a key run, in order. */
+  defineShortcut(
+    keys: NamedAction | { keys: Combinations },
+    run: (combination: string) => void,
+    { contexts }: ShortcutOptions = {},
+  ): void {
+    const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
+    for (const combination of [combinations].flat()) shortcuts.push({ combination, run, contexts })
+  },
+
+  /** Lets an action's keys work inside one dialog, which has the keyboard to itself otherwise. */
+  defineInDialog(action: NamedAction, dialog: string, run: () => void): void {
+    for (const combination of keybindings.combinationsOf(action))
+      dialogShortcuts.push({ combination, run, dialog })
+  },
+
+  /** The combinations that an action has in this window. */
+  combinationsOf: (action: NamedAction): readonly string[] => [keyMap[action]].flat(),
+
+  /** An action's keys as people read them: "Ctrl+Shift+G". */
+  label: (action: NamedAction): string =>
+    readableKeys(keybindings.combinationsOf(action)[0] ?? '', platformType),
+
+  /** The keys for the end of a tooltip: " (Ctrl+Shift+G)". */
+  hint(action: NamedAction): string {
+    const label = keybindings.label(action)
+    return label && ` (${label})`
+  },
+}
+
+addEventListener('keydown', onKeyInWindow, true)
+webviews.bindEvent('before-input-event', (tabId, input) => {
+  const isOutdated = input.age > OUTDATED && tabId !== webviews.selectedId
+  if (input.type === 'keyDown' && !isOutdated) onKeyInPage(tabId, input)
+})
+ipc.on('reservedKey', pressed => onReservedKey({ ...pressed, code: '' }))
+navigator.keyboard?.getLayoutMap().then(
+  map => {
+    layout = map
+  },
+  () => {},
+)
