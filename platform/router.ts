@@ -3,7 +3,7 @@ import { type ToMain, toMain } from '../messages/index.ts'
 import type { FrameSender } from './pages/pageView.ts'
 import type { NativeWindow } from './windows/nativeWindow.ts'
 
-type Handler<Name extends keyof ToMain> = (
+export type Handler<Name extends keyof ToMain> = (
   data: DataOf<ToMain[Name]>,
   sender: ToMain[Name]['from'] extends WindowKind | 'anyWindow' ? NativeWindow : FrameSender,
 ) => AnswerOf<ToMain[Name]> | Promise<AnswerOf<ToMain[Name]>>

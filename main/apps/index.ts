@@ -2,11 +2,10 @@ import type { InstallOptions } from '../../messages/apps.ts'
 import { isRecord } from '../../messages/define.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
-import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { getView } from '../tabs/viewManager.ts'
-import { answering, refuse } from '../util/answers.ts'
+import { answerAll, refuse } from '../util/answers.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
 import { canShortcut } from './shortcuts.ts'
@@ -118,17 +117,15 @@ async function uninstall(id: string) {
 
 /** Sites that open in windows of their own. What it takes to install or run one is loaded with the first. */
 export function initialize(): void {
-  const answer = answering('apps')
-  handle('apps:check', answer(check))
-  handle('apps:prepare', answer(prepare))
-  handle('apps:install', answer(install))
-  handle(
-    'apps:list',
-    answer(() => ({ ok: true as const, apps: store().list().map(publicEntry), canShortcut: canShortcut() })),
-  )
-  handle('apps:open', answer(open))
-  handle('apps:openFromTab', answer(openFromTab))
-  handle('apps:uninstall', answer(uninstall))
+  answerAll('apps', {
+    'apps:check': check,
+    'apps:prepare': prepare,
+    'apps:install': install,
+    'apps:list': () => ({ ok: true, apps: store().list().map(publicEntry), canShortcut: canShortcut() }),
+    'apps:open': open,
+    'apps:openFromTab': openFromTab,
+    'apps:uninstall': uninstall,
+  })
 
   neighbours.corvApps = {
     openFromArgv,

@@ -12,7 +12,7 @@ import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { onQuit } from '../startup/quit.ts'
-import { answering } from '../util/answers.ts'
+import { answerAll } from '../util/answers.ts'
 import { userDataPath } from '../util/program.ts'
 import { showSaveDialog } from '../windows/dialogs.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
@@ -100,33 +100,16 @@ async function retry(id: string, window: NativeWindow): Promise<DownloadAnswer> 
 /** Lets the user choose a place for each download, reports it to a window and keeps its record. */
 export async function initialize(): Promise<void> {
   const opener = createOpener(history, shell)
-  const answer = answering('downloadHistory')
-  handle(
-    'dl:list',
-    answer(() => ({ ok: true as const, items: history().list() })),
-  )
-  handle(
-    'dl:open',
-    answer(({ id, token }) => opener.open(id, token)),
-  )
-  handle('dl:show', answer(opener.show))
-  handle('dl:retry', answer(retry))
-  handle(
-    'dl:cancel',
-    answer(id => history().cancel(id)),
-  )
-  handle(
-    'dl:remove',
-    answer(id => history().remove(id)),
-  )
-  handle(
-    'dl:clear',
-    answer(() => history().clearSince(0)),
-  )
-  handle(
-    'dl:clearSince',
-    answer(since => history().clearSince(since)),
-  )
+  answerAll('downloadHistory', {
+    'dl:list': () => ({ ok: true, items: history().list() }),
+    'dl:open': ({ id, token }) => opener.open(id, token),
+    'dl:show': opener.show,
+    'dl:retry': retry,
+    'dl:cancel': id => history().cancel(id),
+    'dl:remove': id => history().remove(id),
+    'dl:clear': () => history().clearSince(0),
+    'dl:clearSince': since => history().clearSince(since),
+  })
   handle('cancelDownload', id => void history().cancel(id))
   handle('startFileDrag', async (id, window) => {
     const path = opener.pathToDrag(id)

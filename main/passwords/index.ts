@@ -1,6 +1,6 @@
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
-import { answering } from '../util/answers.ts'
+import { answerAll } from '../util/answers.ts'
 import { answerRequest, fillPage, handleReportedLogin, nothingIsFilled, unlock } from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
@@ -8,7 +8,6 @@ const keychain = () => import('./keychain.ts')
 const pin = async () => (await keychain()).corvellaPasswordPin
 const setup = () => import('./tools/setup.ts')
 const vault = async () => (await import('./lockhaven/lockhaven.ts')).vault
-const answer = answering('passwords')
 
 function answerPages(): void {
   handle('password-autofill-check', async (_, { page, frameId }) => {
@@ -30,18 +29,11 @@ function answerWindows(): void {
   handle('credentialStoreExport', async (_, window) => (await keychain()).exportCredentials(window))
 
   handle('passwordPin:status', async () => (await pin()).status())
-  handle(
-    'passwordPin:verify',
-    answer(async typed => (await pin()).verify(typed)),
-  )
-  handle(
-    'passwordPin:create',
-    answer(async typed => (await pin()).create(typed)),
-  )
-  handle(
-    'passwordPin:change',
-    answer(async ({ current, next }) => (await pin()).change(current, next)),
-  )
+  answerAll('passwords', {
+    'passwordPin:verify': async typed => (await pin()).verify(typed),
+    'passwordPin:create': async typed => (await pin()).create(typed),
+    'passwordPin:change': async ({ current, next }) => (await pin()).change(current, next),
+  })
 
   handle('passwordSetup:check', async name => (await setup()).checkSetup(name))
   handle('passwordSetup:install', async (name, window) => (await setup()).installDroppedFile(name, window))

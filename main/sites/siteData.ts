@@ -6,11 +6,10 @@ import { platform } from '../../platform/index.ts'
 import type { PartitionData } from '../../platform/pages/partitionData.ts'
 import { handle } from '../../platform/router.ts'
 import { getView } from '../tabs/viewManager.ts'
-import { answering, refuse } from '../util/answers.ts'
+import { answerAll, refuse } from '../util/answers.ts'
 import { clearDecisionsSince, decisions } from './permissions.ts'
 import { validSite } from './siteNames.ts'
 
-const guard = answering('siteData')
 const NO_PAGE = refuse('This tab has no page loaded.')
 
 /** It brings the list of public suffixes with it. */
@@ -91,37 +90,29 @@ export function initialize(): void {
   handle('clearStorageData', () =>
     platform.pages.withHiddenPage(TAB_PARTITION, page => page.clearPartition()),
   )
-  handle('site:info', guard(describeTab))
-  handle('site:clearForTab', guard(clearForTab))
-  handle('site:clearBrowsingData', guard(clearBrowsingData))
-  handle('parity:emptyCacheAndReload', guard(emptyCacheAndReload))
-  handle(
-    'site:cookieSites',
-    guard(async (candidates = []) => {
+  answerAll('siteData', {
+    'site:info': describeTab,
+    'site:clearForTab': clearForTab,
+    'site:clearBrowsingData': clearBrowsingData,
+    'parity:emptyCacheAndReload': emptyCacheAndReload,
+    async 'site:cookieSites'(candidates = []) {
       if (!Array.isArray(candidates)) return refuse('bad list')
       const { listSites } = await storedData()
       return { ok: true, ...(await inNormalTabs(data => listSites(data, candidates))) }
-    }),
-  )
-  handle(
-    'site:cookieDetails',
-    guard(async site => {
+    },
+    async 'site:cookieDetails'(site) {
       if (!validSite(site)) return refuse('bad site')
       const { describeCookies } = await storedData()
       return { ok: true, site, cookies: await inNormalTabs(data => describeCookies(data, site)) }
-    }),
-  )
-  handle(
-    'site:deleteSite',
-    guard(async ({ site, origins = [] }) => {
+    },
+    async 'site:deleteSite'({ site, origins = [] }) {
       if (!validSite(site)) return refuse('bad site')
       if (!Array.isArray(origins)) return refuse('bad list')
       const { deleteSite } = await storedData()
       return { ok: true, site, cookies: await inNormalTabs(data => deleteSite(data, site, origins)) }
-    }),
-  )
-  handle(
-    'site:deleteAllSites',
-    guard(async () => ({ ok: true, cookies: await inNormalTabs((await storedData()).clearSiteData) })),
-  )
+    },
+    async 'site:deleteAllSites'() {
+      return { ok: true, cookies: await inNormalTabs((await storedData()).clearSiteData) }
+    },
+  })
 }

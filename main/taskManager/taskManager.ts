@@ -2,11 +2,10 @@ import { isRecord } from '../../messages/define.ts'
 import type { ProcessItem } from '../../messages/taskManager.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import { handle } from '../../platform/router.ts'
 import { endProcessOf, type Occupant, pictureProcesses } from '../../platform/services/processes.ts'
 import { neighbours } from '../neighbours.ts'
 import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
-import { answering } from '../util/answers.ts'
+import { answerAll } from '../util/answers.ts'
 import { taskManagerTool } from './bridgeTool.ts'
 import { createSampler } from './sampler.ts'
 
@@ -66,8 +65,6 @@ async function snapshotFor(options: unknown = {}) {
 
 /** Tells windows and connected apps what runs in which process. It starts after the bridge. */
 export function initialize(): void {
-  const answer = answering('taskManager')
-  handle('taskman:snapshot', answer(snapshotFor))
-  handle('taskman:end', answer(sampler.endProcess))
+  answerAll('taskManager', { 'taskman:snapshot': snapshotFor, 'taskman:end': sampler.endProcess })
   neighbours.corvBridgeTools?.register(taskManagerTool(sampler))
 }
