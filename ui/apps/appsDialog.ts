@@ -4,6 +4,7 @@ import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { focusKey, iconButton, listNote, PRIMARY, reported, textButton } from '../sites/parts.ts'
 import { ipc } from '../util/ipc.ts'
+import { plural } from '../util/plural.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { appIcon, appList } from './appList.ts'
 import { openApp, scheduleCheck } from './apps.ts'
@@ -43,7 +44,7 @@ function confirmation({ id, name }: PublicApp): HTMLElement {
 
 function row(app: PublicApp): HTMLElement {
   const { id, name, icon, scopeLabel, shortcuts } = app
-  const count = shortcuts > 0 ? ` \u00b7 ${shortcuts === 1 ? '1 shortcut' : `${shortcuts} shortcuts`}` : ''
+  const count = shortcuts > 0 ? ` \u00b7 ${plural(shortcuts, 'shortcut')}` : ''
   const lines = make('div', 'app-lines', make('span', 'app-title', name))
   lines.append(make('span', 'app-scope', scopeLabel + count))
   const item = make('li', 'app-row', appIcon(icon, name, ''), lines)

@@ -11,6 +11,7 @@ import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
+import { plural } from '../util/plural.ts'
 import { live } from './controls.ts'
 import { requestDetails } from './requestDetails.ts'
 import { requestTable } from './requestTable.ts'
@@ -34,7 +35,7 @@ function countOf(shown: NetworkEntry[], held: number): string {
   const { length } = shown
   const failed = shown.filter(isBad).length
   const whole = length === held ? '' : ` of ${held}`
-  return `${length} ${length === 1 ? 'request' : 'requests'}${failed > 0 ? `, ${failed} failed` : ''}${whole}`
+  return `${plural(length, 'request')}${failed > 0 ? `, ${failed} failed` : ''}${whole}`
 }
 
 export function networkView() {

@@ -6,10 +6,10 @@ import { make } from '../elements/make.ts'
 import { openMenu } from '../elements/menu.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
+import { shortSizeText } from '../util/sizeText.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { requestOpen, showItem } from './requests.ts'
-import { getFileSizeString } from './texts.ts'
 
 const HEIGHT = 40
 const HIDES_AFTER = 120_000
@@ -126,8 +126,8 @@ function createItem({ path, name }: DownloadInfo) {
 function textsOf({ status, size: { received, total } }: DownloadInfo): [short: string, detailed?: string] {
   if (status === 'completed') return [l('downloadStateCompleted')]
   if (status === 'interrupted') return [l('downloadStateFailed')]
-  if (total === 0) return [getFileSizeString(received)]
-  return [getFileSizeString(total), `${getFileSizeString(received)} / ${getFileSizeString(total)}`]
+  if (total === 0) return [shortSizeText(received)]
+  return [shortSizeText(total), `${shortSizeText(received)} / ${shortSizeText(total)}`]
 }
 
 function updateItem(info: DownloadInfo, elements: ItemElements): void {

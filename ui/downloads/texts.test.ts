@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { fmtBytes, fmtDate, getFileSizeString } from './texts.ts'
+import { shortSizeText } from '../util/sizeText.ts'
+import { fmtBytes, fmtDate } from './texts.ts'
 
 test('sizes change their unit early in the bar, and lose their decimal from ten on in the list', () => {
   const cases: [bytes: number, bar: string, list: string][] = [
@@ -12,7 +13,7 @@ test('sizes change their unit early in the bar, and lose their decimal from ten 
     [1024 ** 2, '1 MB', '1 MB'],
     [1024 ** 5, '1 PB', '1024 TB'],
   ]
-  for (const [bytes, ...texts] of cases) assert.deepEqual([getFileSizeString(bytes), fmtBytes(bytes)], texts)
+  for (const [bytes, ...texts] of cases) assert.deepEqual([shortSizeText(bytes), fmtBytes(bytes)], texts)
 })
 
 test('days are those of the calendar, and only another year is named', () => {

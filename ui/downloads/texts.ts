@@ -1,18 +1,11 @@
 import type { DownloadEntry, DownloadState } from '../../messages/downloads.ts'
-import { sizeText, UNITS } from '../util/sizeText.ts'
+import { sizeText } from '../util/sizeText.ts'
 
 const STATE_TEXT: Record<DownloadState, string> = {
   completed: 'Done',
   interrupted: 'Failed',
   cancelled: 'Cancelled',
   progressing: 'Downloading',
-}
-
-/** For the bar, where a figure changes in place: never more than three digits before the point. */
-export function getFileSizeString(bytes: number): string {
-  let unit = 0
-  while (bytes / 1024 ** unit > 900 && unit < UNITS.length - 1) unit++
-  return `${Math.round((bytes / 1024 ** unit) * 10) / 10} ${UNITS[unit]}`
 }
 
 /** For the list; empty for no bytes. */

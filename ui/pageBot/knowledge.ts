@@ -5,7 +5,7 @@ import { button } from '../elements/dialog.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
-import { count } from '../util/plural.ts'
+import { count, plural } from '../util/plural.ts'
 import type { Editor, Panel } from './editor.ts'
 import { bind, confirmed, drawEntries, link } from './parts.ts'
 
@@ -61,7 +61,7 @@ export function createKnowledge(editor: Editor): Panel {
   function renderKbList(): void {
     const entries = editor.draft.kbs.map(({ id, name }) => {
       const groups = groupsUsing(id).length
-      const detail = groups === 0 ? 'not in a group' : `in ${groups} ${groups === 1 ? 'group' : 'groups'}`
+      const detail = groups === 0 ? 'not in a group' : `in ${plural(groups, 'group')}`
       return { id, name: name.trim() || 'Untitled', detail }
     })
     drawEntries(list, entries, editor.selected.kb, id => {

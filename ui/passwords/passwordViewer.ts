@@ -8,6 +8,7 @@ import { showMessageBox } from '../elements/messageBox.ts'
 import { showPrompt } from '../elements/prompt.ts'
 import { toast } from '../elements/toast.ts'
 import { ipc } from '../util/ipc.ts'
+import { plural } from '../util/plural.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { chosenManager, neverSave } from './choices.ts'
 import { passwordPin } from './passwordPin.ts'
@@ -64,8 +65,6 @@ async function attempt(work: () => Promise<void>): Promise<void> {
 
 const confirm = async (text: string) =>
   (await showPrompt({ text, ok: l('dialogConfirmButton'), cancel: l('dialogSkipButton'), width: 400 })) !== ''
-
-const logins = (count: number) => (count === 1 ? '1 login' : `${count} logins`)
 
 function updateFooter(): void {
   const isEmpty = listContainer.childElementCount === 0
@@ -133,13 +132,13 @@ async function importCredentials(): Promise<void> {
   }
   const credentials = await ipc.invoke('credentialStoreGetCredentials')
   if (credentials && overlay.isOpen()) renderPasswordList(credentials)
-  say(`Imported ${logins(count)}.`)
+  say(`Imported ${plural(count, 'login')}.`)
 }
 
 async function exportCredentials(): Promise<void> {
   if (!(await confirm(l('exportCredentialsConfirmation')))) return
   const count = await ipc.invoke('credentialStoreExport')
-  if (count !== undefined) say(count === 0 ? l('savedPasswordsEmpty') : `Exported ${logins(count)}.`)
+  if (count !== undefined) say(count === 0 ? l('savedPasswordsEmpty') : `Exported ${plural(count, 'login')}.`)
 }
 
 async function changePin(): Promise<void> {

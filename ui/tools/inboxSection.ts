@@ -5,6 +5,7 @@ import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
+import { plural } from '../util/plural.ts'
 import { row, statusLine, toolButton } from './parts.ts'
 import { sendToClaude } from './sendToInbox.ts'
 
@@ -42,7 +43,7 @@ export function inboxSection() {
   clear.classList.add('tools-warning')
 
   function setCount(number: number): void {
-    count.textContent = `${number} ${number === 1 ? 'item' : 'items'} in the inbox`
+    count.textContent = `${plural(number, 'item')} in the inbox`
   }
 
   function renderInbox(items: InboxRow[]): void {

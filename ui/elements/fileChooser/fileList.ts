@@ -1,7 +1,7 @@
 import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
+import { shortSizeText } from '../../util/sizeText.ts'
 import { icon } from '../icon.ts'
 import { createTypeAhead } from '../typeAhead.ts'
-import { sizeText } from './fileOrder.ts'
 
 const rowsOfAPage = 10
 
@@ -70,7 +70,7 @@ export class FileList {
     row.append(
       icon(entry.isFolder ? 'carbon:folder' : 'carbon:document'),
       cell('file-name', entry.name),
-      cell('file-size', entry.isFolder ? '' : sizeText(entry.size)),
+      cell('file-size', entry.isFolder ? '' : shortSizeText(entry.size, this.#options.language)),
       cell('file-modified', this.#date.format(entry.modified)),
     )
     return row

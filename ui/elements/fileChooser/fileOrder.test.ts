@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
-import { matchesFilter, sizeText, sortEntries, withExtension } from './fileOrder.ts'
+import { matchesFilter, sortEntries, withExtension } from './fileOrder.ts'
 
 const entry = (name: string, size: number, modified: number, isFolder = false): FolderEntry => ({
   name,
@@ -40,9 +40,4 @@ test('a chosen type says which files show and which ending a new name gets', () 
   assert.equal(withExtension('holiday.Png', pictures), 'holiday.Png')
   assert.equal(withExtension('backup.tar.gz', pictures), 'backup.tar.gz')
   assert.equal(withExtension('notes', all), 'notes')
-})
-
-test('sizes are short', () => {
-  const expected = { 0: '0 B', 900: '900 B', 949: '0.9 KB', 1536: '1.5 KB', 1048576: '1 MB' }
-  for (const [bytes, text] of Object.entries(expected)) assert.equal(sizeText(Number(bytes)), text)
 })

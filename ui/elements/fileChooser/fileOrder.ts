@@ -1,4 +1,3 @@
-import { userLanguage } from '../../../localization/index.ts'
 import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
 import type { FileFilter } from '../../../messages/windows/windows.ts'
 
@@ -34,16 +33,4 @@ export function matchesFilter(name: string, filter: FileFilter | undefined): boo
 export function withExtension(name: string, filter: FileFilter | undefined): string {
   const extension = filter?.extensions[0]
   return !extension || matchesFilter(name, filter) ? name : `${name}.${extension}`
-}
-
-const units = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
-
-export function sizeText(bytes: number): string {
-  let value = bytes
-  let unit = 0
-  while (value > 900 && unit < units.length - 1) {
-    value /= 1024
-    unit++
-  }
-  return `${value.toLocaleString(userLanguage, { maximumFractionDigits: 1, useGrouping: false })} ${units[unit]}`
 }
