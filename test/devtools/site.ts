@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { WebSocketServer } from 'ws'
+import { listen } from '../support/listen.ts'
 
 export const SECRET = 'hunter2'
 
@@ -55,14 +54,10 @@ export async function openDevSite() {
     else response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<!doctype html>${page}`)
   })
   new WebSocketServer({ server })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   return {
     address: `http://127.0.0.1:${port}`,
     asked,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

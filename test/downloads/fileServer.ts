@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from '../support/listen.ts'
 
 export const CONTENT = randomBytes(2 * 1024 * 1024)
 const HALF = CONTENT.length / 2
@@ -55,10 +54,10 @@ export async function openFileServer() {
     const answer = answers[kind ?? ''] ?? (() => response.writeHead(404).end('Nothing here'))
     answer()
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port, close } = await listen(server)
 
   return {
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    address: `http://127.0.0.1:${port}`,
     /** How many transfers stand half way. */
     running: () => held.size,
     release() {
@@ -69,9 +68,6 @@ export async function openFileServer() {
       state.isBroken = isBroken
       if (isBroken) for (const response of held) response.destroy()
     },
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from '../support/listen.ts'
 
 /** Answers a download in place of sending the package. */
 export type Fault = (response: ServerResponse) => void
@@ -44,15 +43,11 @@ export async function openStore(): Promise<Store> {
     response.setHeader('Content-Security-Policy', POLICY)
     response.end(PAGE.replaceAll('PATH', path))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   return {
     environment: { CORVELLA_TEST_SERVICES: `http://127.0.0.1:${port}` },
     packages,
     asked,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

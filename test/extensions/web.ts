@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from '../support/listen.ts'
 
 export interface Web {
   /** On 127.0.0.1, or on another name of this computer. */
@@ -31,14 +30,10 @@ export async function openWeb(files: Record<string, string>): Promise<Web> {
     const text = (files[name] ?? '').replaceAll('OTHER', `http://other.localhost:${port}`)
     response.end(isScript ? text : `<!doctype html><title>${name}</title>${text}`)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   return {
     at: (name, host = '127.0.0.1') => `http://${host}:${port}/${name}`,
     asked,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

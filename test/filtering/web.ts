@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from '../support/listen.ts'
 
 /** EasyList and EasyPrivacy name this host. */
 export const ADS = 'http://ib.adnxs.com'
@@ -60,14 +59,10 @@ export async function openWeb() {
     })
     response.end(text)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   return {
     heard,
     port,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

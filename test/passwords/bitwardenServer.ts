@@ -6,12 +6,11 @@ import {
   randomBytes,
   randomUUID,
 } from 'node:crypto'
-import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { listen } from '../support/listen.ts'
 
 /** As much of a Bitwarden server as its real command-line tool needs to sign in, unlock and list. */
 
@@ -108,14 +107,11 @@ export async function openBitwardenServer(folder: string, items: VaultItem[]): P
     const [status, body] = route(request.url?.split('?')[0] ?? '', await text(request))
     response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const urls = { base: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+  const { port, close } = await listen(server)
+  const urls = { base: `http://127.0.0.1:${port}` }
   const state = { stateVersion: 70, global_environment_environment: { region: 'Self-hosted', urls } }
   writeFileSync(join(folder, 'data.json'), JSON.stringify(state))
   return {
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

@@ -1,9 +1,8 @@
 import { randomUUID, webcrypto } from 'node:crypto'
-import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { argon2id } from 'hash-wasm'
+import { listen } from '../support/listen.ts'
 
 /** A stand-in for the Lockhaven server, written from its wire format with cryptography of its own. */
 
@@ -125,10 +124,10 @@ export async function openLockhavenServer(): Promise<LockhavenServer> {
     }
     own.log.push(`${path} ${response.statusCode}`)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port, close } = await listen(server)
 
   const own: LockhavenServer = {
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    address: `http://127.0.0.1:${port}`,
     rules: { needsCode: false, kdf: KDF },
     log: [],
     heard: [],
@@ -139,10 +138,7 @@ export async function openLockhavenServer(): Promise<LockhavenServer> {
       const id = randomUUID()
       own.items.push({ id, data: await seal(vaultKey, utf8(JSON.stringify(entry)), `lockhaven/item/${id}`) })
     },
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
   return own
 }

@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { Browser, BrowserWindow, TabPage } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 
 export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'corvella-passwords-'))
@@ -46,15 +45,11 @@ export async function openLoginSite(
     const body = (all[name] ?? 'Welcome').replaceAll('PORT', String(port))
     response.end(`<!doctype html><title>${name}</title><style>${STYLE}</style><body>${body}`)
   })
-  await once(server.listen(0, address), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server, 0, address)
   return {
     at: (host, page) => `http://${host.includes('.') ? host : `${host}.localhost`}:${port}/${page}`,
     received,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }
 

@@ -1,11 +1,10 @@
-import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findChromium } from '../../platform/engine/executable.ts'
 import type { Browser, TabPage } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { openTab } from '../support/tabs.ts'
 
 export function temporaryFolder(): string {
@@ -40,14 +39,10 @@ export async function openWeb(
       `<!doctype html><title>${request.headers.host?.split('.localhost')[0]}${request.url}</title>${body}`,
     )
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   return {
     origin: name => `http://${name}.localhost:${port}`,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }
 

@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { listen } from './listen.ts'
 
 /** What a stand-in for a model says in one turn. */
 export interface Turn {
@@ -58,12 +57,9 @@ export async function serve(
       response.destroy()
     }
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port, close } = await listen(server)
   return {
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    address: `http://127.0.0.1:${port}`,
+    close,
   }
 }

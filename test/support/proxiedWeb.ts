@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import type { Json } from '../../messages/define.ts'
+import { listen } from './listen.ts'
 
 /** A page's markup, or whoever answers in its place. */
 export type Route = string | ((response: ServerResponse, request: IncomingMessage) => unknown)
@@ -27,16 +26,13 @@ export async function openProxiedWeb(routes: Readonly<Record<string, Route>>): P
     else
       response.writeHead(route === undefined ? 404 : 200, HTML).end(`<!doctype html>${route ?? 'Not found'}`)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { port, close } = await listen(server)
+  const host = `127.0.0.1:${port}`
   return {
     settings: { proxy: { type: 1, proxyRules: host } },
     heard,
     address: `http://${host}`,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }
 

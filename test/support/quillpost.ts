@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { listen } from './listen.ts'
 
 export interface Quillpost {
   /** For `CORVELLA_QUILLPOST_URL`. Its host has a parent domain that takes cookies. */
@@ -19,17 +18,13 @@ const DOMAIN = 'quillpost.localhost'
 /** Stands in for the mail service. Under any other host name it is a foreign site. */
 export async function openQuillpost(): Promise<Quillpost> {
   const server = createServer(answer)
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   const foreign = `http://foreign.localhost:${port}`
   const service: Quillpost = {
     address: `http://mail.${DOMAIN}:${port}`,
     account: '\n  Ada.Lovelace@Quillpost.Example ',
     requests: [],
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 
   const login = `<h1>Quillpost</h1><p class="account-email">decoy@quillpost.example</p>

@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { listen } from './listen.ts'
 
 /** Stands in for all the services on the Internet that the browser asks about typed texts. */
 export interface SearchServices {
@@ -50,17 +49,14 @@ export async function openSearchServices(): Promise<SearchServices> {
     response.end(JSON.stringify(answerTo(text, searchParams)))
     services.answered.push(text)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port, close } = await listen(server)
   const services: SearchServices = {
-    environment: { CORVELLA_TEST_SERVICES: `http://127.0.0.1:${(server.address() as AddressInfo).port}` },
+    environment: { CORVELLA_TEST_SERVICES: `http://127.0.0.1:${port}` },
     delays: new Map(),
     asked: [],
     answered: [],
     isBroken: false,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
   return services
 }

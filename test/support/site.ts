@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from './listen.ts'
 
 export interface Site {
   /** "http://127.0.0.1:PORT" */
@@ -21,13 +20,9 @@ export async function openSite(pages: Readonly<Record<string, string>>, atPort =
     const head = isDrawing ? '' : `<!doctype html><title>${name}</title>`
     response.end(head + (pages[name] ?? '').replaceAll('OTHER', `http://localhost:${port}`))
   })
-  await once(server.listen(atPort, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server, atPort)
   return {
     address: `http://127.0.0.1:${port}`,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   }
 }

@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from '../support/listen.ts'
 
 export const INSTALLER = 'an installer'
 
@@ -29,15 +28,11 @@ export async function openFeedServer(first: Answer) {
         .writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'a=1' })
         .end('<title>Notes</title>')
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const { port, close } = await listen(server)
   return Object.assign(feed, {
     address: `http://127.0.0.1:${port}`,
     /** The same server under a name that counts as another computer's. */
     unsafeAddress: `http://[::ffff:127.0.0.1]:${port}`,
-    close() {
-      server.closeAllConnections()
-      server.close()
-    },
+    close,
   })
 }
