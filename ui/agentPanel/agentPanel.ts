@@ -1,6 +1,5 @@
 import { type AgentEvent, MAX_IMAGE_LENGTH, PNG_PREFIX } from '../../messages/agent.ts'
 import { answerUiRequest, loadForAgent } from '../agent/tabRequests.ts'
-import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
@@ -19,16 +18,17 @@ async function onEvent(event: AgentEvent): Promise<void> {
 
 const toggle = async () => (await panel()).toggle()
 
-neighbours.agentPanel = {
-  ask: async text => (await panel()).ask(text),
-  async attachImage(dataUrl, label) {
+/** The column beside the page in which the user gives the agent its tasks and watches it work. */
+export const agentPanel = {
+  /** Opens the panel; a text becomes the agent's task. */
+  ask: async (text: string): Promise<void> => (await panel()).ask(text),
+
+  /** Puts a PNG data address beside the next message; false when it is refused. */
+  async attachImage(dataUrl: string, label?: string): Promise<boolean> {
     const isTaken = dataUrl.startsWith(PNG_PREFIX) && dataUrl.length <= MAX_IMAGE_LENGTH
     return isTaken && (await panel()).attachImage(dataUrl, label)
   },
-}
 
-/** The column beside the page in which the user gives the agent its tasks and watches it work. */
-export const agentPanel = {
   initialize(): void {
     const button = document.getElementById('agent-button') as HTMLButtonElement
     button.title = `Corvella Agent${keybindings.hint('toggleAgent')}`

@@ -1,5 +1,4 @@
 import { STYLES, type Style, styleOf } from '../../ext/appearance/styles.ts'
-import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { colorBorder } from '../util/border.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -57,5 +56,3 @@ export const corvTheme = {
     return ntp && FOLDER + ntp[isDark ? 1 : 0]
   },
 }
-
-neighbours.corvTheme = corvTheme

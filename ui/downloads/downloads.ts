@@ -1,5 +1,5 @@
 import { toast } from '../elements/toast.ts'
-import { neighbours } from '../neighbours.ts'
+import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { updateTab } from '../webviews/webviews.ts'
@@ -22,7 +22,7 @@ export const downloads = {
       toast('This page starts too many downloads. The rest are blocked.', true),
     )
     ipc.on('set-file-view', ({ tabId, isFileView }) => updateTab(tabId, { isFileView }))
-    ipc.on('openPDF', ({ tabId, url }) => neighbours.pdfViewer?.open(tabId, url))
+    ipc.on('openPDF', ({ tabId, url }) => PDFViewer.open(tabId, url))
 
     keybindings.defineShortcut('showDownloads', async () => (await dialog()).toggle())
     commandBus.handle('downloads', async () => (await dialog()).open())

@@ -2,7 +2,6 @@ import type { ExtensionNotices, ToolbarAction } from '../../messages/extensions.
 import { make } from '../elements/make.ts'
 import { placeChildren } from '../elements/placeChildren.ts'
 import { toast } from '../elements/toast.ts'
-import { neighbours } from '../neighbours.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -62,11 +61,6 @@ const manager = async () => (await import('./manager.ts')).extensionManager
 const questions = async () => (await import('./installQuestion.ts')).installQuestion
 
 const isShown = (id: string) => document.getElementById(id) !== null
-
-neighbours.extensionManager = {
-  open: async focusId => (await manager()).open(focusId),
-  loadUnpacked: async () => (await manager()).loadUnpacked(),
-}
 
 /** A question about an extension comes first. */
 async function openManager(): Promise<void> {

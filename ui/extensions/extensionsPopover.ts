@@ -2,7 +2,6 @@ import type { ExtensionSummary } from '../../messages/extensions.ts'
 import { betweenPresses } from '../elements/betweenPresses.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
-import { neighbours } from '../neighbours.ts'
 import { makePopover } from '../windows/popover.ts'
 import { clickAction, data, onRender, pinned, setPinned } from './extensionData.ts'
 import { openStore } from './openStore.ts'
@@ -48,12 +47,14 @@ function drawPin({ id, name }: ExtensionSummary, hasButton: boolean): HTMLElemen
   return pin
 }
 
+const manager = async () => (await import('./manager.ts')).extensionManager
+const openManager = async (focusId?: string) => (await manager()).open(focusId)
+const loadUnpacked = async () => (await manager()).loadUnpacked()
+
 function drawRow(extension: ExtensionSummary): HTMLElement {
   const { id, name } = extension
   const action = data.actions.find(each => each.id === id)
-  const choose = afterClosing(() =>
-    action ? clickAction(id, anchor) : neighbours.extensionManager?.open(id),
-  )
+  const choose = afterClosing(() => (action ? clickAction(id, anchor) : openManager(id)))
   const label = make('span', 'ext-name', name || id)
   const main = button(
     'ext-entry',
@@ -81,13 +82,12 @@ function drawList(): HTMLElement[] {
 function drawFooter(): HTMLElement {
   const entry = (label: string, name: IconName, act: () => void) =>
     button('ext-entry', label, afterClosing(act), icon(name), label)
-  const manager = neighbours.extensionManager
   return make(
     'footer',
     '',
-    ...(manager ? [entry('Manage extensions', 'carbon:settings', () => manager.open())] : []),
+    entry('Manage extensions', 'carbon:settings', () => openManager()),
     entry('Chrome Web Store', 'carbon:store', openStore),
-    ...(manager && data.developerMode ? [entry('Load unpacked', 'carbon:folder', manager.loadUnpacked)] : []),
+    ...(data.developerMode ? [entry('Load unpacked', 'carbon:folder', loadUnpacked)] : []),
   )
 }
 

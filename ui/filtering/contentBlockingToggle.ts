@@ -3,7 +3,6 @@ import { l } from '../../localization/index.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { openMenu } from '../elements/menu.ts'
-import { neighbours } from '../neighbours.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -66,5 +65,3 @@ export const contentBlockingToggle = {
     button.style.opacity = contentBlockingToggle.isBlockingEnabled(url) ? '1' : '0.4'
   },
 }
-
-neighbours.contentBlockingToggle = contentBlockingToggle

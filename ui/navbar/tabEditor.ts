@@ -1,4 +1,5 @@
 import { l } from '../../localization/index.ts'
+import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
@@ -13,7 +14,7 @@ const input = document.getElementById('tab-editor-input') as HTMLInputElement
 const FOCUS_SETTLES = 30
 
 let star: HTMLElement | undefined
-let contentBlockingToggle: HTMLElement | undefined
+let shield: HTMLElement | undefined
 let isShown = false
 
 /** The address as the user knows it: that of the page itself, when a viewer shows it. */
@@ -40,7 +41,7 @@ export const tabEditor = {
     container.hidden = false
     isShown = true
     if (star) neighbours.bookmarkStar?.update(tabId, star)
-    if (contentBlockingToggle) neighbours.contentBlockingToggle?.update(tabId, contentBlockingToggle)
+    if (shield) contentBlockingToggle.update(tabId, shield)
     document.body.classList.add('is-edit-mode')
 
     input.value = editingValue || addressOf(tabId)
@@ -67,8 +68,8 @@ export const tabEditor = {
   initialize(): void {
     input.placeholder = l('searchbarPlaceholder')
     star = neighbours.bookmarkStar?.create()
-    contentBlockingToggle = neighbours.contentBlockingToggle?.create()
-    for (const button of [star, contentBlockingToggle]) if (button) container.append(button)
+    shield = contentBlockingToggle.create()
+    container.append(...(star ? [star] : []), shield)
     keyboardNavigationHelper.addToGroup('searchbar', container)
 
     input.addEventListener('input', event => {

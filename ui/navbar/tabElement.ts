@@ -2,6 +2,7 @@ import { isRightToLeft, l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { icon } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
+import { readerView } from '../readerView/readerView.ts'
 import { BROWSER_ICON, setPicture } from '../util/pictures.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { progressBar } from './progressBar.ts'
@@ -59,9 +60,8 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
   if (isRightToLeft()) titleContainer.dir = 'auto'
   titleContainer.append(make('title', 'span'), make('url-element', 'span'))
 
-  const readerButton = neighbours.readerView?.getButton(tab.id)
-  if (readerButton) element.append(readerButton)
-  element.append(tabAudio.getButton(tab.id), progressBar.create(), iconArea, makeSiteIcon(), titleContainer)
+  element.append(readerView.getButton(tab.id), tabAudio.getButton(tab.id), progressBar.create())
+  element.append(iconArea, makeSiteIcon(), titleContainer)
   return element
 }
 

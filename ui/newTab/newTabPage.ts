@@ -1,4 +1,4 @@
-import { neighbours } from '../neighbours.ts'
+import { corvTheme } from '../appearance/corvTheme.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -97,7 +97,7 @@ export const newTabPage = {
 }
 
 function themeTile(): GalleryTile {
-  const wallpaper = neighbours.corvTheme?.defaultWallpaper(isDarkMode)
+  const wallpaper = corvTheme.defaultWallpaper(isDarkMode)
   const ofDefaultStyle = wallpaper && /ntp-neon-(light|dark)\.jpg$/.exec(wallpaper)?.[1]
   const preview = ofDefaultStyle
     ? `${FOLDER}thumbs/default-${ofDefaultStyle}.jpg`

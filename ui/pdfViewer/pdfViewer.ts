@@ -1,6 +1,5 @@
 import { isViewable, PDF_VIEWER } from '../../ext/viewers/addresses.ts'
 import type { PDFActions } from '../../messages/viewers.ts'
-import { neighbours } from '../neighbours.ts'
 import { swallow } from '../util/debug.ts'
 import { createViewer } from '../viewers/viewer.ts'
 
@@ -15,6 +14,12 @@ function run(tabId: string, action: keyof PDFActions, attempt: string): Promise<
 /** Shows PDF documents in the browser's own viewer. */
 export const PDFViewer = {
   isPDFViewer: viewer.isShownIn,
+
+  open(tabId: string, url: string): void {
+    // A document that a page has made exists only in the engine's own viewer.
+    if (isViewable(url)) viewer.open(tabId, url)
+  },
+
   printPDF: (tabId: string): void => void run(tabId, 'printPDF', 'print'),
   savePDF: (tabId: string): void => void run(tabId, 'downloadPDF', 'save'),
 
@@ -24,11 +29,4 @@ export const PDFViewer = {
   endFindInPage: (tabId: string): void => void run(tabId, 'endFindInPage', 'call endFindInPage'),
 
   initialize: viewer.guardAddress,
-}
-
-neighbours.pdfViewer = {
-  open(tabId, url) {
-    // A document that a page has made exists only in the engine's own viewer.
-    if (isViewable(url)) viewer.open(tabId, url)
-  },
 }

@@ -4,7 +4,6 @@ import { l } from '../../localization/index.ts'
 import type { ReaderActions } from '../../messages/viewers.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
-import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -13,7 +12,7 @@ import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
 const viewer = createViewer<ReaderActions>(READER, 'reader view')
-const readerDecision = createReaderDecision(settings)
+export const readerDecision = createReaderDecision(settings)
 
 /** A private tab stores nothing. The articles whose reader view it has left are kept here, for as long as it lives. */
 const leftInPrivate = new Map<string, Set<string>>()
@@ -113,6 +112,3 @@ export const readerView = {
     })
   },
 }
-
-neighbours.readerView = readerView
-neighbours.readerDecision = readerDecision

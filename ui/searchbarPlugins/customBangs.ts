@@ -1,5 +1,6 @@
 import { l } from '../../localization/index.ts'
 import { toast } from '../elements/toast.ts'
+import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
 import { neighbours } from '../neighbours.ts'
 import { clearHistory } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
@@ -83,44 +84,37 @@ const pageBangs = (): CustomBang[] => [
   },
 ]
 
-function blockingBangs(): CustomBang[] {
-  const toggle = neighbours.contentBlockingToggle
-  if (!toggle) return []
-  return [
-    {
-      phrase: '!enableblocking',
-      snippet: l('enableBlocking'),
-      isAction: true,
-      fn: onSelectedTab(tabId => toggle.enableBlocking(addressOf(tabId))),
-    },
-    {
-      phrase: '!disableblocking',
-      snippet: l('disableBlocking'),
-      isAction: true,
-      fn: onSelectedTab(tabId => toggle.disableBlocking(addressOf(tabId))),
-    },
-  ]
-}
+const blockingBangs = (): CustomBang[] => [
+  {
+    phrase: '!enableblocking',
+    snippet: l('enableBlocking'),
+    isAction: true,
+    fn: onSelectedTab(tabId => contentBlockingToggle.enableBlocking(addressOf(tabId))),
+  },
+  {
+    phrase: '!disableblocking',
+    snippet: l('disableBlocking'),
+    isAction: true,
+    fn: onSelectedTab(tabId => contentBlockingToggle.disableBlocking(addressOf(tabId))),
+  },
+]
 
-function bookmarkFileBangs(): CustomBang[] {
-  if (!neighbours.bookmarkConverter) return []
-  return [
-    {
-      phrase: '!importbookmarks',
-      snippet: l('importBookmarks'),
-      icon: 'carbon:upload',
-      isAction: true,
-      fn: importBookmarks,
-    },
-    {
-      phrase: '!exportbookmarks',
-      snippet: l('exportBookmarks'),
-      icon: 'carbon:download',
-      isAction: true,
-      fn: exportBookmarks,
-    },
-  ]
-}
+const bookmarkFileBangs = (): CustomBang[] => [
+  {
+    phrase: '!importbookmarks',
+    snippet: l('importBookmarks'),
+    icon: 'carbon:upload',
+    isAction: true,
+    fn: importBookmarks,
+  },
+  {
+    phrase: '!exportbookmarks',
+    snippet: l('exportBookmarks'),
+    icon: 'carbon:download',
+    isAction: true,
+    fn: exportBookmarks,
+  },
+]
 
 /** The commands that come with the browser. */
 export const customBangs = {

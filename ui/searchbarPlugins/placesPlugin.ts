@@ -1,7 +1,7 @@
 import type { FoundPlace } from '../../messages/places/places.ts'
-import { neighbours } from '../neighbours.ts'
 import { deletePlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
+import { readerDecision } from '../readerView/readerView.ts'
 import { autocomplete, autocompleteURL, isStillTyped } from '../searchbar/autocomplete.ts'
 import type { InputFlags } from '../searchbar/searchbar.ts'
 import type { SearchbarItem } from '../searchbar/searchbarItem.ts'
@@ -38,7 +38,7 @@ function describe(place: FoundPlace, text: string): SearchbarItem {
     : {
         title: searchbarUtils.getShortAddress(url),
         secondaryText: searchbarUtils.getRealTitle(title),
-        icon: neighbours.readerDecision?.shouldRedirect(url) === 1 ? 'carbon:notebook' : 'carbon:wikis',
+        icon: readerDecision.shouldRedirect(url) === 1 ? 'carbon:notebook' : 'carbon:wikis',
       }
   return {
     ...names,

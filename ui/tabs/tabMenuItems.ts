@@ -2,7 +2,7 @@ import { isViewable } from '../../ext/viewers/addresses.ts'
 import { l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import type { MenuItem } from '../elements/menu.ts'
-import { neighbours } from '../neighbours.ts'
+import { readerView } from '../readerView/readerView.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { browserParity } from './browserParity.ts'
@@ -21,8 +21,7 @@ function moveToNewWindow(tabId: string): void {
 }
 
 export function readerItems({ id, url }: TabRecord): MenuItem[] {
-  const { readerView } = neighbours
-  if (!readerView || !url) return []
+  if (!url) return []
   if (readerView.isReader(id)) return [{ label: l('exitReaderView'), click: () => readerView.exit(id) }]
   if (!isViewable(url)) return []
   return [{ label: l('enterReaderView'), click: () => readerView.enter(id, url) }]

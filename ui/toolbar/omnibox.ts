@@ -1,8 +1,8 @@
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { throttle } from '../../ext/timing.ts'
+import { agentPanel } from '../agentPanel/agentPanel.ts'
 import type { IconName } from '../elements/icon.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
-import { neighbours } from '../neighbours.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
@@ -96,7 +96,7 @@ export const omnibox = {
     reloadButton.addEventListener('click', reload)
 
     bindSearchButton()
-    if (neighbours.agentPanel) bindAgentPrompt(neighbours.agentPanel.ask)
+    bindAgentPrompt()
 
     new MutationObserver(() => {
       if (document.body.classList.contains('is-edit-mode')) omnibox.positionSearchbar()
@@ -115,7 +115,7 @@ function bindSearchButton(): void {
   })
 }
 
-function bindAgentPrompt(ask: (text: string) => void): void {
+function bindAgentPrompt(): void {
   const form = document.getElementById('ntp-agent') as HTMLFormElement
   const input = document.getElementById('ntp-agent-input') as HTMLInputElement
   form.addEventListener('click', event => {
@@ -128,6 +128,6 @@ function bindAgentPrompt(ask: (text: string) => void): void {
     event.preventDefault()
     const text = input.value.trim()
     input.value = ''
-    ask(text)
+    agentPanel.ask(text)
   })
 }

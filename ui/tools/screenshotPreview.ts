@@ -1,8 +1,8 @@
 import { clock, day } from '../../ext/clock/clock.ts'
 import type { Capture } from '../../messages/tools.ts'
+import { agentPanel } from '../agentPanel/agentPanel.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
-import { neighbours } from '../neighbours.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
@@ -43,7 +43,7 @@ export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId
     // A second press, or a close while the picture was made smaller.
     if (!overlay.isOpen()) return
     overlay.close()
-    const isTaken = await neighbours.agentPanel?.attachImage(answer.dataUrl, `Screenshot of ${host}`)
+    const isTaken = await agentPanel.attachImage(answer.dataUrl, `Screenshot of ${host}`)
     if (isTaken && answer.note) toast(answer.note)
   }
 
