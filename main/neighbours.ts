@@ -5,14 +5,9 @@ import type { NewWindowRequest, PermissionRequest } from '../platform/pages/ques
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
-import type { BridgeTools } from './agent/tools/registry.ts'
 import type { CorvClaudeCode } from './bridge/corvClaudeCode.ts'
 import type { CorvPageBot } from './pageBot/corvPageBot.ts'
 import type { HostZoom } from './sites/hostZoom.ts'
-import type { PermissionManager } from './sites/permissionManager.ts'
-import type { Inbox } from './tools/inbox.ts'
-
-export type { BridgeTool, ToolContext } from './agent/tools/registry.ts'
 
 /**
  * What features offer to those that can't import them, as they need each other or start earlier. Each sets its own entry
@@ -30,26 +25,12 @@ export interface Neighbours {
   sleepHistory: {
     take(id: string, url: string): NavigationHistory | undefined
   }
-  /** The requests of pages, while they are recorded. */
-  networkLog: {
-    /** The request that the tab's page came from. */
-    currentDocument(id: string): { method: string } | undefined
-  }
-  /** The filter lists' word on an address that a page opens in a new window; false refuses it. */
-  filterPopups: (url: string, opener: PageView) => boolean
   /** The user's own Claude Code, as an engine of the agent. */
   claudeCode: { isFound(): boolean; run: Engine }
   corvClaudeCode: CorvClaudeCode
   /** The number of the tabs-only DevTools port, once it listens. */
   corvTabsPort: number
-  /** What the user has sent to Claude Code. */
-  corvInbox: Inbox
-  passwords: {
-    /** Fills the page's login form, as the key button does. `onNothing`: no login is coming. */
-    fill(page: PageView, onNothing: () => void): void
-  }
   extensionHost: ExtensionHost
-  sitePermissions: Pick<PermissionManager, 'popupBlocked' | 'rememberGrant'>
   corvSiteZoom: Pick<HostZoom, 'remember' | 'follow' | 'hostOf'>
   /** Sites that are installed as apps. Of pages it knows only those in the apps' windows. */
   corvApps: {
@@ -79,8 +60,6 @@ export interface Neighbours {
   corvPageBot: CorvPageBot
   /** Tells sync that something of this kind has changed. */
   corvSyncNotify: (kind: 'profile' | 'tabs' | 'extensions' | 'pagebot') => void
-  /** More tools for Claude Code and connected apps. They are listed in the order in which the features start. */
-  corvBridgeTools: BridgeTools
   extensions: {
     tabCreated(view: PageView, window: NativeWindow): void
     tabSelected(view: PageView, window: NativeWindow): void

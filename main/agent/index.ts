@@ -1,10 +1,8 @@
 import { platform } from '../../platform/index.ts'
 import { handle } from '../../platform/router.ts'
-import { neighbours } from '../neighbours.ts'
 import { captureConsole } from './consoleLogs.ts'
 import { privateMode, setEngine, setPrivateMode } from './engineChoice.ts'
 import { resetConversation, stopTask } from './sessions.ts'
-import { corvBridgeTools } from './tools/registry.ts'
 
 const tasks = () => import('./tasks.ts')
 const config = () => import('./config.ts')
@@ -13,7 +11,6 @@ const otherSettings = () => import('./other/settingsForm.ts')
 /** Every window has an agent that works in its tabs. Engines, tools and keys load with their first use. */
 export function initialize(): void {
   platform.pages.onCreate(captureConsole)
-  neighbours.corvBridgeTools = corvBridgeTools
 
   handle('agent:run', async (task, window) => (await tasks()).runFromPanel(window, task))
   handle('agent:stop', (_, window) => stopTask(window))

@@ -7,8 +7,10 @@ import type { NewWindowRequest, PermissionRequest } from '../../platform/pages/q
 import { handle } from '../../platform/router.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { filterPopups } from '../filtering/index.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
+import { sitePermissions } from '../sites/permissions.ts'
 import { afterLastWindow, onQuit } from '../startup/quit.ts'
 import { runsPageScripts } from '../tabs/viewManager.ts'
 import { mayBeFirst, relayNativeState } from '../windows/createWindow.ts'
@@ -104,14 +106,13 @@ function decideNewWindow(opener: AppWindow, page: PageView, request: NewWindowRe
   const { url, hasFeatures } = request
   const { app } = opener
   if (isNamed(url) && !/^https?:/i.test(url)) return
-  if (url && neighbours.filterPopups?.(url, page) === false) return
+  if (url && !filterPopups(url, page)) return
   if (!store.find(app.id)) return
   const isOfApp = inScope(url, app.scope)
   const isLink = isNamed(url) && !hasFeatures
   if (isLink && isOfApp) openApp(app, url)
   else if (isLink) openInBrowser(url)
-  else if (!neighbours.sitePermissions?.popupBlocked(page))
-    opener.openPopup(request, isOfApp ? app.scope : undefined)
+  else if (!sitePermissions.popupBlocked(page)) opener.openPopup(request, isOfApp ? app.scope : undefined)
 }
 
 export function openNewWindow(page: PageView, request: NewWindowRequest): boolean {

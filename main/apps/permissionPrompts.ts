@@ -2,7 +2,7 @@ import type { AppPageState } from '../../messages/appWindow.ts'
 import type { PermissionDetails } from '../../messages/sites/permissions.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { PermissionRequest } from '../../platform/pages/questions.ts'
-import { neighbours } from '../neighbours.ts'
+import { sitePermissions } from '../sites/permissions.ts'
 
 type Answer = (isAllowed: boolean) => void
 
@@ -72,8 +72,7 @@ export function queuePermissions(page: PageView, onChange: () => void, onAnswere
       const prompt = prompts.find(each => each.id === id)
       if (!prompt) return
       const { permission, details } = prompt
-      if (isAllowed)
-        neighbours.sitePermissions?.rememberGrant(page, details.requestingUrl, permission, details)
+      if (isAllowed) sitePermissions.rememberGrant(page, details.requestingUrl, permission, details)
       end(prompt, isAllowed)
     },
   }

@@ -5,7 +5,7 @@ import type { Engine, Run } from '../agent/sessions.ts'
 import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { findClaude } from '../claudeCode/program.ts'
 import { type ClaudeRunEnd, plainTitle, StartFailure, startClaudeRun } from '../claudeCode/run.ts'
-import { neighbours } from '../neighbours.ts'
+import { inbox } from '../tools/index.ts'
 import { makeToken } from '../util/bearer.ts'
 import { corvProfile } from '../util/program.ts'
 import { bridgeState, bridgeUrl, panelRuns } from './state.ts'
@@ -22,17 +22,11 @@ const CONVERSATION_LOST = 'The earlier Claude Code conversation was not found, s
 let lastRun = 0
 
 /** Claude Code's input is text: it fetches pictures from the inbox. Gives the words that tell it so. */
-function handOverImages({ emit }: Run, page: PageView | undefined, images: string[]): string {
-  const { corvInbox } = neighbours
-  if (images.length === 0) return ''
-  if (!corvInbox) {
-    emit({ kind: 'error', message: 'Screenshots cannot be sent to Claude Code in this build.' })
-    return ''
-  }
+function handOverImages(page: PageView | undefined, images: string[]): string {
   const { url = '', title = '' } = page ?? {}
   const { length } = images.filter(image => {
     try {
-      corvInbox.add({ kind: 'screenshot', url, title, png: image.slice(image.indexOf(',') + 1) })
+      inbox.add({ kind: 'screenshot', url, title, png: image.slice(image.indexOf(',') + 1) })
       return true
     } catch {
       return false
@@ -85,7 +79,7 @@ export const runClaudeCode: Engine = async (run, text, images) => {
 
   const page = selectedPage(run.window)
   const place = tabLine(page && { title: plainTitle(page.title), url: page.url })
-  const input = place + text + handOverImages(run, page, images)
+  const input = place + text + handOverImages(page, images)
   run.begin()
   if (!(await send(run, program, input)).isLost) return
   run.emit({ kind: 'note', message: CONVERSATION_LOST })

@@ -1,5 +1,5 @@
 import { PRESETS, TYPES } from '../../messages/devtools.ts'
-import type { BridgeTool } from '../neighbours.ts'
+import type { BridgeTool } from '../agent/tools/registry.ts'
 
 const runs = () => import('./toolRuns.ts')
 

@@ -1,6 +1,6 @@
 import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
-import { neighbours } from '../neighbours.ts'
+import { corvBridgeTools } from '../agent/tools/registry.ts'
 import { settings } from '../settings/settings.ts'
 import { canBeShown, getView, onTabClosed, onTabPage } from '../tabs/viewManager.ts'
 import { failure } from '../util/answers.ts'
@@ -25,7 +25,6 @@ export function initialize(): void {
     endViewport(tabId).catch(swallow)
   })
   followCaptureSetting()
-  neighbours.networkLog = { currentDocument: tabId => tabLogs.get(tabId)?.currentDocument }
 
   handle('devtools:get-log', ({ tabId, filters }) => logAnswer(tabId, filters))
   handle('devtools:clear-log', ({ tabId }) => clearLog(tabId))
@@ -47,5 +46,5 @@ export function initialize(): void {
       failure,
     ),
   )
-  for (const tool of bridgeTools) neighbours.corvBridgeTools?.register(tool)
+  for (const tool of bridgeTools) corvBridgeTools.register(tool)
 }

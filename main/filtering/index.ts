@@ -42,7 +42,8 @@ function handleRequest(request: PageRequest): Verdict | undefined {
   return judgement && { action: 'redirect', url: judgement.strippedUrl, isDocument: isTopDocument }
 }
 
-function filterPopups(url: string, opener: PageView): boolean {
+/** The filter lists' word on an address that a page opens in a new window; false refuses it. */
+export function filterPopups(url: string, opener: PageView): boolean {
   if (neighbours.extensions?.filtersRequests(opener)) return true
   const request = { url, elementType: 'popup', pageHost: hostOf(opener.url) } as const
   if (!isListed(parsedFilterData, enabledFilteringOptions, request)) return true
@@ -73,7 +74,6 @@ function saveCount(): void {
 /** Keeps ads, trackers and their pop-ups from loading, and counts them. */
 export function initialize(): void {
   settings.listen('filtering', setFilteringSettings)
-  neighbours.filterPopups = filterPopups
   setInterval(saveCount, SAVE_INTERVAL).unref()
   onQuit(saveCount)
 }

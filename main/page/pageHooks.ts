@@ -4,7 +4,9 @@ import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest } from '../../platform/pages/questions.ts'
 import { shell } from '../../platform/services/shell.ts'
+import { filterPopups } from '../filtering/index.ts'
 import { neighbours } from '../neighbours.ts'
+import { sitePermissions } from '../sites/permissions.ts'
 import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from '../tabs/viewManager.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { windows } from '../windows/windows.ts'
@@ -25,9 +27,9 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)
   if (!window || tabId === undefined) return
-  if (url && neighbours.filterPopups?.(url, page) === false) return
+  if (url && !filterPopups(url, page)) return
   const isLink = url !== '' && url !== 'about:blank' && !hasFeatures
-  if (!isLink && neighbours.sitePermissions?.popupBlocked(page)) return
+  if (!isLink && sitePermissions.popupBlocked(page)) return
   const popupId = randomUUID()
   const popup = request.adopt()
   keepPopup(popupId, popup)

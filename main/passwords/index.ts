@@ -1,7 +1,6 @@
 import { handle } from '../../platform/router.ts'
-import { neighbours } from '../neighbours.ts'
 import { answerAll } from '../util/answers.ts'
-import { answerRequest, fillPage, handleReportedLogin, nothingIsFilled, unlock } from './autofill.ts'
+import { answerRequest, handleReportedLogin, nothingIsFilled, unlock } from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
 const keychain = () => import('./keychain.ts')
@@ -16,7 +15,6 @@ function answerPages(): void {
   handle('password-autofill', answerRequest)
   handle('password-form-missing', (_, { page }) => nothingIsFilled(page))
   handle('password-form-filled', handleReportedLogin)
-  neighbours.passwords = { fill: fillPage }
 }
 
 function answerWindows(): void {

@@ -4,7 +4,6 @@ import { originOf } from '../../messages/sites/siteData.ts'
 import { platform } from '../../platform/index.ts'
 import { CHECKED, type CheckedPermission } from '../../platform/pageWorld/wire.ts'
 import { handle } from '../../platform/router.ts'
-import { neighbours } from '../neighbours.ts'
 import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
 import { refuse } from '../util/answers.ts'
 import { userDataPath } from '../util/program.ts'
@@ -23,14 +22,14 @@ const KEY_OF_CHECK: Record<CheckedPermission, PermissionKey> = {
 }
 
 export let decisions: DecisionStore
-let manager: PermissionManager
+export let sitePermissions: PermissionManager
 
 const isOrigin = (value: unknown) => value !== null && originOf(value) === value
 
 function tellEngine(origin: string): void {
   if (!isOrigin(origin)) return
   for (const name of CHECKED) {
-    platform.pages.setPermission(origin, name, manager.stateForEngine(origin, KEY_OF_CHECK[name]))
+    platform.pages.setPermission(origin, name, sitePermissions.stateForEngine(origin, KEY_OF_CHECK[name]))
   }
 }
 
@@ -41,7 +40,7 @@ export function clearDecisionsSince(since: number): number {
     .sites.flatMap(({ origin, perms }) =>
       KEYS.filter(key => (perms[key]?.at ?? -Infinity) >= since).map(key => ({ origin, key })),
     )
-  for (const { origin, key } of made) manager.setDecision(origin, key, 'default')
+  for (const { origin, key } of made) sitePermissions.setDecision(origin, key, 'default')
   return made.length
 }
 
@@ -50,32 +49,31 @@ const list = () => ({ ok: true as const, ...decisions.listPermissions() })
 /** What sites may use: camera, microphone, notifications and the like. */
 export function initialize(): void {
   decisions = openDecisions(join(userDataPath, 'sitePermissions.json'))
-  manager = managePermissions(decisions, {
+  sitePermissions = managePermissions(decisions, {
     tabIdOf: getTabIDFromWebContents,
     onRecords: records => sendToAllWindows('updatePermissions', records),
     onSiteChange: tellEngine,
   })
-  neighbours.sitePermissions = manager
   for (const { origin } of decisions.listPermissions().sites) tellEngine(origin)
 
-  platform.pages.answer('permission', manager.request)
+  platform.pages.answer('permission', sitePermissions.request)
   platform.pages.answer('permissionCheck', (page, name, origin) =>
-    manager.check(page, origin, KEY_OF_CHECK[name]),
+    sitePermissions.check(page, origin, KEY_OF_CHECK[name]),
   )
-  handle('permissionGranted', manager.grant)
-  handle('getPermissions', manager.records)
+  handle('permissionGranted', sitePermissions.grant)
+  handle('getPermissions', sitePermissions.records)
 
   handle('site:permissions', list)
   handle('site:setPermission', ({ origin, key, setting }) => {
     if (!isOrigin(origin)) return refuse('bad origin')
     if (!KEYS.includes(key)) return refuse('bad permission')
     if (setting !== 'default' && !SETTINGS.includes(setting)) return refuse('bad setting')
-    manager.setDecision(origin, key, setting)
+    sitePermissions.setDecision(origin, key, setting)
     return list()
   })
   handle('site:resetPermissions', origin => {
     if (!isOrigin(origin)) return refuse('bad origin')
-    for (const key of KEYS) manager.setDecision(origin, key, 'default')
+    for (const key of KEYS) sitePermissions.setDecision(origin, key, 'default')
     return list()
   })
 }

@@ -1,4 +1,4 @@
-import type { BridgeTool } from '../neighbours.ts'
+import type { BridgeTool } from '../agent/tools/registry.ts'
 
 const forApps = () => import('./forApps.ts')
 

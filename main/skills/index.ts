@@ -1,6 +1,6 @@
 import { handle } from '../../platform/router.ts'
 import { outcomeOf } from '../agent/failures.ts'
-import { neighbours } from '../neighbours.ts'
+import { corvBridgeTools } from '../agent/tools/registry.ts'
 import { afterDeletion, recordings } from './activity.ts'
 import { skillTools } from './bridgeTools.ts'
 
@@ -39,5 +39,5 @@ export function initialize(): void {
     return count === undefined ? { recording: false as const } : { recording: true as const, count }
   })
 
-  for (const tool of skillTools) neighbours.corvBridgeTools?.register(tool)
+  for (const tool of skillTools) corvBridgeTools.register(tool)
 }

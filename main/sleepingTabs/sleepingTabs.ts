@@ -5,6 +5,7 @@ import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { tabLogs } from '../devtools/capture.ts'
 import { neighbours } from '../neighbours.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
@@ -33,7 +34,7 @@ function reasonToStay(id: string): AwakeReason | undefined {
   if (isUsedBySkill(id)) return 'used by a skill'
   if (getView(id)?.remote.isDriven) return 'DevTools open'
   // Loading it again would send no form: the server would answer with another page.
-  const method = neighbours.networkLog?.currentDocument(id)?.method
+  const method = tabLogs.get(id)?.currentDocument?.method
   return method !== undefined && method !== 'GET' ? 'form result page' : undefined
 }
 

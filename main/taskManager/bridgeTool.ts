@@ -8,7 +8,7 @@ import {
 } from '../../messages/taskManager.ts'
 import { swallow } from '../../platform/debug.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
-import type { BridgeTool } from '../neighbours.ts'
+import type { BridgeTool } from '../agent/tools/registry.ts'
 import type { Sampler } from './sampler.ts'
 
 const TABS_LIMIT = 4000

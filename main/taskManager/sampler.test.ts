@@ -4,7 +4,7 @@ import type { ProcessItem, WindowTab } from '../../messages/taskManager.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { Placed, ProcessFigures } from '../../platform/services/processes.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import type { ToolContext } from '../neighbours.ts'
+import type { ToolContext } from '../agent/tools/registry.ts'
 import { taskManagerTool } from './bridgeTool.ts'
 import { createSampler } from './sampler.ts'
 

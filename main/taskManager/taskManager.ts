@@ -3,6 +3,7 @@ import type { ProcessItem } from '../../messages/taskManager.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { endProcessOf, type Occupant, pictureProcesses } from '../../platform/services/processes.ts'
+import { corvBridgeTools } from '../agent/tools/registry.ts'
 import { neighbours } from '../neighbours.ts'
 import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
 import { answerAll } from '../util/answers.ts'
@@ -66,5 +67,5 @@ async function snapshotFor(options: unknown = {}) {
 /** Tells windows and connected apps what runs in which process. It starts after the bridge. */
 export function initialize(): void {
   answerAll('taskManager', { 'taskman:snapshot': snapshotFor, 'taskman:end': sampler.endProcess })
-  neighbours.corvBridgeTools?.register(taskManagerTool(sampler))
+  corvBridgeTools.register(taskManagerTool(sampler))
 }

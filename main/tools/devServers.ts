@@ -1,6 +1,6 @@
 import { type DevServer, isPort, MAX_EXTRA_PORTS } from '../../messages/tools.ts'
+import type { BridgeTool } from '../agent/tools/registry.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
-import type { BridgeTool } from '../neighbours.ts'
 import { httpProbe, inAddress, type Loopback, tcpOpen } from './httpProbe.ts'
 
 const range = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, at) => first + at)

@@ -1,8 +1,8 @@
 import { clock } from '../../ext/clock/clock.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { ToolBlock, ToolOutput } from '../agent/tools/catalogue.ts'
+import type { BridgeTool } from '../agent/tools/registry.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
-import type { BridgeTool } from '../neighbours.ts'
 import { imageBlock } from '../util/pictures.ts'
 import type { Inbox, InboxItem } from './inbox.ts'
 

@@ -1,5 +1,5 @@
 import { handle } from '../../platform/router.ts'
-import { neighbours } from '../neighbours.ts'
+import { corvBridgeTools } from '../agent/tools/registry.ts'
 import { settings } from '../settings/settings.ts'
 import { failure } from '../util/answers.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
@@ -8,7 +8,8 @@ import { createInbox } from './inbox.ts'
 import { inboxTools } from './inboxTools.ts'
 import { lanUrls } from './lanUrls.ts'
 
-const inbox = createInbox(count => sendToAllWindows('tools:inbox-changed', { count }))
+/** What the user has sent to Claude Code. */
+export const inbox = createInbox(count => sendToAllWindows('tools:inbox-changed', { count }))
 const devServers = watchDevServers(() =>
   devPortList(settings.get('devServerExtraPorts'), process.env.CORVELLA_DEV_PORTS),
 )
@@ -57,7 +58,5 @@ export function initialize(): void {
   serveInbox()
   handle('tools:dev-servers', ({ refresh }) => devServers.find(refresh))
   handle('tools:lan-urls', ({ url }) => lanUrls(url))
-  neighbours.corvInbox = inbox
-  for (const tool of [...inboxTools(inbox), devServersTool(devServers)])
-    neighbours.corvBridgeTools?.register(tool)
+  for (const tool of [...inboxTools(inbox), devServersTool(devServers)]) corvBridgeTools.register(tool)
 }

@@ -1,6 +1,6 @@
 import { swallow } from '../../../platform/debug.ts'
-import { neighbours } from '../../neighbours.ts'
 import { inReachOfScript, jsRanSinceLoad } from '../../page/scriptedPages.ts'
+import { fillPage } from '../../passwords/autofill.ts'
 import { explainSilence, type PageCall } from './pageCall.ts'
 
 const FILL_POLL = 500
@@ -47,9 +47,8 @@ export async function fillSavedLogin(call: PageCall): Promise<string> {
   if (jsRanSinceLoad.has(page)) {
     return 'fill_saved_login is not available on a page where run_javascript has run. Reload the page (navigate to it again), then call fill_saved_login.'
   }
-  if (!neighbours.passwords) return NOTHING_FILLED
   let deadline = Date.now() + FILL_LIMIT
-  neighbours.passwords.fill(page, () => {
+  fillPage(page, () => {
     deadline = 0
   })
   while (Date.now() < deadline) {

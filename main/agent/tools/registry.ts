@@ -57,5 +57,3 @@ function register(definition: BridgeTool): void {
 }
 
 export const corvBridgeTools = { register, wrapUntrusted }
-
-export type BridgeTools = typeof corvBridgeTools
