@@ -4,8 +4,8 @@ import writeFileAtomic from 'write-file-atomic'
 import { isRecord } from '../../messages/define.ts'
 import type { PinAnswer } from '../../messages/passwords.ts'
 import { swallow } from '../../platform/debug.ts'
+import { argon2id } from '../util/argon2.ts'
 import { oneAtATime } from '../util/overlap.ts'
-import { argon2id } from './argon2.ts'
 import { INVALID_PIN, idleTimer, isValidPin, MAX_TRIES, PIN_COST, wrongPinText } from './pinRules.ts'
 
 const LOCK_MS = 30_000

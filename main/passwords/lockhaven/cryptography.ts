@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
 import { isRecord } from '../../../messages/define.ts'
-import { type Argon2Cost, argon2id } from '../argon2.ts'
+import { type Argon2Cost, argon2id } from '../../util/argon2.ts'
 
 /** The vault's own formats, byte for byte: what its site has encrypted is opened here. */
 
