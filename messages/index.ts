@@ -44,6 +44,7 @@ import { type SkillNotices, type SkillPageNotices, skillMessages } from './skill
 import { sleepingTabsMessages } from './sleepingTabs.ts'
 import { spellingMessages } from './spelling.ts'
 import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
+import { type SyncNotices, type SyncQuestions, syncMessages } from './sync.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
 import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
 import { type TaskManagerQuestions, taskManagerMessages } from './taskManager.ts'
@@ -104,6 +105,7 @@ export const toMain = {
   ...pageBotMessages,
   ...appMessages,
   ...appWindowMessages,
+  ...syncMessages,
 }
 export type ToMain = typeof toMain
 
@@ -130,7 +132,8 @@ export interface ToWindow
     UpdateNotices,
     AppNotices,
     AppWindowNotices,
-    SplitViewNotices {}
+    SplitViewNotices,
+    SyncNotices {}
 
 /** To the content script of a page. */
 export interface ToPage
@@ -155,4 +158,5 @@ export interface WindowQuestions
     TaskManagerQuestions,
     SessionQuestions,
     AppWindowQuestions,
-    PageDialogQuestions {}
+    PageDialogQuestions,
+    SyncQuestions {}

@@ -2,6 +2,9 @@ import type { Outcome } from './agent.ts'
 import { fromWindow } from './define.ts'
 import type { KnowledgeBase } from './pageBot.ts'
 
+/** Nobody can own it: until the user enters the address of a server, there is none. */
+export const DEFAULT_SYNC_SERVER = 'https://sync.corvella.invalid'
+
 /** Every kind of data that travels, in the order in which people see it. */
 export const COLLECTIONS = [
   'history',
