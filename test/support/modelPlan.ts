@@ -48,6 +48,7 @@ export interface LocalServer {
 /** A server on loopback whose handler gets each request with its whole body. */
 export async function serve(
   handle: (request: IncomingMessage, body: string, response: ServerResponse) => unknown,
+  atPort = 0,
 ): Promise<LocalServer> {
   const server = createServer(async (request, response) => {
     try {
@@ -57,7 +58,7 @@ export async function serve(
       response.destroy()
     }
   })
-  const { port, close } = await listen(server)
+  const { port, close } = await listen(server, atPort)
   return {
     address: `http://127.0.0.1:${port}`,
     close,
