@@ -1,0 +1,42 @@
+import { isRecord } from '../../../messages/define.ts'
+import { cleanText, cutText } from '../values.ts'
+
+export interface BookmarkValue {
+  title: string
+  /** Without white space. */
+  tags: string[]
+}
+
+export interface HistoryValue {
+  title: string
+  /** In ms since 1970. */
+  lastVisit: number
+  visitCount: number
+}
+
+const MAX_TAGS = 30
+
+export const normTitle = (title: unknown): string => cleanText(title, 300)
+
+export function normTags(tags: unknown): string[] {
+  const kept = new Set<string>()
+  for (const tag of Array.isArray(tags) ? tags : []) {
+    if (kept.size === MAX_TAGS) break
+    if (typeof tag === 'string') kept.add(cutText(tag.trim().replace(/\s+/g, '-'), 60))
+    kept.delete('')
+  }
+  return [...kept]
+}
+
+export const normBookmark = (value: unknown): BookmarkValue | undefined =>
+  isRecord(value) ? { title: normTitle(value.title), tags: normTags(value.tags) } : undefined
+
+const isAtLeast = (value: unknown, least: number): value is number =>
+  Number.isFinite(value) && Number(value) >= least
+
+export function normHistory(value: unknown): HistoryValue | undefined {
+  if (!isRecord(value)) return undefined
+  const { title, lastVisit, visitCount } = value
+  if (!isAtLeast(lastVisit, 1) || !isAtLeast(visitCount, 1)) return undefined
+  return { title: normTitle(title), lastVisit: Math.floor(lastVisit), visitCount: Math.floor(visitCount) }
+}
