@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../messages/define.ts'
 import type { Collection, SyncDevice } from '../../messages/sync.ts'
-import { parseJSON } from '../util/json.ts'
 import {
   type KeyRecord,
   type Page,
@@ -16,28 +15,10 @@ import {
   type SealedItem,
   type SignInAnswer,
 } from './answers.ts'
-import {
-  DEFAULT_SCRYPT,
-  deriveWrapKey,
-  isKeyCheck,
-  itemAad,
-  itemId,
-  keyCheck,
-  open,
-  paddedLength,
-  type SubKeys,
-  seal,
-  subKeys,
-  wrapAad,
-} from './crypto.ts'
-import {
-  abortError,
-  KeyChangedError,
-  KeyCheckError,
-  SyncError,
-  UnreachableError,
-  WrongPassphraseError,
-} from './errors.ts'
+import { Connection, type ConnectionOptions } from './connection.ts'
+import { itemAad, itemId, open, paddedLength, type SubKeys, seal, subKeys } from './crypto.ts'
+import { KeyChangedError, SyncError } from './errors.ts'
+import { makeKeyRecord, openKeyRecord } from './keyRecord.ts'
 import { type Clock, HOUR } from './records.ts'
 
 export type { KeyRecord, SignInAnswer } from './answers.ts'
@@ -70,123 +51,33 @@ export interface PullResult {
   skippedIds: string[]
 }
 
-interface Request<Answer> {
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
-  path: string
-  /** JSON. */
-  body?: string
-  headers?: Record<string, string>
-  /** Nothing for an answer of the wrong shape. */
-  read(answer: unknown): Answer | undefined
-}
-
 /** What is sealed; spaces follow it. Other programs rely on the order. */
 type Plaintext = { k: string; v: unknown; d: false; m: number } | { k: string | null; d: true; m: number }
-
-export interface ClientOptions {
-  serverUrl: string
-  token?: string | null
-  email?: string | null
-  clock: Clock
-  fetch: typeof fetch
-}
 
 export const PUSH_MAX_ITEMS = 500
 export const PUSH_MAX_BYTES = 4 * 2 ** 20
 const PULL_LIMIT = 1000
-const LOGIN_TIMEOUT = 45_000
-const REQUEST_TIMEOUT = 30_000
-/** A page of the largest items has 90 MB. */
-const ANSWER_MAX_BYTES = 2 ** 27
 /** More than any account has: a server must not fill the memory. */
 const PULL_MAX_ITEMS = 500_000
 /** All pages of the browser wait meanwhile. */
 const SEALED_AT_ONCE = 100
 
-const isSuccess = (status: number) => status >= 200 && status < 300
-
 /** An answer that can't be read counts as none at all. */
 const anything = (answer: unknown): true | undefined => (answer === undefined ? undefined : true)
 
-async function readText(response: Response): Promise<string> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length
-    if (size > ANSWER_MAX_BYTES) throw new Error('The answer is too long')
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks).toString('utf8')
-}
-
-/** The account's own server: the one way to it. It holds token and keys in memory only. */
-export class SyncClient {
-  token: string | null
+/** Speaks with the server for one account. It holds token and keys in memory only. */
+export class SyncClient extends Connection {
   email: string | null
-  /** The account has a key record. */
-  keysSet = false
   keyVersion = 0
   keyGen = 0
   syncKey: Buffer | null = null
-  /** The time of the server's last answer, in ms. */
-  serverTime: number | null = null
-  /** Ends every request. */
-  abortSignal: AbortSignal | null = null
-  timeoutMs: number | null = null
-  readonly #base: string
   readonly #clock: Clock
-  readonly #fetch: typeof fetch
   #keys: SubKeys | null = null
 
-  constructor({ serverUrl, token = null, email = null, clock, fetch }: ClientOptions) {
-    this.#base = `${serverUrl.replace(/\/+$/, '')}/api/v1`
-    this.token = token
+  constructor({ email = null, ...options }: ConnectionOptions & { email?: string | null }) {
+    super(options)
     this.email = email
-    this.#clock = clock
-    this.#fetch = fetch
-  }
-
-  async #exchange(request: Omit<Request<unknown>, 'read'>): Promise<{ response: Response; text: string }> {
-    const { method, path, body, headers } = request
-    const isLogin = path === '/login' || path === '/auth/handoff'
-    const stop = new AbortController()
-    const limit = isLogin ? LOGIN_TIMEOUT : (this.timeoutMs ?? REQUEST_TIMEOUT)
-    const dropTimer = this.#clock.after(limit, () => stop.abort())
-    const { abortSignal } = this
-    try {
-      const response = await this.#fetch(this.#base + path, {
-        method,
-        body,
-        headers: {
-          Accept: 'application/json',
-          ...(body !== undefined && { 'Content-Type': 'application/json' }),
-          ...(this.token && { Authorization: `Bearer ${this.token}` }),
-          ...headers,
-        },
-        // Password and token are for this server alone.
-        redirect: 'manual',
-        signal: abortSignal ? AbortSignal.any([abortSignal, stop.signal]) : stop.signal,
-      })
-      return { response, text: await readText(response) }
-    } catch (error) {
-      throw abortSignal?.aborted ? abortError() : new UnreachableError(error)
-    } finally {
-      dropTimer()
-    }
-  }
-
-  async #request<Answer>({ read, ...request }: Request<Answer>): Promise<Answer> {
-    const { response, text } = await this.#exchange(request)
-    const { status, headers } = response
-    const answer = text === '' ? null : parseJSON(text)
-    if (!isSuccess(status)) {
-      const message = isRecord(answer) && typeof answer.error === 'string' ? answer.error : `HTTP ${status}`
-      throw new SyncError(message, status, answer, headers.get('Retry-After'))
-    }
-    const result = read(answer)
-    if (result === undefined) throw new SyncError(`HTTP ${status}`, status)
-    this.serverTime = Date.parse(headers.get('Date') ?? '') || null
-    return result
+    this.#clock = options.clock
   }
 
   async #signIn(
@@ -195,10 +86,9 @@ export class SyncClient {
     email: string | null,
   ): Promise<SignInAnswer> {
     const body = JSON.stringify(credentials)
-    const answer = await this.#request({ method: 'POST', path, body, read: readSignIn })
+    const answer = await this.request({ method: 'POST', path, body, read: readSignIn })
     this.token = answer.token
     this.email = (answer.account.email ?? email)?.toLowerCase() ?? null
-    this.keysSet = answer.keys_set
     return answer
   }
 
@@ -209,33 +99,32 @@ export class SyncClient {
   handoff = (code: string, verifier: string) =>
     this.#signIn('/auth/handoff', { handoff: code, verifier }, null)
 
-  info = () => this.#request({ method: 'GET', path: '/info', read: readInfo })
+  info = () => this.request({ method: 'GET', path: '/info', read: readInfo })
 
   async logout(): Promise<void> {
-    await this.#request({ method: 'POST', path: '/logout', read: anything })
+    await this.request({ method: 'POST', path: '/logout', read: anything })
     this.token = null
   }
 
-  devices = (): Promise<SyncDevice[]> => this.#request({ method: 'GET', path: '/devices', read: readDevices })
+  devices = (): Promise<SyncDevice[]> => this.request({ method: 'GET', path: '/devices', read: readDevices })
 
   async revokeDevice(id: number): Promise<void> {
-    await this.#request({ method: 'DELETE', path: `/devices/${id}`, read: anything })
+    await this.request({ method: 'DELETE', path: `/devices/${id}`, read: anything })
   }
 
   async deleteAccount(): Promise<void> {
     const body = JSON.stringify({ confirm: this.email })
-    await this.#request({ method: 'DELETE', path: '/account', body, read: anything })
+    await this.request({ method: 'DELETE', path: '/account', body, read: anything })
     this.token = null
   }
 
-  getKeys = (): Promise<KeyRecord> => this.#request({ method: 'GET', path: '/keys', read: readKeyRecord })
+  getKeys = (): Promise<KeyRecord> => this.request({ method: 'GET', path: '/keys', read: readKeyRecord })
 
   useStoredKey(syncKey: Buffer, version: number, keyGen: number): void {
     this.#keys = subKeys(syncKey)
     this.syncKey = syncKey
     this.keyVersion = version
     this.keyGen = keyGen
-    this.keysSet = true
   }
 
   get isLocked(): boolean {
@@ -247,40 +136,21 @@ export class SyncClient {
     return this.#keys
   }
 
-  async #wrap(passphrase: string, syncKey: Buffer, version: number, keyGen: number): Promise<string> {
-    const salt = randomBytes(16)
-    const wrapKey = await deriveWrapKey(passphrase, salt, 'scrypt', DEFAULT_SCRYPT)
-    const record: KeyRecord = {
-      kdf: 'scrypt',
-      kdf_params: DEFAULT_SCRYPT,
-      salt: salt.toString('base64'),
-      wrapped_key: seal(wrapKey, syncKey, wrapAad(this.email ?? '')).toString('base64'),
-      key_check: keyCheck(subKeys(syncKey)).toString('base64'),
-      version,
-      key_gen: keyGen,
-    }
-    return JSON.stringify(record)
-  }
-
   /** Gives the sync key, and leaves the client as it is. */
-  async openKeyRecord(passphrase: string, record: KeyRecord): Promise<Buffer> {
-    const bytes = (text: string) => Buffer.from(text, 'base64')
-    const wrapKey = await deriveWrapKey(passphrase, bytes(record.salt), record.kdf, record.kdf_params)
-    let syncKey: Buffer
-    try {
-      syncKey = open(wrapKey, bytes(record.wrapped_key), wrapAad(this.email ?? ''))
-    } catch {
-      throw new WrongPassphraseError()
-    }
-    if (!isKeyCheck(subKeys(syncKey), bytes(record.key_check))) throw new KeyCheckError()
-    return syncKey
+  openKeyRecord = (passphrase: string, record: KeyRecord): Promise<Buffer> =>
+    openKeyRecord(passphrase, record, this.email ?? '')
+
+  async #wrap(passphrase: string, syncKey: Buffer, version: number, keyGen: number): Promise<string> {
+    return JSON.stringify(
+      await makeKeyRecord(passphrase, { syncKey, email: this.email ?? '', version, keyGen }),
+    )
   }
 
   /** The account's first sync key. */
   async setupKeys(passphrase: string): Promise<void> {
     const syncKey = randomBytes(32)
     const body = await this.#wrap(passphrase, syncKey, 1, 1)
-    await this.#request({ method: 'PUT', path: '/keys', body, read: anything })
+    await this.request({ method: 'PUT', path: '/keys', body, read: anything })
     this.useStoredKey(syncKey, 1, 1)
   }
 
@@ -288,7 +158,7 @@ export class SyncClient {
   async changePassphrase(passphrase: string): Promise<void> {
     this.#needKeys()
     const version = this.keyVersion
-    this.keyVersion = await this.#request({
+    this.keyVersion = await this.request({
       method: 'PUT',
       path: '/keys',
       body: await this.#wrap(passphrase, this.syncKey!, version + 1, this.keyGen),
@@ -317,7 +187,7 @@ export class SyncClient {
 
   async #pushBatch(collection: Collection, items: string[], sendKeyGen: boolean): Promise<void> {
     try {
-      await this.#request({
+      await this.request({
         method: 'POST',
         path: `/collections/${collection}/items`,
         body: `{"items":[${items.join(',')}]}`,
@@ -384,7 +254,7 @@ export class SyncClient {
   }
 
   #getPage(collection: Collection, since: number): Promise<Page> {
-    return this.#request({
+    return this.request({
       method: 'GET',
       path: `/collections/${collection}/items?since=${since}&limit=${PULL_LIMIT}`,
       read: answer => readPage(answer, since),
