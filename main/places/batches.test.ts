@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import type { ImportItem, PlaceSnapshot, PlacesSyncChange } from '../../messages/places/places.ts'
-import { corvImportPlaces, corvSyncApply, corvSyncSnapshot } from './batches.ts'
+import { corvImportPlaces, corvSyncApply, createSnapshots } from './batches.ts'
 import { createPlace, openPlaceStore, type PlaceStore } from './placeStore.ts'
 
 const now = Date.UTC(2025, 5, 1)
@@ -23,12 +23,14 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
+const snapshot = (): PlaceSnapshot[] => createSnapshots(store)(0).places
+
 /** Makes the place at `url` the only one, or leaves none, and gives it as it stands after a batch. */
 function after(fields: Partial<PlaceSnapshot> | undefined, batch: () => void): PlaceSnapshot | undefined {
   store.commit({ remove: store.historyInMemoryCache.all() })
   if (fields) store.commit({ save: [{ ...createPlace(url, now), ...fields }] })
   batch()
-  return corvSyncSnapshot(store)[0]
+  return snapshot()[0]
 }
 
 test('changes from other computers are merged', () => {
@@ -57,6 +59,12 @@ test('changes from other computers are merged', () => {
       before: marked,
       change: history('Remote', 900, 1),
       expected: { title: 'Local' },
+    },
+    {
+      name: 'the first visit of a bookmark',
+      before: { ...marked, visitCount: 0, lastVisit: 900 },
+      change: history('Remote', 400, 1),
+      expected: { lastVisit: 400, visitCount: 1 },
     },
     {
       name: 'a new place',
@@ -96,11 +104,47 @@ test('changes from other computers are merged', () => {
   ]
   for (const { name, before, change, expected, applied = 1 } of cases) {
     const place = after(before, () => {
-      assert.deepEqual(corvSyncApply(store, [{ url, ...change }], now), { applied }, name)
+      assert.equal(corvSyncApply(store, [{ url, ...change }], now).applied, applied, name)
     })
     if (expected) assert.deepEqual(place, { ...place, ...expected }, name)
     else assert.equal(place, undefined, name)
   }
+})
+
+test('what the user has changed since the snapshot stays', () => {
+  const marked = { title: 'Mine', visitCount: 1, lastVisit: 500, isBookmarked: true, tags: ['x'] }
+  const seen = { title: 'Mine', tags: ['x'] }
+  const cases: [Omit<PlacesSyncChange, 'url'>, isApplied: boolean][] = [
+    [{ unbookmark: true, expected: seen }, true],
+    [{ unbookmark: true, expected: { ...seen, tags: [] } }, false],
+    [{ fields: { title: 'Remote', isBookmarked: true }, expected: null }, false],
+    [{ deleteHistory: true, seenUntil: 500 }, true],
+    [{ deleteHistory: true, seenUntil: 499 }, false],
+  ]
+  for (const [change, isApplied] of cases) {
+    const place = after(marked, () => {
+      assert.deepEqual(corvSyncApply(store, [{ url, ...change }], now).skipped, isApplied ? [] : [url])
+    })
+    if (!isApplied) assert.deepEqual(place, { url, ...marked })
+  }
+})
+
+test('sync learns which titles a change could not replace', () => {
+  const fields = { title: 'Remote', lastVisit: 900, visitCount: 1 }
+  after({ title: 'Mine', isBookmarked: true }, () => {
+    const change = { url, fields, maxFields: ['lastVisit', 'visitCount'] }
+    assert.deepEqual(corvSyncApply(store, [change], now).keptTitles, { [url]: 'Mine' })
+  })
+})
+
+test('a snapshot comes in parts, and stays as it was when it began', () => {
+  const save = Array.from({ length: 2001 }, (_, index) => createPlace(`https://${index}.example/`, now))
+  store.commit({ save })
+  const part = createSnapshots(store)
+  const first = part(0)
+  store.commit({ remove: store.historyInMemoryCache.all() })
+  const second = part(first.next!)
+  assert.deepEqual([first.places.length, second.places.length, second.next], [2000, 1, undefined])
 })
 
 test('what is no change is skipped, and so is what lies beyond the limit', () => {
@@ -126,7 +170,7 @@ test('another browser is merged, and a second time changes nothing', () => {
     historyAdded: 1,
     historyExisting: 0,
   })
-  const places = corvSyncSnapshot(store)
+  const places = snapshot()
   assert.deepEqual(places, [
     { url, title: 'Imported', visitCount: 0, lastVisit: 300, isBookmarked: true, tags: ['to-read', 'x'] },
     { ...createPlace('https://b.example/', 400), title: 'B', visitCount: 4 },
@@ -141,7 +185,7 @@ test('another browser is merged, and a second time changes nothing', () => {
     historyAdded: 0,
     historyExisting: 1,
   })
-  assert.deepEqual(corvSyncSnapshot(store), places)
+  assert.deepEqual(snapshot(), places)
 })
 
 test('an import keeps what the user has', () => {

@@ -1,18 +1,34 @@
+import { isDeepStrictEqual } from 'node:util'
 import type {
   ImportItem,
   ImportResult,
+  Place,
   PlaceSnapshot,
   PlacesSyncChange,
+  PlacesSyncPart,
+  PlacesSyncResult,
 } from '../../messages/places/places.ts'
+import { normBookmark } from '../sync/collections/places.ts'
 import type { PlaceDraft } from './database.ts'
 import { createPlace, formatTags, hasOwnName, type PlaceStore } from './placeStore.ts'
 
 const MAX_CHANGES = 500
+/** So many places reach the main process without holding it up. */
+const SNAPSHOT_PART = 2000
 const MAX_ITEMS = 1000
 
-/** What sync compares with other computers. */
-export const corvSyncSnapshot = ({ historyInMemoryCache }: PlaceStore): PlaceSnapshot[] =>
-  historyInMemoryCache.all().map(({ id, ...snapshot }) => snapshot)
+/** Gives what sync compares with other computers. */
+export function createSnapshots({ historyInMemoryCache, sessions }: PlaceStore) {
+  let places: Place[] = []
+  return (from: number): PlacesSyncPart => {
+    if (from === 0) places = historyInMemoryCache.all()
+    const end = from + SNAPSHOT_PART
+    const part = places.slice(from, end).map(({ id, ...snapshot }): PlaceSnapshot => snapshot)
+    const isLast = end >= places.length
+    if (isLast) places = []
+    return { places: part, sessions: sessions(), ...(!isLast && { next: end }) }
+  }
+}
 
 /** The first elements of a batch that name an address. */
 const usable = <Item extends { url: string }>(batch: unknown, limit: number): Item[] =>
@@ -24,8 +40,10 @@ function merge(place: PlaceDraft, { fields = {}, maxFields = [] }: PlacesSyncCha
   const { title, lastVisit, visitCount, isBookmarked, tags } = fields
   const hasVisit = Number.isFinite(lastVisit)
   if (hasVisit && maxFields.includes('lastVisit')) {
-    if (typeof title === 'string' && lastVisit! >= place.lastVisit && !hasOwnName(place)) merged.title = title
-    merged.lastVisit = Math.max(place.lastVisit, lastVisit!)
+    // Of a place that was never visited it says when it was made.
+    const known = place.visitCount > 0 ? place.lastVisit : 0
+    if (typeof title === 'string' && lastVisit! >= known && !hasOwnName(place)) merged.title = title
+    merged.lastVisit = Math.max(known, lastVisit!)
   } else {
     if (typeof title === 'string') merged.title = title
     if (hasVisit) merged.lastVisit = lastVisit!
@@ -49,19 +67,35 @@ function applyChange(place: PlaceDraft, change: PlacesSyncChange): PlaceDraft | 
   return merge(place, change)
 }
 
-/** Writes what other computers changed; gives the number of changes that took effect. */
-export function corvSyncApply(store: PlaceStore, changes: unknown, now: number): { applied: number } {
+/** Whether the user has changed a place since sync has read it. */
+function hasMovedOn(place: PlaceDraft | undefined, { expected, seenUntil }: PlacesSyncChange): boolean {
+  if (seenUntil !== undefined) return !!place && place.visitCount > 0 && place.lastVisit > seenUntil
+  if (expected === undefined) return false
+  return !isDeepStrictEqual(place?.isBookmarked ? normBookmark(place) : null, expected)
+}
+
+/** Writes what other computers changed; `applied` counts the changes that took effect. */
+export function corvSyncApply(store: PlaceStore, changes: unknown, now: number): PlacesSyncResult {
   const { historyInMemoryCache } = store
   const results = new Map<string, PlaceDraft | undefined>()
+  const skipped: string[] = []
+  const keptTitles: [url: string, title: string][] = []
   let applied = 0
   for (const change of usable<PlacesSyncChange>(changes, MAX_CHANGES)) {
     const { url } = change
     const known = historyInMemoryCache.get(url)
     const place = results.has(url) ? results.get(url) : known
+    if (hasMovedOn(place, change)) {
+      skipped.push(url)
+      continue
+    }
     if (!place && (change.unbookmark || change.deleteHistory)) continue
     // With a last visit of 0 a new place takes over whatever the other computer knows.
     const created = { ...createPlace(url, change.maxFields?.length ? 0 : now), id: known?.id }
-    results.set(url, applyChange(place ?? created, change))
+    const result = applyChange(place ?? created, change)
+    const title = change.fields?.title
+    if (result && title !== undefined && result.title !== title) keptTitles.push([url, result.title])
+    results.set(url, result)
     applied++
   }
   const deleted = [...results].filter(([, place]) => !place).map(([url]) => historyInMemoryCache.get(url))
@@ -69,7 +103,7 @@ export function corvSyncApply(store: PlaceStore, changes: unknown, now: number):
     save: [...results.values()].filter(place => place !== undefined),
     remove: deleted.filter(place => place !== undefined),
   })
-  return { applied }
+  return { applied, skipped, keptTitles: Object.fromEntries(keptTitles), session: store.sessions().at(-1)! }
 }
 
 const positive = (value: unknown): number => (Number.isFinite(value) ? Math.max(Number(value), 0) : 0)

@@ -1,7 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, renameSync } from 'node:fs'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import Sqlite from 'better-sqlite3'
-import type { Place, PlaceFields } from '../../messages/places/places.ts'
+import type { Place, PlaceFields, PlacesSession } from '../../messages/places/places.ts'
 import { tokenize } from './tokenize.ts'
 
 /** A place to be stored. Colour and text stay as they are when absent. */
@@ -41,6 +42,14 @@ const schema = `
   PRAGMA user_version = 1;
 `
 
+const sessionsSchema = `
+  CREATE TABLE sessions (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, changes INTEGER NOT NULL);
+  CREATE TRIGGER forget_sessions AFTER INSERT ON sessions BEGIN
+    DELETE FROM sessions WHERE number <= NEW.number - 200;
+  END;
+  PRAGMA user_version = 2;
+`
+
 const codeOf = (error: unknown): string => (error instanceof Sqlite.SqliteError ? error.code : '')
 
 /** Whether the file itself is broken, so that no later try can succeed. */
@@ -72,7 +81,11 @@ export function openDatabase(file: string) {
     db.pragma('synchronous = FULL')
     // The log of a large change, such as an import, would stay as large as it was.
     db.pragma(`journal_size_limit = ${16 * 1024 * 1024}`)
-    if (db.pragma('user_version', { simple: true }) === 0) db.exec(schema)
+    const version = Number(db.pragma('user_version', { simple: true }))
+    db.transaction(() => {
+      if (version < 1) db.exec(schema)
+      if (version < 2) db.exec(sessionsSchema)
+    })()
     return prepare(db)
   } catch (error) {
     db.close()
@@ -101,6 +114,11 @@ function prepare(db: Sqlite.Database) {
     .pluck()
   const saveWords = db.prepare('REPLACE INTO page_words (rowid, words) VALUES (?, ?)')
   const removeWords = db.prepare('DELETE FROM page_words WHERE rowid = ?')
+  const session = randomUUID()
+  const countChange = db.prepare(
+    `INSERT INTO sessions (id, changes) VALUES (?, 1) ON CONFLICT (id) DO UPDATE SET changes = changes + 1`,
+  )
+  const readSessions = db.prepare<[], PlacesSession>('SELECT id, changes FROM sessions ORDER BY number')
 
   function writeText(id: number, text: string): void {
     const packed = deflateRawSync(text, { level: 3 })
@@ -132,7 +150,18 @@ function prepare(db: Sqlite.Database) {
 
     /** Runs as a whole or not at all. What it wrote is on the disk when this returns. */
     transaction<Result>(work: () => Result): Result {
-      return db.transaction(work)()
+      return db.transaction(() => {
+        countChange.run(session)
+        return work()
+      })()
+    },
+
+    /** The latest sessions, this one last. */
+    sessions(): PlacesSession[] {
+      const known = readSessions.all()
+      if (known.at(-1)?.id === session) return known
+      countChange.run(session)
+      return readSessions.all()
     },
 
     save(draft: PlaceDraft): Place {

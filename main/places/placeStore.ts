@@ -1,4 +1,4 @@
-import type { FoundPlace, Place } from '../../messages/places/places.ts'
+import type { FoundPlace, Place, PlacesSession } from '../../messages/places/places.ts'
 import { isDamage, openDatabase, type PlaceDraft, type PlacesDatabase, setAside } from './database.ts'
 import { fullTextPlacesSearch } from './fullTextSearch.ts'
 import { PlaceList } from './placeList.ts'
@@ -92,6 +92,10 @@ export function openPlaceStore(file: string, onDamage: (aside: string) => void) 
         tagIndex.addPage(place)
         historyInMemoryCache.put(place)
       }
+    },
+
+    sessions(): PlacesSession[] {
+      return withDatabase(database => database.sessions())
     },
 
     searchTexts(query: string): Promise<FoundPlace[]> {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import {
   closeSync,
+  copyFileSync,
   existsSync,
   mkdtempSync,
   openSync,
@@ -13,7 +14,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import Sqlite from 'better-sqlite3'
-import type { Place, PlaceFields } from '../../messages/places/places.ts'
+import type { Place, PlaceFields, PlacesSession } from '../../messages/places/places.ts'
 import { createPlacesService, type PlacesService } from './placesService.ts'
 
 const DAY = 24 * 60 * 60 * 1000
@@ -55,6 +56,7 @@ const urls = (): string[] =>
     .handleRequest({ action: 'getAllPlaces' })
     .map(({ url }) => url)
     .sort()
+const sessions = () => service.handleRequest({ action: 'syncSnapshot', from: 0 }).sessions
 const textSearch = (text: string) => service.handleRequest({ action: 'searchPlacesFullText', text })
 
 function reopen(): void {
@@ -123,7 +125,8 @@ test('a change that cannot be stored is answered as failed and leaves nothing be
   assert.deepEqual(service.handleRequest({ action: 'deleteHistory', pageData }), { error: 'refused' })
   assert.equal(service.handleRequest({ action: 'deleteHistorySince', since: 0 }), -1)
   const changes = ['accept', 'refuse'].map(title => ({ url: `https://${title}.example/`, fields: { title } }))
-  assert.deepEqual(service.handleRequest({ action: 'syncApply', changes }), { applied: 0, error: 'refused' })
+  const session = sessions().at(-1)!.id
+  assert.deepEqual(service.handleRequest({ action: 'syncApply', changes, session }), { error: 'refused' })
   assert.deepEqual(urls(), ['https://a.example/'])
   reopen()
   assert.deepEqual(urls(), ['https://a.example/'])
@@ -206,6 +209,40 @@ test('a file that is no database is set aside, and the history goes on', () => {
   reopen()
   assert.deepEqual(urls(), ['https://a.example/'])
   assert.equal(damaged.length, 1)
+})
+
+test('sync can tell that a database was put back from an old copy', () => {
+  const knows = ({ id, changes }: PlacesSession) =>
+    sessions().some(session => session.id === id && session.changes >= changes)
+  visit('https://a.example/')
+  const early = sessions().at(-1)!
+  service.close()
+  const copy = `${file}.copy`
+  copyFileSync(file, copy)
+  open()
+  visit('https://b.example/')
+  const late = sessions().at(-1)!
+  reopen()
+  assert.ok(knows(early) && knows(late))
+
+  service.close()
+  copyFileSync(copy, file)
+  open()
+  for (let index = 0; index < 5; index++) visit('https://c.example/')
+  assert.ok(knows(early) && !knows(late))
+  assert.deepEqual(service.handleRequest({ action: 'syncApply', changes: [], session: late.id }), {
+    error: 'the history was opened anew',
+  })
+})
+
+test('a database from before there were sessions goes on', () => {
+  visit('https://a.example/')
+  service.close()
+  const database = new Sqlite(file)
+  database.exec('DROP TABLE sessions; PRAGMA user_version = 1')
+  database.close()
+  open()
+  assert.deepEqual([urls(), sessions().length, damaged], [['https://a.example/'], 1, []])
 })
 
 /** Overwrites the last page of a table's rows, as a failing disk would. */

@@ -1,5 +1,5 @@
 import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places/places.ts'
-import { corvImportPlaces, corvSyncApply, corvSyncSnapshot } from './batches.ts'
+import { corvImportPlaces, corvSyncApply, createSnapshots } from './batches.ts'
 import { createChangeNotice } from './changeNotice.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'
 import { searchPlaces } from './historySearch.ts'
@@ -30,6 +30,7 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
   const store = openPlaceStore(file, onDamage)
   const { historyInMemoryCache, tagIndex } = store
   const corvSyncPing = createChangeNotice(onChange)
+  const corvSyncSnapshot = createSnapshots(store)
 
   /** Turns a failed change into its answer: nothing of it was stored. */
   function attempt<Answer>(
@@ -143,14 +144,15 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
 
     autocompleteTags: ({ pageData }) => tagIndex.autocompleteTags(pageData.tags, Date.now()),
 
-    syncSnapshot: () => corvSyncSnapshot(store),
+    syncSnapshot: ({ from }) => corvSyncSnapshot(from),
 
-    syncApply: ({ changes }) =>
-      attempt(
-        () => corvSyncApply(store, changes, Date.now()),
-        error => ({ applied: 0, error }),
-        'sync: applying changes failed',
-      ),
+    syncApply({ changes, session }) {
+      const change = () => {
+        if (store.sessions().at(-1)!.id !== session) throw new Error('the history was opened anew')
+        return corvSyncApply(store, changes, Date.now())
+      }
+      return attempt<PlacesAnswer<'syncApply'>>(change, error => ({ error }), 'sync: applying changes failed')
+    },
 
     importPlaces({ items }) {
       const change = () => {

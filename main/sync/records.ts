@@ -59,6 +59,8 @@ export interface LocalSnapshot {
   L: Map<string, unknown>
   /** The keys that may be sent; without it, all. The others still count as present. */
   pushable?: ReadonlySet<string>
+  /** The latest sessions of the store that holds the data, the last one being under way. */
+  store?: readonly StoreState[]
 }
 
 /** A change from another computer. */
@@ -75,16 +77,20 @@ export interface PulledChange {
   expected: string | null
 }
 
-/** What became of a change. A key that is absent was not written, as its local value had changed meanwhile. */
-export type ApplyResult = Map<string, { seen: boolean; readback?: unknown }>
+export interface ApplyResult {
+  /** What became of each change. One that is absent was not written, as its local value had changed meanwhile. */
+  written: Map<string, { seen: boolean; readback?: unknown }>
+  /** The local store after the last change. */
+  store?: StoreState
+}
 
 /** Some changes could not be written; `result` has those that were. */
 export class ApplyError extends Error {
   override name = 'ApplyError'
   readonly result: ApplyResult
 
-  constructor(cause: Error, result: ApplyResult) {
-    super(cause.message, { cause })
+  constructor(cause: unknown, result: ApplyResult) {
+    super(cause instanceof Error ? cause.message : String(cause), { cause })
     this.result = result
   }
 }
@@ -101,13 +107,13 @@ export interface Adapter {
   /** Nothing when the collection sits this run out. */
   snapshot(run: RunContext): Promise<LocalSnapshot | undefined>
   apply(changes: readonly PulledChange[], run: RunContext): Promise<ApplyResult>
-  /**
-   * Names the store behind the data and counts its changes. Another name or a lower count means that the store was lost
-   * or put back from an old copy, and must not pass for the user's deletions.
-   */
-  storeState?(): Promise<StoreState>
 }
 
+/**
+ * How far a session of a local store had come: each time that a store is opened, its changes belong to a session of
+ * another name. Sync remembers the last one that it knew. A store that does not know that session, or not so much of it,
+ * was lost or put back from an old copy, and what it lacks must not pass for the user's deletions.
+ */
 export interface StoreState {
   id: string
   changes: number

@@ -58,6 +58,23 @@ export interface RankedTag {
 /** A place as sync compares it with other computers. */
 export type PlaceSnapshot = Omit<Place, 'id'>
 
+export interface PlacesSyncPart {
+  places: PlaceSnapshot[]
+  /** Where the next part begins; absent in the last one. */
+  next?: number
+  /** The latest sessions, this one last. */
+  sessions: PlacesSession[]
+}
+
+/**
+ * How far one session of the database has come; each opening begins another. A database that lacks a session, or a part
+ * of it, was lost or put back from an old copy.
+ */
+export interface PlacesSession {
+  id: string
+  changes: number
+}
+
 /** A change that came from another computer: one of the two deletions, or new fields. */
 export interface PlacesSyncChange {
   url: string
@@ -66,6 +83,20 @@ export interface PlacesSyncChange {
   fields?: Partial<Omit<PlaceSnapshot, 'url'>>
   /** The fields in which the larger value wins. */
   maxFields?: string[]
+  /** The bookmark as sync has seen it; null for none. Another one by now is the user's, and stays. */
+  expected?: { title: string; tags: string[] } | null
+  /** The latest visit that sync has seen. A later one keeps the page in the history. */
+  seenUntil?: number
+}
+
+export interface PlacesSyncResult {
+  applied: number
+  /** Addresses that were left alone, as the user has changed them meanwhile. */
+  skipped: string[]
+  /** By address, titles that stayed although the change brought another one. */
+  keptTitles: Record<string, string>
+  /** After these changes. */
+  session: PlacesSession
 }
 
 /** One address of another browser's bookmarks and history. */
@@ -126,8 +157,13 @@ export interface WindowPlacesActions {
 }
 
 export interface PlacesActions extends WindowPlacesActions {
-  syncSnapshot: { fields: object; answer: PlaceSnapshot[] }
-  syncApply: { fields: { changes: PlacesSyncChange[] }; answer: { applied: number; error?: string } }
+  /** Gives the places in parts, all as they are when the first is asked for. */
+  syncSnapshot: { fields: { from: number }; answer: PlacesSyncPart }
+  /** Fails when another session has begun since the snapshot. */
+  syncApply: {
+    fields: { changes: PlacesSyncChange[]; session: string }
+    answer: PlacesSyncResult | Failure
+  }
   importPlaces: { fields: { items: ImportItem[] }; answer: ImportResult | Failure }
 }
 
