@@ -57,7 +57,7 @@ export function openSignInWindow(options: SignInWindowOptions): { window: Native
     const y = hasBar ? SIGN_IN_BAR_HEIGHT : 0
     return { x: 0, y, width: window.contentSize.width, height: window.contentSize.height - y }
   }
-  const page = platform.pages.create({ partition, window, bounds: pageBounds(), mayLoad })
+  const page = platform.pages.create({ partition, window, bounds: pageBounds(), mayLoad, isConfined: true })
   const close = () => void window.close()
 
   window.on('loaded', () => {

@@ -60,6 +60,8 @@ export interface PageOptions {
   mayLoad?(url: string): boolean
   /** For the program's eyes only: the page is drawn unseen, and whatever it asks for is refused. */
   isUnattended?: boolean
+  /** The page gets no permissions, downloads, windows or other programs, and nobody is asked. */
+  isConfined?: boolean
 }
 
 const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
@@ -77,6 +79,7 @@ export class PageView extends EventEmitter<PageEvents> {
   readonly id = ++lastId
   readonly partition: string
   readonly isUnattended: boolean
+  readonly isConfined: boolean
   readonly inspector = new PageInspector()
   readonly remote = new PageRemote(
     () => this.#residence.page,
@@ -108,6 +111,7 @@ export class PageView extends EventEmitter<PageEvents> {
       bounds = FIRST_BOUNDS,
       runsScripts = true,
       isUnattended = false,
+      isConfined = false,
       mayLoad,
     }: PageOptions,
     make?: () => Promise<LivePage>,
@@ -116,6 +120,7 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#context = context
     this.partition = partition
     this.isUnattended = isUnattended
+    this.isConfined = isConfined
     this.#bounds = bounds
     this.#runsScripts = runsScripts
     this.on('page-title-updated', title => {

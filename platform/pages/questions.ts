@@ -59,6 +59,15 @@ export interface NewWindowRequest {
   adopt(): PageView
 }
 
+/** What a page asks to have, beyond showing and keeping its own work. */
+const WISHES: readonly (keyof PageQuestions)[] = [
+  'permission',
+  'permissionCheck',
+  'download',
+  'newWindow',
+  'otherApplication',
+]
+
 /** A question may wait for the user, but no page stands still for ever. */
 const LIMIT = 600_000
 
@@ -76,7 +85,7 @@ export class Questions {
   ): Promise<Awaited<ReturnType<PageQuestions[Name]>>> {
     const handler = this.#handlers[name] as ((...args: unknown[]) => typeof refusal) | undefined
     const [page] = args
-    if (!handler || page.isUnattended) return refusal
+    if (!handler || page.isUnattended || (page.isConfined && WISHES.includes(name))) return refusal
     try {
       return await withinLimit(handler(...args), LIMIT, refusal)
     } catch (error) {
