@@ -20,6 +20,7 @@ import { itemAad, itemId, open, paddedLength, type SubKeys, seal, subKeys } from
 import { KeyChangedError, SyncError } from './errors.ts'
 import { makeKeyRecord, openKeyRecord } from './keyRecord.ts'
 import { type Clock, HOUR } from './records.ts'
+import { eachInSlices } from './slices.ts'
 
 export type { KeyRecord, SignInAnswer } from './answers.ts'
 
@@ -272,12 +273,11 @@ export class SyncClient extends Connection {
       page = await this.#getPage(collection, 0)
     }
     for (;;) {
-      for (const [index, item] of page.items.entries()) {
-        if (index % SEALED_AT_ONCE === 0) await nextTurn()
+      await eachInSlices(page.items, item => {
         const record = this.#open(collection, item)
         if (record) result.records.push(record)
         else result.skippedIds.push(item.id)
-      }
+      })
       if (page.next === null) break
       if (result.records.length + result.skippedIds.length > PULL_MAX_ITEMS)
         throw new SyncError('HTTP 200', 200)

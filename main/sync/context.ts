@@ -1,6 +1,17 @@
 import type { Collection, SyncCounts, SyncNotices } from '../../messages/sync.ts'
 import type { SyncClient } from './client.ts'
+import type { LocalBot } from './collections/pagebot.ts'
 import type { Adapter, Clock, RemoteData, Shadow, StoreState } from './records.ts'
+
+/** The sync keys of one account that this computer has used, by their key checks. */
+export interface KnownKeys {
+  accountKey: string
+  /** Of the latest key. */
+  check: string
+  keyGen: number
+  /** Keys that were replaced. A server that brings one back may know it. */
+  retired: string[]
+}
 
 /** `state.json`. It outlives a sign-out and holds no secret. */
 export interface SyncState {
@@ -22,8 +33,7 @@ export interface SyncState {
   paused: boolean
   keyVersion: number | null
   keyGen: number | null
-  /** Key checks of sync keys that were replaced: a server could bring them back. */
-  retiredKeys: string[]
+  knownKeys: KnownKeys | null
   cursors: Partial<Record<Collection, number>>
   /** Without it a collection's next turn joins: it merges, and deletes nothing. */
   joined: Partial<Record<Collection, boolean>>
@@ -52,6 +62,13 @@ export interface StoredShadow {
   store: StoreState | null
 }
 
+/** Rows that no key opens any more, and that are still to be deleted. */
+export interface OldRows {
+  /** The generation of the first key that may delete them. */
+  keyGen: number
+  ids: Partial<Record<Collection, string[]>>
+}
+
 /** The files of one profile's sync. Writing fails when it can't; reading gives nothing for a file that is no good. */
 export interface SyncFiles {
   loadState(): Promise<SyncState | undefined>
@@ -62,6 +79,9 @@ export interface SyncFiles {
   loadRemote(): Promise<RemoteData | undefined>
   saveRemote(remote: RemoteData): Promise<void>
   removeRemote(): Promise<void>
+  loadOldRows(): Promise<OldRows | undefined>
+  saveOldRows(rows: OldRows): Promise<void>
+  removeOldRows(): Promise<void>
   loadShadow(collection: Collection): Promise<StoredShadow | undefined>
   saveShadow(collection: Collection, shadow: StoredShadow): Promise<void>
   removeShadow(collection: Collection): Promise<void>
@@ -75,7 +95,8 @@ export interface SyncProfile {
   /** The profile's, for the name of the device. */
   name(): Promise<string | null>
   isPagebotAvailable(): boolean
-  isPagebotRunning(): boolean
+  /** What the summary of another computer's bot setup is compared with. */
+  localBot(): Promise<LocalBot>
   /** Ids of the extensions that came from the Web Store. */
   installedStoreIds(): Promise<ReadonlySet<string>>
 }
@@ -113,6 +134,8 @@ export interface SyncContext {
   remoteDirty: boolean
   /** A waiting bot setup that a newer one of this computer has replaced, and the hash of the newer one. */
   pagebotClearedByPush: { m: number; hash: string } | null
+  /** In force while the user has set no other one. */
+  readonly defaultServerUrl: string
   /** Installed store extensions, as last asked for. */
   installedCache: ReadonlySet<string>
   /** Replaced only between runs. */
