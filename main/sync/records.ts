@@ -1,4 +1,5 @@
-import type { Collection, PagebotSetup, SyncCounts, TabsSnapshot } from '../../messages/sync.ts'
+import type { Collection, PagebotSetup, TabsSnapshot } from '../../messages/sync.ts'
+import type { SyncContext } from './context.ts'
 
 /** The order in which a run takes the collections. */
 export const ORDER: readonly Collection[] = [
@@ -70,11 +71,8 @@ export interface PulledChange {
   v?: unknown
   deleted: boolean
   m: number
-  /**
-   * The hash of the local value that the merge has compared; null when there was none. The change is written only
-   * while the local value is still that one.
-   */
-  expected: string | null
+  /** The local value as the merge has seen it; absent for none. The change is written only while it is still that. */
+  local?: unknown
 }
 
 export interface ApplyResult {
@@ -121,9 +119,11 @@ export interface StoreState {
 
 /** What the adapters share during one run. */
 export interface RunContext {
+  sync: SyncContext
   /** Ends every wait of the run. */
   signal: AbortSignal
-  counts: SyncCounts
+  /** Nothing that was read earlier in the run will do. */
+  isAnew?: boolean
 }
 
 /** The time, which tests set. */

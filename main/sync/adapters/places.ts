@@ -1,0 +1,171 @@
+import { isDeepStrictEqual } from 'node:util'
+import type {
+  PlaceSnapshot,
+  PlacesSession,
+  PlacesSyncChange,
+  PlacesSyncPart,
+} from '../../../messages/places/places.ts'
+import type { Places } from '../../places/index.ts'
+import { RULES } from '../collections/index.ts'
+import { type BookmarkValue, type HistoryValue, normBookmark, normHistory } from '../collections/places.ts'
+import {
+  type Adapter,
+  ApplyError,
+  type ApplyResult,
+  HISTORY_AGE,
+  type LocalSnapshot,
+  type PulledChange,
+  type RunContext,
+} from '../records.ts'
+import { eachInSlices } from '../slices.ts'
+import { answerOf } from './waiting.ts'
+
+export interface PlacesService {
+  request: Places['request']
+  /** The service tells nobody what sync writes. */
+  tellChange(): void
+}
+
+interface PlacesRows {
+  places: PlaceSnapshot[]
+  sessions: PlacesSession[]
+}
+
+const PLACES_BATCH = 500
+/** Of the history only the pages that were visited last are sent. */
+const HISTORY_CAP = 20_000
+const LIMIT = 60_000
+const LATE = 'the history service did not answer'
+
+/** Bookmarks and history live in the same rows, which a run reads once for both. */
+export function createPlacesAdapters({ request, tellChange }: PlacesService) {
+  const snapshots = new WeakMap<AbortSignal, Promise<PlacesRows>>()
+  /** Of the run's latest snapshot: what follows from it must not be written to another database. */
+  const sessionOf = new WeakMap<AbortSignal, string>()
+
+  async function readAll({ signal }: RunContext): Promise<PlacesRows> {
+    const places: PlaceSnapshot[] = []
+    let from: number | undefined = 0
+    let sessions: PlacesSession[] = []
+    while (from !== undefined) {
+      const part: PlacesSyncPart = await answerOf(request('syncSnapshot', { from }), signal, LIMIT, LATE)
+      for (const place of part.places) places.push(place)
+      sessions = part.sessions
+      from = part.next
+    }
+    sessionOf.set(signal, sessions.at(-1)!.id)
+    return { places, sessions }
+  }
+
+  function placesSnapshot(run: RunContext): Promise<PlacesRows> {
+    const known = run.isAnew ? undefined : snapshots.get(run.signal)
+    const rows = known ?? readAll(run)
+    snapshots.set(run.signal, rows)
+    return rows
+  }
+
+  /** `written` tells what becomes of each change once the service has written it. */
+  async function placesApply(
+    changes: readonly PlacesSyncChange[],
+    written: ApplyResult['written'],
+    { signal }: RunContext,
+  ): Promise<ApplyResult> {
+    if (changes.length === 0) return { written }
+    snapshots.delete(signal)
+    const session = sessionOf.get(signal)!
+    const result: ApplyResult = { written: new Map(written) }
+    for (const { url } of changes) result.written.delete(url)
+    try {
+      for (let start = 0; start < changes.length; start += PLACES_BATCH) {
+        const batch = changes.slice(start, start + PLACES_BATCH)
+        const asked = request('syncApply', { changes: batch, session })
+        const answer = await answerOf(asked, signal, LIMIT, LATE)
+        if ('error' in answer) throw new Error(`history update failed: ${answer.error}`)
+        result.store = answer.session
+        for (const { url, fields } of batch) {
+          const { seen } = written.get(url)!
+          const title = answer.keptTitles[url]
+          // Sent back and forth for ever, were it taken for a change of this computer.
+          const readback = title === undefined ? undefined : { ...fields, title }
+          if (!answer.skipped.includes(url)) result.written.set(url, { seen, readback })
+        }
+      }
+    } catch (error) {
+      throw new ApplyError(error, result)
+    } finally {
+      if (result.store) tellChange()
+    }
+    return result
+  }
+
+  const bookmarks: Adapter = {
+    ...RULES.bookmarks,
+    async snapshot(run) {
+      const { places, sessions } = await placesSnapshot(run)
+      const L = new Map<string, unknown>()
+      await eachInSlices(places, place => {
+        if (place.isBookmarked && bookmarks.validKey(place.url)) L.set(place.url, normBookmark(place))
+      })
+      return { L, store: sessions }
+    },
+    apply(changes, run) {
+      const written: ApplyResult['written'] = new Map()
+      const toWrite: PlacesSyncChange[] = []
+      for (const { k: url, v, deleted, local } of changes) {
+        written.set(url, { seen: !deleted })
+        if (!deleted && isDeepStrictEqual(v, local)) continue
+        const expected = (local as BookmarkValue | undefined) ?? null
+        const fields = { ...(v as BookmarkValue), isBookmarked: true }
+        toWrite.push({ url, expected, ...(deleted ? { unbookmark: true } : { fields }) })
+      }
+      return placesApply(toWrite, written, run)
+    },
+  }
+
+  const history: Adapter = {
+    ...RULES.history,
+    async snapshot(run): Promise<LocalSnapshot> {
+      const { places, sessions } = await placesSnapshot(run)
+      const oldest = run.sync.clock.now() - HISTORY_AGE
+      const visited = places
+        .filter(({ visitCount, lastVisit }) => visitCount > 0 && lastVisit > oldest)
+        .sort((a, b) => b.lastVisit - a.lastVisit)
+      const L = new Map<string, unknown>()
+      const pushable = new Set<string>()
+      await eachInSlices(visited, place => {
+        const value = history.validKey(place.url) ? normHistory(place) : undefined
+        if (!value) return
+        if (L.size < HISTORY_CAP) pushable.add(place.url)
+        L.set(place.url, value)
+      })
+      return { L, pushable, store: sessions }
+    },
+    apply(changes, run) {
+      const oldest = run.sync.clock.now() - HISTORY_AGE
+      const written: ApplyResult['written'] = new Map()
+      const toWrite: PlacesSyncChange[] = []
+      for (const change of changes) {
+        const { k: url, deleted } = change
+        const value = change.v as HistoryValue | undefined
+        const isTooOld = value !== undefined && value.lastVisit < oldest
+        written.set(url, { seen: !deleted && !isTooOld })
+        if (isTooOld || (value && isDeepStrictEqual(value, change.local))) continue
+        toWrite.push(value ? visit(url, value) : forget(change, oldest))
+      }
+      return placesApply(toWrite, written, run)
+    },
+  }
+  return { bookmarks, history }
+}
+
+const visit = (url: string, fields: HistoryValue): PlacesSyncChange => ({
+  url,
+  fields: { ...fields },
+  maxFields: ['lastVisit', 'visitCount'],
+})
+
+const forget = ({ k: url, local }: PulledChange, oldest: number): PlacesSyncChange => ({
+  url,
+  deleteHistory: true,
+  seenUntil: (local as HistoryValue | undefined)?.lastVisit ?? oldest,
+})

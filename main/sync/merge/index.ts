@@ -1,0 +1,126 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { Collection } from '../../../messages/sync.ts'
+import type { SyncContext } from '../context.ts'
+import { isAbort } from '../errors.ts'
+import { pagebotSummary } from '../pagebotSetup.ts'
+import type { Adapter, LocalSnapshot, RunContext, Shadow } from '../records.ts'
+import { loadShadow, orderJoin } from '../state.ts'
+import { takeFullSet } from './fullSet.ts'
+import {
+  confirmMassDelete,
+  forgottenTooEarly,
+  pruneTombstones,
+  stageDeletions,
+  stageEdits,
+} from './localChanges.ts'
+import { applyChanges, reassertUnreadable, takeRecords } from './pulled.ts'
+import { push } from './push.ts'
+import { hasKept, putBack, type Turn } from './turn.ts'
+
+async function takeSnapshot(
+  adapter: Adapter,
+  collection: Collection,
+  run: RunContext,
+): Promise<LocalSnapshot | undefined> {
+  try {
+    return await adapter.snapshot(run)
+  } catch (error) {
+    if (isAbort(error)) throw error
+    console.warn(`sync: skipped ${collection} this time (${(error as Error).message})`)
+    return undefined
+  }
+}
+
+/** Entries are replaced, never changed. */
+const isSame = (one: Shadow, other: Shadow): boolean =>
+  one.size === other.size && [...one].every(([key, entry]) => other.get(key) === entry)
+
+/**
+ * Brings one collection together with the server: compares what is here with the shadow, which is what both last agreed
+ * on, takes what others have changed since, and sends the rest. The newer change of an item wins.
+ *
+ * A turn that joins deletes nothing, and the server's version wins. One that takes the full set also finds out what the
+ * server no longer has.
+ */
+export async function syncCollection(sync: SyncContext, collection: Collection): Promise<void> {
+  const { state, client } = sync
+  const adapter = sync.adapters[collection]
+  const run: RunContext = { sync, signal: sync.runtime.abort!.signal }
+  const local = await takeSnapshot(adapter, collection, run)
+  if (!local) return
+
+  let stored = await loadShadow(sync, collection)
+  if (!hasKept(stored.store, local)) {
+    console.warn(`sync: the ${collection} of this computer were lost or put back, and are fetched again`)
+    await orderJoin(sync, [collection])
+    stored = await loadShadow(sync, collection)
+  }
+  let isJoin = !state.joined[collection]
+  let saved = isJoin ? undefined : { items: new Map(stored.items), store: stored.store }
+  const turn: Turn = {
+    sync,
+    collection,
+    adapter,
+    run,
+    local,
+    shadow: stored.items,
+    staged: new Map(),
+    store: local.store?.at(-1) ?? null,
+    hasNewSetup: false,
+  }
+
+  async function saveShadow(items: Shadow): Promise<void> {
+    // First what the user is to be asked or shown: with the shadow written, it would not come again.
+    if (sync.remoteDirty) await sync.files.saveRemote(sync.remote)
+    sync.remoteDirty = false
+    const { store } = turn
+    if (saved && isSame(saved.items, items) && isDeepStrictEqual(saved.store, store)) return
+    await sync.files.saveShadow(collection, { items, store })
+    saved = { items: new Map(items), store }
+  }
+  const saveAll = () => saveShadow(turn.shadow)
+
+  if (!isJoin) {
+    await stageEdits(turn)
+    await stageDeletions(turn)
+    if (collection === 'bookmarks' || collection === 'history') await confirmMassDelete(turn)
+  }
+  const forgotten = forgottenTooEarly(turn)
+  for (const key of forgotten) turn.shadow.delete(key)
+  const since = forgotten.length > 0 ? 0 : (state.cursors[collection] ?? 0)
+  const { records, cursor, resetReason, skippedIds } = await client.pull(collection, since)
+  if (resetReason === 'ahead') {
+    await orderJoin(sync, [collection])
+    turn.staged.clear()
+    turn.shadow.clear()
+    isJoin = true
+  }
+  const isKeyChange = state.forceFull[collection] === true
+  const isFullSet = !isJoin && (isKeyChange || resetReason === 'purged')
+
+  const pulled = await takeRecords(turn, records, isJoin)
+  await reassertUnreadable(turn, skippedIds, pulled)
+  await applyChanges(turn, pulled.changes, pulled.previous, saveAll)
+  const isComplete = !isFullSet || (await takeFullSet(turn, pulled, isKeyChange, saveAll))
+  if (isJoin || isFullSet) await stageEdits(turn, pulled.settled)
+
+  // If the sending fails, what was applied must not look like edits of this computer, and what was not sent must.
+  const agreed = new Map(turn.shadow)
+  for (const [key, { prev }] of turn.staged) putBack(agreed, key, prev)
+  await saveShadow(agreed)
+  await push(turn, pulled.reassert)
+
+  pruneTombstones(turn)
+  await saveAll()
+  const next = isComplete ? cursor : 0
+  if (state.cursors[collection] !== next || isJoin || isFullSet) {
+    state.cursors[collection] = next
+    state.joined[collection] = true
+    delete state.forceFull[collection]
+    await sync.files.saveState(state)
+  }
+  const { pagebotPending } = sync.remote
+  if (!turn.hasNewSetup || !pagebotPending) return
+  const summary = await pagebotSummary(sync, pagebotPending.value)
+  sync.tell('sync:pagebotPending', { m: pagebotPending.m, summary })
+}

@@ -1,0 +1,165 @@
+import type { PagebotSetup } from '../../../messages/sync.ts'
+import type { PulledRecord } from '../client.ts'
+import type { HistoryValue } from '../collections/places.ts'
+import { ApplyError, type ApplyResult, HISTORY_AGE, type PulledChange, type ShadowEntry } from '../records.ts'
+import { eachInSlices } from '../slices.ts'
+import { deletion, putBack, restoreStaged, surelyPast, type Turn } from './turn.ts'
+
+/** What the server's rows have led to. */
+export interface Pulled {
+  /** The server's word on these stands, or this computer has a newer one. */
+  settled: Set<string>
+  onServer: Set<string>
+  /** The server has an older version than this computer, or one that nobody can read. */
+  reassert: Set<string>
+  changes: Map<string, PulledChange>
+  /** The entries of the changed keys as they were before the turn. */
+  previous: Map<string, ShadowEntry | undefined>
+}
+
+/** A setup is never taken over without the user, so it waits. The local one then keeps its hash in the shadow. */
+function takeSetup(turn: Turn, key: string, m: number, value: unknown): void {
+  const { sync, adapter, local, shadow } = turn
+  const entry = shadow.get(key)
+  const localHash = local.L.has(key) ? adapter.hashOf(local.L.get(key)) : undefined
+  const agreed = (hash: string) => ({ m, hash, deleted: false, seen: true, extra: 0 })
+  const { pagebotPending } = sync.remote
+  if (value !== undefined && adapter.hashOf(value) === localHash) {
+    shadow.set(key, agreed(localHash))
+    if (!pagebotPending || pagebotPending.m > m) return
+    sync.remote.pagebotPending = null
+    sync.remoteDirty = true
+    return
+  }
+  if (entry) shadow.set(key, { ...entry, m: Math.max(entry.m, m), extra: 0 })
+  else shadow.set(key, value !== undefined && localHash !== undefined ? agreed(localHash) : deletion(m))
+  if (value === undefined) return
+  sync.remote.pagebotPending = { m, value: value as PagebotSetup }
+  sync.remoteDirty = true
+  turn.hasNewSetup = true
+}
+
+function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: boolean): void {
+  const { sync, collection, adapter, local, shadow, staged } = turn
+  const { key, deleted, modified: m } = record
+  // Left by a change of the sync key.
+  if (key === null) return
+  if (typeof key !== 'string' || !adapter.validKey(key)) {
+    sync.runtime.counts.skipped++
+    return
+  }
+  pulled.onServer.add(key)
+  const value = deleted ? undefined : adapter.norm(record.value, key)
+  const isValid = deleted || value !== undefined
+
+  // Somebody has visited the page since, so it is not too old.
+  if (staged.get(key)?.aged && value !== undefined) {
+    const { lastVisit } = value as HistoryValue
+    if (lastVisit > surelyPast(sync) - HISTORY_AGE) restoreStaged(turn, key)
+  }
+
+  const entry = shadow.get(key)
+  const hash = value === undefined ? '' : adapter.hashOf(value)
+  if (entry && m < entry.m) {
+    pulled.settled.add(key)
+    pulled.reassert.add(key)
+    return
+  }
+  // Two computers can give their versions the same time. All take the server's then, but for one that is about to
+  // replace it.
+  const isAgreed = !isValid || entry?.hash === hash || staged.has(key) || collection === 'pagebot'
+  if (entry && m === entry.m && isAgreed) {
+    pulled.settled.add(key)
+    return
+  }
+  if (!isValid) {
+    sync.runtime.counts.skipped++
+    return
+  }
+
+  const previous = staged.has(key) ? staged.get(key)!.prev : entry
+  if (!pulled.previous.has(key)) pulled.previous.set(key, previous)
+  pulled.settled.add(key)
+  pulled.reassert.delete(key)
+  staged.delete(key)
+  sync.runtime.counts.pulled++
+  if (collection === 'pagebot') {
+    takeSetup(turn, key, m, value)
+  } else if (deleted && isJoin && local.L.has(key)) {
+    shadow.set(key, deletion(m))
+    pulled.settled.delete(key)
+  } else {
+    shadow.set(key, { m, hash, deleted, seen: false, extra: (!deleted && adapter.extraOf?.(value)) || 0 })
+    pulled.changes.set(key, { k: key, v: value, deleted, m, local: local.L.get(key) })
+  }
+}
+
+export async function takeRecords(
+  turn: Turn,
+  records: readonly PulledRecord[],
+  isJoin: boolean,
+): Promise<Pulled> {
+  const pulled: Pulled = {
+    settled: new Set(),
+    onServer: new Set(),
+    reassert: new Set(),
+    changes: new Map(),
+    previous: new Map(),
+  }
+  await eachInSlices(records, record => takeRecord(turn, pulled, record, isJoin))
+  return pulled
+}
+
+/** Rows that nobody can read are written over by this computer's own version. */
+export async function reassertUnreadable(turn: Turn, ids: readonly string[], pulled: Pulled): Promise<void> {
+  if (ids.length === 0) return
+  const unreadable = new Set(ids)
+  await eachInSlices(turn.shadow.keys(), key => {
+    if (unreadable.has(turn.sync.client.itemId(turn.collection, key))) pulled.reassert.add(key)
+  })
+}
+
+/** Writes down what became of changes. */
+function settle({ adapter, shadow }: Turn, changes: Iterable<PulledChange>, { written }: ApplyResult): void {
+  for (const { k: key } of changes) {
+    const entry = shadow.get(key)
+    if (!entry) continue
+    const result = written.get(key)
+    // One that was not written met a newer edit of the user, which the next run finds: a missing item is a deletion.
+    const seen = result ? result.seen : !entry.deleted
+    const hasReadback = result?.readback !== undefined && !entry.deleted
+    shadow.set(key, { ...entry, seen, ...(hasReadback && { hash: adapter.hashOf(result.readback) }) })
+  }
+}
+
+/**
+ * Hands the changes to the local data. When that fails, the shadow goes on without those that were not written and
+ * without what was to be sent, and the turn ends.
+ */
+export async function applyChanges(
+  turn: Turn,
+  changes: ReadonlyMap<string, PulledChange>,
+  previous: ReadonlyMap<string, ShadowEntry | undefined>,
+  saveShadow: () => Promise<void>,
+): Promise<ApplyResult> {
+  if (changes.size === 0) return { written: new Map() }
+  const all = [...changes.values()]
+  try {
+    const result = await turn.adapter.apply(all, turn.run)
+    settle(turn, all, result)
+    turn.store = result.store ?? turn.store
+    return result
+  } catch (error) {
+    const result: ApplyResult = error instanceof ApplyError ? error.result : { written: new Map() }
+    turn.store = result.store ?? turn.store
+    settle(
+      turn,
+      all.filter(({ k }) => result.written.has(k)),
+      result,
+    )
+    for (const { k } of all) if (!result.written.has(k)) putBack(turn.shadow, k, previous.get(k))
+    for (const key of turn.staged.keys()) restoreStaged(turn, key)
+    await saveShadow().catch(() => {})
+    throw error
+  }
+}

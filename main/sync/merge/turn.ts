@@ -1,0 +1,66 @@
+import type { Collection } from '../../../messages/sync.ts'
+import type { SyncContext } from '../context.ts'
+import type { Adapter, LocalSnapshot, RunContext, Shadow, ShadowEntry, StoreState } from '../records.ts'
+
+/** A change of this computer that the server is to get. */
+export interface StagedChange {
+  kind: 'up' | 'del'
+  /** The shadow's entry before this turn; absent when the key was new. */
+  prev?: ShadowEntry
+  /** History that has grown too old, and was not deleted by anybody. */
+  aged?: boolean
+}
+
+/** One collection's part of a run, between its snapshot and the last write. */
+export interface Turn {
+  readonly sync: SyncContext
+  readonly collection: Collection
+  readonly adapter: Adapter
+  readonly run: RunContext
+  readonly local: LocalSnapshot
+  readonly shadow: Shadow
+  readonly staged: Map<string, StagedChange>
+  /** The local store that the shadow speaks of. */
+  store: StoreState | null
+  /** A bot setup that this turn has brought waits for the user. */
+  hasNewSetup: boolean
+}
+
+/** Sets a key's entry for a change that is to be sent. The first entry of the turn is kept, in case it is not. */
+export function stage(
+  { shadow, staged }: Turn,
+  key: string,
+  change: Omit<StagedChange, 'prev'>,
+  entry: ShadowEntry,
+): void {
+  const known = staged.get(key)
+  staged.set(key, { ...change, prev: known ? known.prev : shadow.get(key) })
+  shadow.set(key, entry)
+}
+
+/** Puts an entry back as it was, which may mean that there was none. */
+export function putBack(shadow: Shadow, key: string, prev: ShadowEntry | undefined): void {
+  if (prev) shadow.set(key, prev)
+  else shadow.delete(key)
+}
+
+export function restoreStaged({ shadow, staged }: Turn, key: string): void {
+  const change = staged.get(key)
+  if (!change) return
+  putBack(shadow, key, change.prev)
+  staged.delete(key)
+}
+
+export const deletion = (m: number): ShadowEntry => ({ m, hash: '', deleted: true, seen: false, extra: 0 })
+
+/**
+ * The earlier of this computer's time and the server's, for whatever grows too old: a clock that is far ahead must not
+ * delete anything. Before the server has told its time nothing is too old.
+ */
+export function surelyPast({ clock, client }: SyncContext): number {
+  return Math.min(clock.now(), client.serverTime ?? 0)
+}
+
+/** Whether the local store still has all that it had at an earlier time. */
+export const hasKept = (known: StoreState | null | undefined, { store = [] }: LocalSnapshot): boolean =>
+  !known || store.some(({ id, changes }) => id === known.id && changes >= known.changes)
