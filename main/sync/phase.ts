@@ -2,6 +2,8 @@ import type { Collection, SyncPhase } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { isUnsetAddress } from '../util/serviceAddress.ts'
 import type { SyncContext } from './context.ts'
+import { SyncError } from './errors.ts'
+import { errorText } from './errorText.ts'
 import { saveState } from './state.ts'
 
 /** What the state of an engine means, and the ways in which it falls back. */
@@ -86,4 +88,13 @@ export async function toKeyChanged(sync: SyncContext): Promise<void> {
   sync.state.reason = 'key-changed'
   sync.state.passphraseMode = 'unlock'
   await fallBack(sync)
+}
+
+/** What the user is told of a request that has failed, once the state says the same. */
+export async function answerFailure(
+  sync: SyncContext,
+  error: unknown,
+): Promise<{ ok: false; error: string }> {
+  if (error instanceof SyncError && error.status === 401) await toExpired(sync)
+  return { ok: false, error: errorText(error) }
 }

@@ -1,0 +1,79 @@
+import type { Outcome } from '../../messages/agent.ts'
+import type { SyncDevice } from '../../messages/sync.ts'
+import { swallow } from '../../platform/debug.ts'
+import { type AccountResult, localSignOutCleanup, refusal } from './account.ts'
+import type { SyncContext } from './context.ts'
+import { pushOwnTabsTombstone } from './otherDevices.ts'
+import { answerFailure, backingOff, canRun } from './phase.ts'
+import { cleanText } from './values.ts'
+
+/** The ways in which a computer leaves an account. */
+
+const SIGN_OUT_TIMEOUT = 5000
+const NOT_SIGNED_IN = { ok: false, error: 'Sign in first.' } as const
+const OK = { ok: true } as const
+
+/** Always ends signed out here, whether or not the server answers. */
+export async function signOut(sync: SyncContext): Promise<AccountResult> {
+  const { client, secret, runtime } = sync
+  if (secret.token) {
+    client.timeoutMs = SIGN_OUT_TIMEOUT
+    const isUnreachable = runtime.failed && runtime.lastErrorStatus === null
+    if (!isUnreachable) await pushOwnTabsTombstone(sync).catch(swallow)
+    await client.logout().catch(swallow)
+  }
+  await localSignOutCleanup(sync)
+  return OK
+}
+
+/** `confirm` is the account's address as the user typed it. */
+export async function deleteServerData(
+  sync: SyncContext,
+  { confirm }: { confirm: string },
+): Promise<AccountResult> {
+  const { secret, state, client } = sync
+  if (!secret.token || !state.email) return NOT_SIGNED_IN
+  const typed = typeof confirm === 'string' ? confirm.trim().toLowerCase() : ''
+  if (typed !== state.email) return refusal('Type your sync email address to confirm.')
+  try {
+    await client.deleteAccount()
+  } catch (error) {
+    return answerFailure(sync, error)
+  }
+  await localSignOutCleanup(sync)
+  return OK
+}
+
+const listed = (device: SyncDevice): SyncDevice => ({ ...device, name: cleanText(device.name, 100) })
+
+export async function listDevices(sync: SyncContext): Promise<Outcome<{ devices: SyncDevice[] }>> {
+  if (!sync.secret.token) return NOT_SIGNED_IN
+  try {
+    return { ok: true, devices: (await sync.client.devices()).map(listed) }
+  } catch (error) {
+    const answer = await answerFailure(sync, error)
+    sync.emitStatus()
+    return answer
+  }
+}
+
+export async function revokeDevice(sync: SyncContext, { id }: { id: number }): Promise<AccountResult> {
+  const unknown = refusal('Unknown device.')
+  if (!Number.isSafeInteger(id) || id <= 0) return unknown
+  const { client, secret } = sync
+  if (!secret.token) return NOT_SIGNED_IN
+  let isCurrent = false
+  try {
+    const device = (await client.devices()).find(each => each.id === id)
+    if (!device) return unknown
+    isCurrent = device.current
+    if (isCurrent) await pushOwnTabsTombstone(sync).catch(swallow)
+    await client.revokeDevice(id)
+  } catch (error) {
+    return answerFailure(sync, error)
+  }
+  if (isCurrent) await localSignOutCleanup(sync)
+  // The run that was stopped for this.
+  else if (canRun(sync) && !backingOff(sync)) void sync.requestRun()
+  return OK
+}

@@ -1,0 +1,146 @@
+import { COLLECTIONS } from '../../messages/sync.ts'
+import { swallow } from '../../platform/debug.ts'
+import { type AccountResult, refusal } from './account.ts'
+import type { KnownKeys, SyncContext } from './context.ts'
+import { keyCheck, subKeys } from './crypto.ts'
+import { KeyChangedError, KeyCheckError, SyncError, WrongPassphraseError } from './errors.ts'
+import { answerFailure, makeClient, phase, toKeyChanged } from './phase.ts'
+import { removeOldRows, rotateSyncKey } from './rotation.ts'
+import { orderJoin, saveState, startFullResync } from './state.ts'
+
+const SHORTEST = 8
+const WRONG_PASSPHRASE = refusal('That passphrase is not right.', 'wrong-passphrase')
+const CONFLICT = refusal('The keys changed on another device. Try again.', 'conflict')
+const KEY_CHECK = refusal(
+  'The stored sync key failed its check. Ask for help before changing anything.',
+  'key-check',
+)
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+const isTooShort = (passphrase: string): boolean => [...passphrase.normalize('NFKC')].length < SHORTEST
+const statusOf = (error: unknown): number | undefined =>
+  error instanceof SyncError ? error.status : undefined
+
+const checkOf = (syncKey: Buffer): string => keyCheck(subKeys(syncKey)).toString('base64')
+
+const knownKeys = ({ state }: SyncContext): KnownKeys | null =>
+  state.knownKeys?.accountKey === state.accountKey ? state.knownKeys : null
+
+/** Remembers the client's key. Gives how it follows on the one before. */
+async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other'> {
+  const { state, secret, client, files } = sync
+  const known = knownKeys(sync)
+  const check = checkOf(client.syncKey!)
+  const relation = !known || known.check === check ? 'same' : client.keyGen > known.keyGen ? 'newer' : 'other'
+  const retired = known?.retired ?? []
+  state.knownKeys = {
+    accountKey: state.accountKey ?? '',
+    check,
+    keyGen: client.keyGen,
+    retired: relation === 'newer' ? [...retired, known!.check] : retired,
+  }
+  secret.syncKey = client.syncKey!.toString('base64')
+  state.keyGen = client.keyGen
+  state.keyVersion = client.keyVersion
+  await files.saveSecret(secret)
+  return relation
+}
+
+/** The client has got its key, and sync can begin. */
+async function afterKeysReady(sync: SyncContext, isKeyNew: boolean): Promise<AccountResult> {
+  const { state } = sync
+  const isKeyChanged = state.reason === 'key-changed'
+  const relation = await rememberKey(sync)
+  // What was agreed on under a key that is no ancestor of this one says nothing of the server's data.
+  if (isKeyNew || relation === 'other') await orderJoin(sync, COLLECTIONS)
+  else if (isKeyChanged || relation === 'newer') await startFullResync(sync)
+  state.reason = null
+  state.passphraseMode = null
+  await saveState(sync)
+  makeClient(sync)
+  void sync.requestRun()
+  return { ok: true }
+}
+
+/** Gives the account its first sync key. */
+export async function setupPassphrase(
+  sync: SyncContext,
+  argument: { passphrase: string },
+): Promise<AccountResult> {
+  const { state, client } = sync
+  if (phase(sync) !== 'needs-passphrase' || state.passphraseMode !== 'create') {
+    return refusal('Sync is not waiting for a new passphrase.')
+  }
+  const passphrase = textOf(argument.passphrase)
+  if (isTooShort(passphrase)) return refusal(`Use at least ${SHORTEST} characters.`, 'too-short')
+  try {
+    await client.setupKeys(passphrase)
+  } catch (error) {
+    if (statusOf(error) !== 409) return answerFailure(sync, error)
+    state.passphraseMode = 'unlock'
+    await saveState(sync)
+    return refusal('Sync was already set up from another device. Enter that passphrase.', 'keys-exist')
+  }
+  return afterKeysReady(sync, true)
+}
+
+export async function unlock(sync: SyncContext, argument: { passphrase: string }): Promise<AccountResult> {
+  const { state, client } = sync
+  if (phase(sync) !== 'needs-passphrase') return refusal('Sync is not waiting for a passphrase.')
+  const passphrase = textOf(argument.passphrase)
+  if (!passphrase) return WRONG_PASSPHRASE
+  try {
+    const record = await client.getKeys()
+    const syncKey = await client.openKeyRecord(passphrase, record)
+    // The user may have changed it because somebody else knows it.
+    if (knownKeys(sync)?.retired.includes(checkOf(syncKey))) throw new KeyCheckError()
+    client.useStoredKey(syncKey, record.version, record.key_gen)
+  } catch (error) {
+    if (error instanceof WrongPassphraseError) return WRONG_PASSPHRASE
+    if (error instanceof KeyCheckError) return KEY_CHECK
+    if (statusOf(error) === 0) {
+      return refusal(
+        'The sync server asked for unsafe key settings, so the passphrase was not tried.',
+        'bad-kdf',
+      )
+    }
+    if (statusOf(error) !== 404) return answerFailure(sync, error)
+    state.passphraseMode = 'create'
+    await saveState(sync)
+    return refusal('No sync passphrase is set up yet. Choose one.')
+  }
+  return afterKeysReady(sync, false)
+}
+
+/** With `rotate` the account gets a new sync key too, and its data is encrypted anew. */
+export async function changePassphrase(
+  sync: SyncContext,
+  argument: { current: string; next: string; rotate: boolean },
+): Promise<AccountResult> {
+  if (!['idle', 'error', 'paused'].includes(phase(sync))) return refusal('Turn sync on first.')
+  const next = textOf(argument.next)
+  if (isTooShort(next)) {
+    return refusal(`Use at least ${SHORTEST} characters for the new passphrase.`, 'too-short')
+  }
+  const { client } = sync
+  try {
+    const record = await client.getKeys()
+    const syncKey = await client.openKeyRecord(textOf(argument.current), record)
+    if (record.key_gen !== client.keyGen || !syncKey.equals(client.syncKey!)) return CONFLICT
+    client.keyVersion = record.version
+    if (argument.rotate === true) sync.client = await rotateSyncKey(sync, next)
+    else await client.changePassphrase(next)
+  } catch (error) {
+    if (error instanceof WrongPassphraseError) return WRONG_PASSPHRASE
+    if (error instanceof KeyChangedError) await toKeyChanged(sync)
+    if (error instanceof KeyChangedError || [409, 412, 428].includes(statusOf(error) ?? 0)) return CONFLICT
+    return answerFailure(sync, error)
+  }
+  await rememberKey(sync)
+  if (argument.rotate === true) {
+    // Other computers may have sent something under the old key meanwhile.
+    await startFullResync(sync)
+    await removeOldRows(sync).catch(swallow)
+  } else await saveState(sync)
+  return { ok: true }
+}
