@@ -1,6 +1,7 @@
 import type { PagebotSummary } from '../../messages/sync.ts'
 import { summarise } from './collections/pagebot.ts'
 import type { SyncContext } from './context.ts'
+import { errorText } from './errorText.ts'
 import { loadShadow } from './state.ts'
 
 /** What the user decides on a bot setup from another computer, and is shown of it before. */
@@ -11,7 +12,7 @@ const refuse = (error: string) => ({ ok: false, error }) as const
 export const pagebotSummary = async ({ profile }: SyncContext, setup: unknown): Promise<PagebotSummary> =>
   summarise(setup, await profile.localBot())
 
-/** `m` is the time of the setup that the user was shown. Fails when the server can't be told. */
+/** `m` is the time of the setup that the user was shown. */
 export async function resolvePagebot(
   sync: SyncContext,
   { action, m }: { action: 'applied' | 'dismissed'; m: number },
@@ -44,7 +45,11 @@ export async function resolvePagebot(
     agree(pending.m, local ?? pending.value)
   } else if (local !== undefined && !client.isLocked) {
     const modified = Math.max(clock.now(), pending.m + 1)
-    await client.push('pagebot', [{ key: 'setup', value: local, modified }])
+    try {
+      await client.push('pagebot', [{ key: 'setup', value: local, modified }])
+    } catch (error) {
+      return refuse(errorText(error))
+    }
     agree(modified, local)
   } else {
     const entry = shadow.items.get('setup')
