@@ -40,6 +40,7 @@ import { engineStart } from './startup/launchEngine.ts'
 import { sweepGuestFolders } from './startup/profile.ts'
 import { afterLastWindow } from './startup/quit.ts'
 import type { Launch } from './startup/singleInstance.ts'
+import * as sync from './sync/index.ts'
 import * as viewManager from './tabs/viewManager.ts'
 import * as tabsPort from './tabsPort/index.ts'
 import * as taskManager from './taskManager/taskManager.ts'
@@ -115,6 +116,7 @@ const features: Features = {
   translation,
   extensions,
   apps,
+  sync,
   updates,
   taskManager,
   keyringWarning,

@@ -1,4 +1,5 @@
 import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
+import type { Collection } from '../messages/sync.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NewWindowRequest, PermissionRequest } from '../platform/pages/questions.ts'
@@ -55,11 +56,13 @@ export interface Neighbours {
     /** Nothing for a guest, or while the list of profiles can't be read. */
     getLook(): Promise<ProfileLook | null>
     setLook(look: unknown): Promise<ProfileResult>
+    /** When the profile came into the list; nothing before that, or while the list can't be read. */
+    listedSince(): Promise<string | null>
     current(): { id: string; isGuest: boolean; isDefault: boolean }
   }
   corvPageBot: CorvPageBot
   /** Tells sync that something of this kind has changed. */
-  corvSyncNotify: (kind: 'profile' | 'tabs' | 'extensions' | 'pagebot') => void
+  corvSyncNotify: (kind: Collection) => void
   extensions: {
     tabCreated(view: PageView, window: NativeWindow): void
     tabSelected(view: PageView, window: NativeWindow): void

@@ -20,6 +20,8 @@ export interface State {
   extensionNetworking: boolean
   /** Folders that could not be deleted while they were in use. */
   pendingDeletes: string[]
+  /** Tells sync that the list is still the one it knows, and not a new one after the file was lost. */
+  listId?: string
 }
 
 export interface StateFile {
@@ -41,6 +43,7 @@ function normalise(stored: unknown): State {
     developerMode: all.developerMode === true,
     extensionNetworking: all.extensionNetworking === true,
     pendingDeletes: listOf(all.pendingDeletes).filter(path => typeof path === 'string'),
+    listId: typeof all.listId === 'string' ? all.listId : undefined,
   }
 }
 

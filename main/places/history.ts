@@ -1,5 +1,6 @@
 import { l } from '../../localization/index.ts'
 import { handle } from '../../platform/router.ts'
+import { neighbours } from '../neighbours.ts'
 import { onQuit } from '../startup/quit.ts'
 import { builtFile, userDataPath } from '../util/program.ts'
 import { firstWindow } from '../windows/createWindow.ts'
@@ -19,7 +20,11 @@ async function warn(message: string, detail: string): Promise<void> {
 export function initialize(): void {
   places = startPlaces(userDataPath, {
     workerFile: builtFile('placesWorker.js'),
-    onChange: () => sendToAllWindows('placesChanged'),
+    onChange() {
+      sendToAllWindows('placesChanged')
+      neighbours.corvSyncNotify?.('history')
+      neighbours.corvSyncNotify?.('bookmarks')
+    },
     onDamage: aside =>
       warn(
         'Your history was damaged',

@@ -41,6 +41,7 @@ export function initialize(): void {
     signIn,
     getLook: service.getLook,
     setLook: service.setLook,
+    listedSince: service.listedSince,
     current: () => ({ id, isGuest, isDefault }),
   }
   addToStartRecord(async () => ({ profile: await service.current() }))

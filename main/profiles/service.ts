@@ -226,6 +226,11 @@ export function createProfileService(options: ServiceOptions) {
       return { name, color, avatar }
     },
 
+    async listedSince(): Promise<string | null> {
+      const read = await registry.readRegistry().catch(swallow)
+      return (read && ownEntry(read.reg)?.createdAt) ?? null
+    },
+
     /** An avatar that this computer lacks leaves the own one as it is. */
     async setLook(look: unknown): Promise<ProfileResult> {
       if (own.isGuest) return NOT_FOR_GUESTS

@@ -1,4 +1,5 @@
-import type { Collection, SyncCounts, SyncNotices } from '../../messages/sync.ts'
+import type { ToWindow } from '../../messages/index.ts'
+import type { Collection, SyncCounts } from '../../messages/sync.ts'
 import type { SyncClient } from './client.ts'
 import type { LocalBot } from './collections/pagebot.ts'
 import type { Adapter, Clock, RemoteData, Shadow, StoreState } from './records.ts'
@@ -144,9 +145,9 @@ export interface SyncContext {
   /** For a sign-in, on the server that is set. */
   createClient(account?: { token: string | null; email: string | null }): SyncClient
   /** Gives a notice to every browser window. */
-  tell<Name extends keyof SyncNotices>(
+  tell<Name extends keyof ToWindow>(
     name: Name,
-    ...data: SyncNotices[Name] extends undefined ? [] : [data: SyncNotices[Name]]
+    ...data: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
   ): void
   /** Tells the windows the status, soon. */
   emitStatus(): void

@@ -44,6 +44,7 @@ export function createSyncEngine(options: EngineOptions) {
   const { clock, fetch, profile } = options
   const requests = syncRequests(options.openSignOnWindow)
   let dropStatus = () => {}
+  let lastStatus: SyncStatus | undefined
 
   const sync: SyncContext = {
     clock,
@@ -75,7 +76,10 @@ export function createSyncEngine(options: EngineOptions) {
     tell: options.tell,
     emitStatus() {
       dropStatus()
-      dropStatus = clock.after(STATUS_DELAY, async () => options.tell('sync:status', await status(sync)))
+      dropStatus = clock.after(STATUS_DELAY, async () => {
+        lastStatus = await status(sync)
+        options.tell('sync:status', lastStatus)
+      })
     },
     requestRun: () => loop.requestRun(),
     cancelRetry: () => loop.cancelRetry(),
@@ -137,6 +141,11 @@ export function createSyncEngine(options: EngineOptions) {
     start: (): Promise<void> => {
       started ??= start()
       return started
+    },
+
+    /** What the windows were told last. */
+    get lastStatus() {
+      return lastStatus
     },
 
     async status(): Promise<SyncStatus> {

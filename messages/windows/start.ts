@@ -1,6 +1,7 @@
 import type { AppWindowStart } from '../appWindow.ts'
 import type { Json } from '../define.ts'
 import type { CurrentProfile } from '../profiles.ts'
+import type { SyncStatus } from '../sync.ts'
 import type { StartSession } from './session.ts'
 import type { SignInWindowStart } from './signInWindow.ts'
 
@@ -27,6 +28,8 @@ export interface StartRecord {
   readonly profile?: CurrentProfile
   /** True once in a run of the program. */
   readonly mayPlayMusic?: boolean
+  /** Absent where nobody syncs. */
+  readonly sync?: SyncStatus
 }
 
 /** What the page of each kind of window starts from. */

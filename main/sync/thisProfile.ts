@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { state as extensions, saveState as saveExtensions } from '../extensions/records.ts'
+import { neighbours } from '../neighbours.ts'
+import { places } from '../places/history.ts'
+import { settings } from '../settings/settings.ts'
+import { corvProfile, userDataPath } from '../util/program.ts'
+import { secrets } from '../util/secrets.ts'
+import { sendToAllWindows, windows } from '../windows/windows.ts'
+import { createAdapters } from './adapters/index.ts'
+import { isSyncedSetting } from './collections/settings.ts'
+import { createSyncEngine, type SyncEngine } from './engine.ts'
+import type { Clock } from './records.ts'
+import { defaultServerUrl } from './serverUrl.ts'
+import { openSignOnWindow } from './signOnWindow.ts'
+
+const clock: Clock = {
+  now: Date.now,
+  after(delay, callback) {
+    const timer = setTimeout(callback, delay)
+    return () => clearTimeout(timer)
+  },
+}
+
+const profiles = () => neighbours.corvProfiles!
+
+function extensionListId(): string {
+  if (!extensions.listId) {
+    extensions.listId = randomUUID()
+    saveExtensions()
+  }
+  return extensions.listId
+}
+
+const adapters = () =>
+  createAdapters({
+    places: { request: places.request, tellChange: () => sendToAllWindows('placesChanged') },
+    settings,
+    profile: profiles(),
+    extensions: {
+      list: async () => extensions.extensions.map(each => ({ ...each, name: each.name ?? each.id })),
+      listId: extensionListId,
+    },
+    readBotSetup: async () => neighbours.corvPageBot?.syncSnapshot() ?? null,
+    openTabs: {
+      async ask() {
+        const window = windows.getCurrent()
+        if (!window) throw new Error('no browser window is open')
+        return window.ask('sync:tabs', undefined)
+      },
+      phoneLink: () => neighbours.corvClaudeCode?.phoneLink() ?? null,
+    },
+  })
+
+/** The engine of the running profile. */
+export function startEngine(): SyncEngine {
+  const { isGuest, isDefault } = corvProfile
+  const engine = createSyncEngine({
+    folder: join(userDataPath, 'sync'),
+    secrets: secrets(),
+    clock,
+    fetch,
+    defaultServerUrl: defaultServerUrl(),
+    profile: {
+      isGuest,
+      isMain: isDefault,
+      name: async () => (await profiles().getLook())?.name ?? null,
+      isPagebotAvailable: () => neighbours.corvPageBot?.available() === true,
+      async localBot() {
+        const bot = neighbours.corvPageBot
+        const tokens = bot?.tokenKeys() ?? { pageTokenGroups: [], siteTokenUrls: [] }
+        return { tokens, isRunning: (await bot?.isRunning()) === true }
+      },
+      installedStoreIds: async () =>
+        new Set(extensions.extensions.filter(({ source }) => source === 'webstore').map(({ id }) => id)),
+    },
+    adapters: adapters(),
+    tell: sendToAllWindows,
+    openSignOnWindow,
+  })
+  settings.listen((key: string) => {
+    if (key === 'ntpShortcuts') engine.notify('shortcuts')
+    else if (isSyncedSetting(key)) engine.notify('settings')
+  })
+  void engine.start()
+  return engine
+}
