@@ -16,7 +16,7 @@ import {
   type SignInAnswer,
 } from './answers.ts'
 import { Connection, type ConnectionOptions } from './connection.ts'
-import { itemAad, itemId, open, paddedLength, type SubKeys, seal, subKeys } from './crypto.ts'
+import { itemAad, itemId, keyCheck, open, paddedLength, type SubKeys, seal, subKeys } from './crypto.ts'
 import { KeyChangedError, SyncError } from './errors.ts'
 import { makeKeyRecord, openKeyRecord } from './keyRecord.ts'
 import { type Clock, HOUR } from './records.ts'
@@ -130,6 +130,11 @@ export class SyncClient extends Connection {
 
   get isLocked(): boolean {
     return !this.#keys
+  }
+
+  /** Names the key without showing it. */
+  get keyCheck(): string {
+    return keyCheck(this.#needKeys()).toString('base64')
   }
 
   #needKeys(): SubKeys {

@@ -63,11 +63,14 @@ export interface StoredShadow {
   store: StoreState | null
 }
 
-/** Rows that no key opens any more, and that are still to be deleted. */
+type RowIds = Partial<Record<Collection, string[]>>
+
+/** What a change of the sync key leaves on the server: the rows of one of the two keys have to go. */
 export interface OldRows {
-  /** The generation of the first key that may delete them. */
-  keyGen: number
-  ids: Partial<Record<Collection, string[]>>
+  /** The new key's. Whether the server has taken that key may be unknown. */
+  keyCheck: string
+  ofOldKey: RowIds
+  ofNewKey: RowIds
 }
 
 /** The files of one profile's sync. Writing fails when it can't; reading gives nothing for a file that is no good. */

@@ -58,8 +58,10 @@ function remoteFromJson(stored: unknown): RemoteData | undefined {
 }
 
 function oldRowsFromJson(stored: unknown): OldRows | undefined {
-  const { keyGen, ids } = asRecord(stored)
-  return typeof keyGen === 'number' && isRecord(ids) ? { keyGen, ids } : undefined
+  const { keyCheck, ofOldKey, ofNewKey } = asRecord(stored)
+  return typeof keyCheck === 'string' && isRecord(ofOldKey) && isRecord(ofNewKey)
+    ? { keyCheck, ofOldKey, ofNewKey }
+    : undefined
 }
 
 /**

@@ -4,7 +4,7 @@ import { type AccountResult, refusal } from './account.ts'
 import type { KnownKeys, SyncContext } from './context.ts'
 import { keyCheck, subKeys } from './crypto.ts'
 import { KeyChangedError, KeyCheckError, SyncError, WrongPassphraseError } from './errors.ts'
-import { answerFailure, makeClient, phase, toKeyChanged } from './phase.ts'
+import { answerFailure, makeClient, phase, retire, toKeyChanged } from './phase.ts'
 import { removeOldRows, rotateSyncKey } from './rotation.ts'
 import { orderJoin, saveState, startFullResync } from './state.ts'
 
@@ -30,15 +30,11 @@ const knownKeys = ({ state }: SyncContext): KnownKeys | null =>
 async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other'> {
   const { state, secret, client, files } = sync
   const known = knownKeys(sync)
-  const check = checkOf(client.syncKey!)
+  const check = client.keyCheck
   const relation = !known || known.check === check ? 'same' : client.keyGen > known.keyGen ? 'newer' : 'other'
   const retired = known?.retired ?? []
-  state.knownKeys = {
-    accountKey: state.accountKey ?? '',
-    check,
-    keyGen: client.keyGen,
-    retired: relation === 'newer' ? [...retired, known!.check] : retired,
-  }
+  state.knownKeys = { accountKey: state.accountKey ?? '', check, keyGen: client.keyGen, retired }
+  if (relation === 'newer') retire(state.knownKeys, known!.check)
   secret.syncKey = client.syncKey!.toString('base64')
   state.keyGen = client.keyGen
   state.keyVersion = client.keyVersion
@@ -132,7 +128,7 @@ export async function changePassphrase(
     else await client.changePassphrase(next)
   } catch (error) {
     if (error instanceof WrongPassphraseError) return WRONG_PASSPHRASE
-    if (error instanceof KeyChangedError) await toKeyChanged(sync)
+    if (error instanceof KeyChangedError) await toKeyChanged(sync, error)
     if (error instanceof KeyChangedError || [409, 412, 428].includes(statusOf(error) ?? 0)) return CONFLICT
     return answerFailure(sync, error)
   }

@@ -1,8 +1,8 @@
 import type { Collection, SyncPhase } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { isUnsetAddress } from '../util/serviceAddress.ts'
-import type { SyncContext } from './context.ts'
-import { SyncError } from './errors.ts'
+import type { KnownKeys, SyncContext } from './context.ts'
+import { type KeyChangedError, SyncError } from './errors.ts'
 import { errorText } from './errorText.ts'
 import { saveState } from './state.ts'
 
@@ -82,8 +82,15 @@ export async function toExpired(sync: SyncContext): Promise<void> {
   await fallBack(sync)
 }
 
+export function retire(keys: KnownKeys, check: string): void {
+  if (!keys.retired.includes(check)) keys.retired.push(check)
+}
+
 /** Another computer has changed the sync key. */
-export async function toKeyChanged(sync: SyncContext): Promise<void> {
+export async function toKeyChanged(sync: SyncContext, { currentKeyGen }: KeyChangedError): Promise<void> {
+  const { knownKeys } = sync.state
+  // From now on a server that offers this key brings back one that somebody else may know.
+  if (knownKeys && currentKeyGen > knownKeys.keyGen) retire(knownKeys, knownKeys.check)
   sync.secret.syncKey = null
   sync.state.reason = 'key-changed'
   sync.state.passphraseMode = 'unlock'

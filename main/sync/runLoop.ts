@@ -83,7 +83,7 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
 
   async function handleRunError(error: unknown): Promise<void> {
     if (runtime.userAborted) return
-    if (error instanceof KeyChangedError) return toKeyChanged(sync)
+    if (error instanceof KeyChangedError) return toKeyChanged(sync, error)
     if (error instanceof SyncError && error.status === 401) return toExpired(sync)
 
     runtime.failed = true

@@ -1,0 +1,220 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { createSimulatedClock, type SimulatedClock } from '../../test/support/simulatedClock.ts'
+import { mapAdapter, openTestEngine } from '../../test/support/syncEngine.ts'
+import { faults, lies } from '../../test/support/syncFaults.ts'
+import {
+  createSyncServer,
+  type Intervention,
+  MAILBOX_PASSWORD,
+  type SyncServer,
+} from '../../test/support/syncServer.ts'
+import type { SyncEngine } from './engine.ts'
+
+const EMAIL = 'ada@example.com'
+const PASSPHRASE = 'correct horse'
+const NEW_PASSPHRASE = 'battery staple'
+
+let base: string
+let clock: SimulatedClock
+let server: SyncServer
+
+interface Computer {
+  engine: SyncEngine
+  folder: string
+  bookmarks: Map<string, unknown>
+  restart(): void
+}
+
+function computer(name: string): Computer {
+  const folder = join(base, name)
+  const bookmarks = new Map<string, unknown>()
+  const open = () => openTestEngine({ folder, clock, server, adapters: { bookmarks: mapAdapter(bookmarks) } })
+  const made: Computer = {
+    engine: open(),
+    folder,
+    bookmarks,
+    restart() {
+      made.engine = open()
+    },
+  }
+  return made
+}
+
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), 'corvella-sync-'))
+  clock = createSimulatedClock()
+  server = createSyncServer(clock)
+})
+afterEach(() => rmSync(base, { recursive: true, force: true }))
+
+async function signIn({ engine }: Computer, passphrase = PASSPHRASE) {
+  const { status } = await engine.request('sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD })
+  const isNew = status.passphraseMode === 'create'
+  return engine.request(isNew ? 'sync:setupPassphrase' : 'sync:unlock', { passphrase })
+}
+
+const syncNow = ({ engine }: Computer) => engine.request('sync:syncNow', undefined)
+const change = ({ engine }: Computer, rotate: boolean) =>
+  engine.request('sync:changePassphrase', { current: PASSPHRASE, next: NEW_PASSPHRASE, rotate })
+const codeOf = (answer: { code?: string }) => answer.code
+
+async function settle(...computers: Computer[]) {
+  for (let round = 0; round < 3; round++) {
+    for (const each of computers) {
+      clock.pass(1000)
+      assert.equal((await syncNow(each)).ok, true)
+    }
+  }
+}
+
+const liveRows = () => {
+  const { rows } = server.accounts.get(EMAIL)!.collections.bookmarks!
+  return [...rows.values()].filter(({ deleted }) => !deleted).length
+}
+
+test('a passphrase change leaves the other computers alone', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  one.bookmarks.set('a', 1)
+  assert.equal(codeOf(await signIn(one, 'short')), 'too-short')
+  assert.equal((await one.engine.request('sync:setupPassphrase', { passphrase: PASSPHRASE })).ok, true)
+  assert.equal(codeOf(await signIn(other, NEW_PASSPHRASE)), 'wrong-passphrase')
+  assert.equal((await other.engine.request('sync:unlock', { passphrase: PASSPHRASE })).ok, true)
+
+  assert.equal((await change(one, false)).ok, true)
+  one.bookmarks.set('b', 2)
+  await settle(one, other)
+  assert.deepEqual(other.bookmarks, one.bookmarks)
+  assert.equal(codeOf(await change(other, false)), 'wrong-passphrase')
+})
+
+test('with a new sync key the others ask once, and nothing is lost or comes back', async () => {
+  const [one, other, late] = [computer('one'), computer('other'), computer('late')]
+  for (const key of ['kept', 'deleted']) one.bookmarks.set(key, key)
+  for (const each of [one, other, late]) await signIn(each)
+  await settle(one, other, late)
+  one.bookmarks.delete('deleted')
+  await settle(one)
+
+  // The other computer is as fast as to send something between the copy of its data and the new key.
+  server.intervene = async ({ method, url }, answer) => {
+    if (method !== 'PUT' || !url.pathname.endsWith('/keys')) return answer()
+    server.intervene = undefined
+    other.bookmarks.set('meanwhile', 1)
+    await syncNow(other)
+    return answer()
+  }
+  assert.equal((await change(one, true)).ok, true)
+
+  for (const each of [other, late]) {
+    assert.equal((await syncNow(each)).ok, false)
+    const { state, reason } = await each.engine.status()
+    assert.deepEqual([state, reason], ['needs-passphrase', 'key-changed'])
+    // The server brings back the record that somebody else may be able to open.
+    server.intervene = lies.oldKeys(server)
+    assert.equal(codeOf(await each.engine.request('sync:unlock', { passphrase: PASSPHRASE })), 'key-check')
+    server.intervene = undefined
+    assert.equal((await each.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
+  }
+  await settle(one, other, late)
+  const expected = new Map<string, unknown>([
+    ['kept', 'kept'],
+    ['meanwhile', 1],
+  ])
+  for (const { bookmarks } of [one, other, late]) assert.deepEqual(bookmarks, expected)
+  // The third is the one that came in between, under the old key.
+  assert.equal(liveRows(), 3)
+})
+
+test('a new sync key that the server does not take leaves nothing behind', async () => {
+  const one = computer('one')
+  one.bookmarks.set('a', 1)
+  await signIn(one)
+  await settle(one)
+  const refuse =
+    (method: string, fault: Intervention): Intervention =>
+    (request, answer) =>
+      request.method === method ? fault(request, answer) : answer()
+  for (const [intervention, error] of [
+    [refuse('POST', faults.status(413)), 'Sync storage is full (quota).'],
+    [refuse('PUT', faults.noConnection), 'Could not reach the sync server.'],
+    [refuse('PUT', faults.status(412)), 'The keys changed on another device. Try again.'],
+  ] as const) {
+    server.intervene = intervention
+    const answer = await change(one, true)
+    assert.equal(!answer.ok && answer.error, error)
+    server.intervene = undefined
+    await settle(one)
+    assert.equal(liveRows(), 1, error)
+  }
+
+  // The server has taken the key, but nobody here learns of it.
+  server.intervene = refuse('PUT', faults.lostAnswer)
+  assert.equal((await change(one, true)).ok, false)
+  server.intervene = undefined
+  one.bookmarks.set('b', 2)
+  assert.equal((await syncNow(one)).ok, false)
+  assert.equal((await one.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
+  await settle(one)
+  const other = computer('other')
+  await signIn(other, NEW_PASSPHRASE)
+  await settle(other)
+  assert.deepEqual(other.bookmarks, one.bookmarks)
+  assert.equal(liveRows(), 2)
+})
+
+test('what a computer has lost of its files costs no data, here or elsewhere', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  for (const key of ['a', 'b', 'c']) one.bookmarks.set(key, key)
+  for (const each of [one, other]) await signIn(each)
+  await settle(one, other)
+  for (const file of ['shadow-bookmarks.bin', 'remote.bin', 'state.json', 'secret.bin']) {
+    // While this computer is off, the other one goes on.
+    clock.pass(60_000)
+    other.bookmarks.set('a', file)
+    other.bookmarks.delete('b')
+    await settle(other)
+    writeFileSync(join(one.folder, file), 'damaged')
+    one.restart()
+    if ((await one.engine.status()).state === 'signed-out') await signIn(one)
+    await settle(one, other)
+    assert.equal(one.bookmarks.get('a'), file)
+    assert.deepEqual(one.bookmarks, other.bookmarks)
+    assert.ok(one.bookmarks.has('c'))
+  }
+})
+
+test('a token goes to no other server than the one that has given it', async () => {
+  const one = computer('one')
+  const own = 'https://own.example'
+  await one.engine.request('sync:setServerUrl', { url: `${own}:443/` })
+  await signIn(one)
+  await settle(one)
+  for (const state of ['', '{"serverUrl":"http://own.example"}']) {
+    writeFileSync(join(one.folder, 'state.json'), state)
+    one.restart()
+    const before = server.requests.length
+    assert.equal((await one.engine.status()).state, 'signed-out')
+    assert.equal(server.requests.length, before)
+    await one.engine.request('sync:setServerUrl', { url: own })
+    await signIn(one)
+    await settle(one)
+  }
+  for (const url of [
+    'http://own.example',
+    `${own}/path`,
+    `${own}?a`,
+    'https://ada@own.example',
+    'own',
+    'http://[::1]',
+  ]) {
+    assert.equal(
+      (await computer(url.replaceAll('/', '')).engine.request('sync:setServerUrl', { url })).ok,
+      false,
+      url,
+    )
+  }
+})
