@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { COLLECTIONS, type SyncAnswer } from '../../messages/sync.ts'
+import type { SyncAnswer } from '../../messages/sync.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../test/support/simulatedClock.ts'
+import { openTestEngine } from '../../test/support/syncEngine.ts'
 import { faults } from '../../test/support/syncFaults.ts'
 import { createSyncServer, MAILBOX_PASSWORD, type SyncServer } from '../../test/support/syncServer.ts'
-import { createSyncEngine, type SyncEngine } from './engine.ts'
-import type { Adapter } from './records.ts'
+import type { SyncEngine } from './engine.ts'
 import type { SignOnRequest, SignOnResult } from './signOnWindow.ts'
 
 const ADA = 'ada@example.com'
@@ -22,43 +22,21 @@ let engine: SyncEngine
 /** The sign-on pages, as long as one is open. */
 let signOn: { request: SignOnRequest; shown: number; end(result: SignOnResult): void } | undefined
 
-/** This computer has nothing to sync. */
-const adapter: Adapter = {
-  validKey: () => true,
-  norm: value => value,
-  hashOf: String,
-  dropSilently: () => false,
-  snapshot: async () => undefined,
-  apply: async () => ({ written: new Map() }),
-}
-
 const start = (): SyncEngine =>
-  createSyncEngine({
-    folder,
-    clock,
-    fetch: server.fetch,
-    secrets: { encrypt: async text => btoa(text), decrypt: async text => atob(text) },
-    defaultServerUrl: 'https://sync.example',
-    profile: {
-      isGuest: false,
-      isMain: true,
-      name: async () => null,
-      isPagebotAvailable: () => false,
-      localBot: () => Promise.reject(new Error('No bot')),
-      installedStoreIds: async () => new Set<string>(),
+  openTestEngine(
+    { folder, clock, server },
+    {
+      openSignOnWindow(request) {
+        let end = (_: SignOnResult) => {}
+        const result = new Promise<SignOnResult>(resolve => {
+          end = resolve
+        })
+        const opened = { request, shown: 0, end }
+        signOn = opened
+        return { result, show: () => void opened.shown++ }
+      },
     },
-    adapters: Object.fromEntries(COLLECTIONS.map(name => [name, adapter])) as never,
-    tell() {},
-    openSignOnWindow(request) {
-      let end = (_: SignOnResult) => {}
-      const result = new Promise<SignOnResult>(resolve => {
-        end = resolve
-      })
-      const opened = { request, shown: 0, end }
-      signOn = opened
-      return { result, show: () => void opened.shown++ }
-    },
-  })
+  )
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvella-sign-in-'))
