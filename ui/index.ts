@@ -64,6 +64,7 @@ import { siteZoom } from './sites/siteZoom.ts'
 import { recording } from './skills/recording.ts'
 import { sleepingTabs } from './sleepingTabs/sleepingTabs.ts'
 import { splitView } from './splitView/splitView.ts'
+import { tabsBridge } from './sync/tabsBridge.ts'
 import { tabSearch } from './tabSearch/tabSearch.ts'
 import { tabState } from './tabState/tabState.ts'
 import { windowSync } from './tabState/windowSync.ts'
@@ -131,6 +132,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['corvTheme', corvTheme],
   ['profileMenu', profileMenu],
   ['extensions', extensions],
+  ['tabsBridge', tabsBridge],
   ['statistics', statistics],
   ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],
