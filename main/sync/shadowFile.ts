@@ -1,0 +1,78 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isRecord } from '../../messages/define.ts'
+import { asRecord, asText } from '../util/json.ts'
+import type { StoredShadow } from './context.ts'
+import type { Shadow, ShadowEntry, StoreState } from './records.ts'
+
+/**
+ * How a shadow lies on the disk: lines that are encrypted one by one, since a history has tens of thousands of entries
+ * and every page waits while they are computed. The first line tells what belongs to all.
+ */
+
+const LINE_ENTRIES = 1000
+
+type StoredEntry = [m: number, hash: string, deleted: 0 | 1, seen: 0 | 1, extra: number]
+
+const toStored = ({ m, hash, deleted, seen, extra }: ShadowEntry): StoredEntry => [
+  m,
+  hash,
+  deleted ? 1 : 0,
+  seen ? 1 : 0,
+  extra,
+]
+
+function fromStored(entry: unknown): ShadowEntry | undefined {
+  if (!Array.isArray(entry) || entry.length < 4 || !Number.isFinite(entry[0])) return undefined
+  const [m, hash, deleted, seen, extra] = entry
+  return {
+    m,
+    hash: asText(hash),
+    deleted: Boolean(deleted),
+    seen: Boolean(seen),
+    extra: Number(extra) || 0,
+  }
+}
+
+function storeFrom(value: unknown): StoreState | null {
+  const { id, changes } = asRecord(value)
+  return typeof id === 'string' && typeof changes === 'number' ? { id, changes } : null
+}
+
+export async function shadowToText(
+  { items, store }: StoredShadow,
+  encrypt: (text: string) => Promise<string>,
+): Promise<string> {
+  const entries = [...items]
+  const lines: string[] = []
+  for (let start = 0; start === 0 || start < entries.length; start += LINE_ENTRIES) {
+    const part = entries.slice(start, start + LINE_ENTRIES).map(([key, entry]) => [key, toStored(entry)])
+    const head = start === 0 ? { v: 2, size: entries.length, store } : {}
+    lines.push(await encrypt(JSON.stringify({ ...head, items: Object.fromEntries(part) })))
+    await nextTurn()
+  }
+  return lines.join('\n')
+}
+
+/** Fails, or gives nothing, when a part is missing or damaged. */
+export async function shadowFromText(
+  text: string,
+  decrypt: (text: string) => Promise<string>,
+): Promise<StoredShadow | undefined> {
+  const items: Shadow = new Map()
+  let store: StoreState | null = null
+  let missing = 0
+  for (const line of text.split('\n')) {
+    const part: unknown = JSON.parse(await decrypt(line))
+    if (!isRecord(part) || !isRecord(part.items)) return undefined
+    const entries = Object.entries(part.items)
+    if (typeof part.size === 'number') missing = part.size
+    missing -= entries.length
+    store ??= storeFrom(part.store)
+    for (const [key, stored] of entries) {
+      const entry = fromStored(stored)
+      if (entry) items.set(key, entry)
+    }
+    await nextTurn()
+  }
+  return missing > 0 ? undefined : { items, store }
+}
