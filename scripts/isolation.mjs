@@ -5,7 +5,7 @@ import { delimiter, dirname, join, sep } from 'node:path'
 
 /** All that tests learn of the environment. A list of what to hide would miss the next tool's secret. */
 const PASSED_ON =
-  /^(TMPDIR|TE?MP|TERM|CI|NO_COLOR|FORCE_COLOR|NODE_DEBUG|CORVELLA_CHROMIUM|SYSTEMROOT|COMSPEC|PATHEXT|PROGRAMFILES.*)$/i
+  /^(TMPDIR|TE?MP|TERM|CI|NO_COLOR|FORCE_COLOR|NODE_DEBUG|CORVELLA_CHROMIUM|CORVELLA_SYNC_SEEDS|SYSTEMROOT|COMSPEC|PATHEXT|PROGRAMFILES.*)$/i
 
 /** The variables that make a new, empty folder the home. Without XDG variables, those folders lie in it too. */
 export function emptyHome() {

@@ -120,6 +120,7 @@ test('what the user has changed since the snapshot stays', () => {
     [{ fields: { title: 'Remote', isBookmarked: true }, expected: null }, false],
     [{ deleteHistory: true, seenUntil: 500 }, true],
     [{ deleteHistory: true, seenUntil: 499 }, false],
+    [{ fields: { lastVisit: 600 }, maxFields: ['lastVisit'], seenUntil: 400 }, true],
   ]
   for (const [change, isApplied] of cases) {
     const place = after(marked, () => {

@@ -68,8 +68,12 @@ function applyChange(place: PlaceDraft, change: PlacesSyncChange): PlaceDraft | 
 }
 
 /** Whether the user has changed a place since sync has read it. */
-function hasMovedOn(place: PlaceDraft | undefined, { expected, seenUntil }: PlacesSyncChange): boolean {
-  if (seenUntil !== undefined) return !!place && place.visitCount > 0 && place.lastVisit > seenUntil
+function hasMovedOn(place: PlaceDraft | undefined, change: PlacesSyncChange): boolean {
+  const { expected, seenUntil } = change
+  if (seenUntil !== undefined) {
+    const isVisited = place !== undefined && place.visitCount > 0
+    return change.deleteHistory ? isVisited && place.lastVisit > seenUntil : !isVisited
+  }
   if (expected === undefined) return false
   return !isDeepStrictEqual(place?.isBookmarked ? normBookmark(place) : null, expected)
 }

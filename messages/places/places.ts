@@ -85,7 +85,7 @@ export interface PlacesSyncChange {
   maxFields?: string[]
   /** The bookmark as sync has seen it; null for none. Another one by now is the user's, and stays. */
   expected?: { title: string; tags: string[] } | null
-  /** The latest visit that sync has seen. A later one keeps the page in the history. */
+  /** The latest visit that sync has seen. A later one keeps the page in the history, and a page that is gone stays so. */
   seenUntil?: number
 }
 

@@ -150,7 +150,7 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
         const isTooOld = value !== undefined && value.lastVisit < oldest
         written.set(url, { seen: !deleted && !isTooOld })
         if (isTooOld || (value && isDeepStrictEqual(value, change.local))) continue
-        toWrite.push(value ? visit(url, value) : forget(change, oldest))
+        toWrite.push(value ? visit(change, value) : forget(change, oldest))
       }
       return placesApply(toWrite, written, run)
     },
@@ -158,14 +158,18 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
   return { bookmarks, history }
 }
 
-const visit = (url: string, fields: HistoryValue): PlacesSyncChange => ({
-  url,
+const lastVisitOf = ({ local }: PulledChange): number | undefined =>
+  (local as HistoryValue | undefined)?.lastVisit
+
+const visit = (change: PulledChange, fields: HistoryValue): PlacesSyncChange => ({
+  url: change.k,
   fields: { ...fields },
   maxFields: ['lastVisit', 'visitCount'],
+  seenUntil: lastVisitOf(change),
 })
 
-const forget = ({ k: url, local }: PulledChange, oldest: number): PlacesSyncChange => ({
-  url,
+const forget = (change: PulledChange, oldest: number): PlacesSyncChange => ({
+  url: change.k,
   deleteHistory: true,
-  seenUntil: (local as HistoryValue | undefined)?.lastVisit ?? oldest,
+  seenUntil: lastVisitOf(change) ?? oldest,
 })

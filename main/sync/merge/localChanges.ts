@@ -25,9 +25,13 @@ export async function stageEdits(turn: Turn, except?: ReadonlySet<string>): Prom
       return
     }
     if (local.pushable && !local.pushable.has(key)) return
-    const m = Math.max(now, (entry?.m ?? 0) + 1, floor + 1)
     const extra = adapter.extraOf?.(value) ?? 0
-    stage(turn, key, { kind: 'up' }, { m, hash, deleted: false, seen: true, extra })
+    const next = Math.max((entry?.m ?? 0) + 1, floor + 1)
+    // A page can get another title without a visit, from a bookmark that was pulled. That is no reason to bring it back
+    // where the user has deleted it since.
+    const isSideEffect = extra > 0 && entry !== undefined && !entry.deleted && entry.extra === extra
+    const m = isSideEffect ? next : Math.max(now, next)
+    stage(turn, key, { kind: 'up', isSideEffect }, { m, hash, deleted: false, seen: true, extra })
   })
 }
 

@@ -67,7 +67,9 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
   }
   // Two computers can give their versions the same time. All take the server's then, but for one that is about to
   // replace it.
-  const isAgreed = !isValid || entry?.hash === hash || staged.has(key) || collection === 'pagebot'
+  const change = staged.get(key)
+  const isReplacing = change !== undefined && !change.isSideEffect
+  const isAgreed = !isValid || entry?.hash === hash || isReplacing || collection === 'pagebot'
   if (entry && m === entry.m && isAgreed) {
     pulled.settled.add(key)
     return
@@ -89,7 +91,10 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
     shadow.set(key, deletion(m))
     pulled.settled.delete(key)
   } else {
-    shadow.set(key, { m, hash, deleted, seen: false, extra: (!deleted && adapter.extraOf?.(value)) || 0 })
+    // The store keeps the later visit.
+    const extraOf = (each: unknown) => (!deleted && adapter.extraOf?.(each)) || 0
+    const extra = Math.max(extraOf(value), extraOf(local.L.get(key)))
+    shadow.set(key, { m, hash, deleted, seen: false, extra })
     pulled.changes.set(key, { k: key, v: value, deleted, m, local: local.L.get(key) })
   }
 }

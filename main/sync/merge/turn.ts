@@ -9,6 +9,8 @@ export interface StagedChange {
   prev?: ShadowEntry
   /** History that has grown too old, and was not deleted by anybody. */
   aged?: boolean
+  /** Nobody has changed the item itself. */
+  isSideEffect?: boolean
 }
 
 /** One collection's part of a run, between its snapshot and the last write. */
