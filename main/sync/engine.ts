@@ -1,6 +1,7 @@
 import type { AnswerOf, DataOf } from '../../messages/define.ts'
 import type { Collection, SyncStatus, syncMessages } from '../../messages/sync.ts'
 import type { Secrets } from '../../platform/services/secrets.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
 import { localSignOutCleanup } from './account.ts'
 import { SyncClient } from './client.ts'
 import type { SyncContext, SyncProfile } from './context.ts'
@@ -33,6 +34,7 @@ export interface EngineOptions {
 const START_DELAY = 10_000
 const PERIOD = 300_000
 const FOCUS_GAP = 120_000
+const STOP_LIMIT = 2000
 /** A burst of changes is told once. */
 const STATUS_DELAY = 150
 
@@ -161,6 +163,15 @@ export function createSyncEngine(options: EngineOptions) {
       const { lastSync } = sync.state
       const isDue = lastSync === null || clock.now() - lastSync > FOCUS_GAP
       if (isDue && canRun(sync) && !backingOff(sync)) void sync.requestRun()
+    },
+
+    /** Ends the run in progress as the program quits, so that no file is left half written. */
+    async stop(): Promise<void> {
+      loop.abortRun()
+      await withinLimit(
+        loop.exclusive(async () => {}),
+        STOP_LIMIT,
+      )
     },
 
     /** Answers a window. Never fails. */

@@ -7,15 +7,15 @@ import type { Secrets } from '../../platform/services/secrets.ts'
 import { asRecord, asText } from '../util/json.ts'
 import type { OldRows, SyncFiles } from './context.ts'
 import type { RemoteData } from './records.ts'
-import { shadowFromText, shadowToText } from './shadowFile.ts'
+import { shadowFromFile, shadowToFile } from './shadowFile.ts'
 import { readState } from './state.ts'
 
 /** Writes the whole file or leaves the old one. */
-export type WriteFile = (file: string, text: string) => Promise<void>
+export type WriteFile = (file: string, content: string | Buffer) => Promise<void>
 
-async function writeWhole(file: string, text: string): Promise<void> {
+async function writeWhole(file: string, content: string | Buffer): Promise<void> {
   const { default: writeFileAtomic } = await import('write-file-atomic')
-  await writeFileAtomic(file, text, { mode: 0o600 })
+  await writeFileAtomic(file, content, { mode: 0o600 })
 }
 
 function remoteFromJson(stored: unknown): RemoteData | undefined {
@@ -48,9 +48,9 @@ export function openSyncFiles(
   const legacyShadowFile = (collection: Collection) => `shadow-${collection}.json`
   const remove = (name: string) => rm(pathOf(name), { force: true })
 
-  async function write(name: string, text: string): Promise<void> {
+  async function write(name: string, content: string | Buffer): Promise<void> {
     await mkdir(folder, { recursive: true })
-    await writeFile(pathOf(name), text)
+    await writeFile(pathOf(name), content)
   }
 
   const writeSecret = async (name: string, value: unknown) =>
@@ -92,16 +92,16 @@ export function openSyncFiles(
     removeOldRows: () => remove('old-rows.bin'),
 
     async loadShadow(collection) {
-      const known = await read(shadowFile(collection), text => shadowFromText(text, secrets.decrypt))
+      const known = await read(shadowFile(collection), text => shadowFromFile(text, secrets.decrypt))
       if (known) return known
       const legacy = await read(legacyShadowFile(collection), text =>
-        shadowFromText(text, async line => line),
+        shadowFromFile(text, async line => line),
       )
       if (legacy) await files.saveShadow(collection, legacy)
       return legacy
     },
     async saveShadow(collection, shadow) {
-      await write(shadowFile(collection), await shadowToText(shadow, secrets.encrypt))
+      await write(shadowFile(collection), await shadowToFile(shadow, secrets.encrypt))
       await remove(legacyShadowFile(collection))
     },
     async removeShadow(collection) {

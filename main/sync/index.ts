@@ -4,6 +4,7 @@ import { syncMessages } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import { neighbours } from '../neighbours.ts'
+import { onQuit } from '../startup/quit.ts'
 import { userDataPath } from '../util/program.ts'
 import { firstWindow } from '../windows/createWindow.ts'
 import { addToStartRecord } from '../windows/windowStart.ts'
@@ -30,6 +31,7 @@ export function initialize(): void {
     handle(name, async data => (await engine()).request(name, data as never))
   }
   neighbours.corvSyncNotify = kind => void starting?.then(({ notify }) => notify(kind)).catch(swallow)
+  onQuit(async () => (await starting)?.stop())
   // A window that opens later must not wait for the next change.
   addToStartRecord(async () => ({ sync: (await starting)?.lastStatus }))
 

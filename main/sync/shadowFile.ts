@@ -9,7 +9,7 @@ import type { Shadow, ShadowEntry, StoreState } from './records.ts'
  * and every page waits while they are computed. The first line tells what belongs to all.
  */
 
-const LINE_ENTRIES = 1000
+const LINE_ENTRIES = 400
 
 type StoredEntry = [m: number, hash: string, deleted: 0 | 1, seen: 0 | 1, extra: number]
 
@@ -38,23 +38,31 @@ function storeFrom(value: unknown): StoreState | null {
   return typeof id === 'string' && typeof changes === 'number' ? { id, changes } : null
 }
 
-export async function shadowToText(
+export async function shadowToFile(
   { items, store }: StoredShadow,
   encrypt: (text: string) => Promise<string>,
-): Promise<string> {
-  const entries = [...items]
-  const lines: string[] = []
-  for (let start = 0; start === 0 || start < entries.length; start += LINE_ENTRIES) {
-    const part = entries.slice(start, start + LINE_ENTRIES).map(([key, entry]) => [key, toStored(entry)])
-    const head = start === 0 ? { v: 2, size: entries.length, store } : {}
-    lines.push(await encrypt(JSON.stringify({ ...head, items: Object.fromEntries(part) })))
+): Promise<Buffer> {
+  const lines: Buffer[] = []
+  const addLine = async (part: object) => {
+    lines.push(Buffer.from(`${lines.length > 0 ? '\n' : ''}${await encrypt(JSON.stringify(part))}`))
     await nextTurn()
   }
-  return lines.join('\n')
+  let entries: [key: string, entry: StoredEntry][] = []
+  const addEntries = async () => {
+    await addLine({ items: Object.fromEntries(entries) })
+    entries = []
+  }
+  await addLine({ v: 2, size: items.size, store, items: {} })
+  for (const [key, entry] of items) {
+    entries.push([key, toStored(entry)])
+    if (entries.length === LINE_ENTRIES) await addEntries()
+  }
+  if (entries.length > 0) await addEntries()
+  return Buffer.concat(lines)
 }
 
 /** Fails, or gives nothing, when a part is missing or damaged. */
-export async function shadowFromText(
+export async function shadowFromFile(
   text: string,
   decrypt: (text: string) => Promise<string>,
 ): Promise<StoredShadow | undefined> {
