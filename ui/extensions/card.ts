@@ -1,6 +1,7 @@
 import type { ExtensionSummary } from '../../messages/extensions.ts'
 import type { IconName } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { switchButton } from '../elements/switchButton.ts'
 import { textButton } from '../sites/parts.ts'
 import { plural } from '../util/plural.ts'
 import { confirmBox } from '../windows/confirmBox.ts'
@@ -27,16 +28,6 @@ type CardAction =
   | 'storePage'
 
 export type Act = (action: CardAction, id: string) => void
-
-/** With the key the focus finds it again after a redraw. */
-export function switchEl(key: string, isOn: boolean, onClick: () => void, label = ''): HTMLButtonElement {
-  const element = make('button', 'ext-switch')
-  element.dataset.key = key
-  Object.assign(element, { type: 'button', role: 'switch', ariaChecked: String(isOn) })
-  if (label) element.ariaLabel = label
-  element.addEventListener('click', onClick)
-  return element
-}
 
 const pair = (name: string, value: string) => [make('dt', '', name), make('dd', '', value)]
 
@@ -74,7 +65,7 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
   }
 
   function smallSwitch(action: 'autoReload' | 'pin', label: string, isOn: boolean, title = '') {
-    const element = switchEl(`${action}:${id}`, isOn, () => act(action, id))
+    const element = switchButton(`${action}:${id}`, isOn, () => act(action, id))
     element.disabled = isBusy(action)
     return Object.assign(make('label', 'ext-small-switch', element, label), { title })
   }
@@ -95,7 +86,7 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
     if (extension.needsNetworking && enabled && !data.networkingActive)
       lines.append(make('p', 'ext-warning', NEEDS_NETWORKING))
     if (developerMode) lines.append(make('dl', 'ext-facts', ...pair('ID', id), ...pair('Path', path)))
-    const toggle = switchEl(`toggle:${id}`, enabled, () => act('toggle', id), name)
+    const toggle = switchButton(`toggle:${id}`, enabled, () => act('toggle', id), name)
     Object.assign(toggle, { title: enabled ? 'On' : 'Off', disabled: isBusy('toggle') })
     return make('header', '', extIcon({ ...extension, name }, 40), lines, toggle)
   }

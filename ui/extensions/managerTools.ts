@@ -2,8 +2,8 @@ import { type InstallResult, STORE_URL } from '../../messages/extensions.ts'
 import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { switchButton } from '../elements/switchButton.ts'
 import { ipc } from '../util/ipc.ts'
-import { switchEl } from './card.ts'
 import { data, load, renderAll, unavailable } from './extensionData.ts'
 import { message, view, withBusy } from './managerState.ts'
 import { looksLikeStoreInput } from './storeInput.ts'
@@ -131,8 +131,8 @@ Object.assign(installField, {
 })
 const installButton = button('Install', installFromStore)
 
-const developerSwitch = switchEl('developer', false, switchDeveloperMode)
-const networkSwitch = switchEl('networking', false, switchNetworking)
+const developerSwitch = switchButton('developer', false, switchDeveloperMode)
+const networkSwitch = switchButton('networking', false, switchNetworking)
 const networkNote = Object.assign(make('p', 'ext-quiet'), { id: 'ext-network-note' })
 networkSwitch.setAttribute('aria-describedby', networkNote.id)
 
