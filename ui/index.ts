@@ -64,6 +64,7 @@ import { siteZoom } from './sites/siteZoom.ts'
 import { recording } from './skills/recording.ts'
 import { sleepingTabs } from './sleepingTabs/sleepingTabs.ts'
 import { splitView } from './splitView/splitView.ts'
+import { syncPanel } from './sync/syncPanel.ts'
 import { tabsBridge } from './sync/tabsBridge.ts'
 import { tabSearch } from './tabSearch/tabSearch.ts'
 import { tabState } from './tabState/tabState.ts'
@@ -133,6 +134,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['profileMenu', profileMenu],
   ['extensions', extensions],
   ['tabsBridge', tabsBridge],
+  ['syncPanel', syncPanel],
   ['statistics', statistics],
   ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],

@@ -27,6 +27,8 @@ export interface Neighbours {
   profileMenu: {
     /** The profile's name for the window's title; empty for the main profile. */
     titleSuffix(): string
+    /** After a change of its `data-sync-alert`. */
+    paintButton(): void
   }
   syncPanel: {
     /** Sync's row in the profile card. A choice in it closes the card with `close`. */

@@ -46,6 +46,8 @@ export const profileMenu = {
     return isGuest ? 'Guest' : isDefault ? '' : name
   },
 
+  paintButton,
+
   initialize(): void {
     paintWindow()
     paintButton()

@@ -18,6 +18,8 @@ export interface OverlayOptions {
   closeLabel?: string
   /** Of the card; "is-tall" for one with a fixed height. */
   className?: string
+  /** While this holds, a press beside the overlay does not close it. */
+  staysOpen?(): boolean
   /** Called at every close, when the content is gone. */
   onClose?(): void
 }
@@ -74,7 +76,8 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
     // The engine can close a dialog by itself.
     panel.addEventListener('close', overlay.close)
     panel.addEventListener('mousedown', event => {
-      if (event.target === panel && isBeside(event, panel.getBoundingClientRect())) closeUnlessBusy()
+      if (event.target !== panel || options.staysOpen?.()) return
+      if (isBeside(event, panel.getBoundingClientRect())) closeUnlessBusy()
     })
     panel.addEventListener('keydown', event => {
       // An open list of choices has the key to itself.

@@ -1,0 +1,98 @@
+import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import { textButton } from '../sites/parts.ts'
+import { status } from './syncStatus.ts'
+
+export const hint = (text: string): HTMLElement => make('p', 'sync-hint', text)
+
+/** The account that the profile is signed in with. */
+export const accountLine = (): HTMLElement =>
+  make('p', 'sync-account', icon('carbon:user-avatar'), make('span', '', status.email ?? 'Signed in'))
+
+export function remark(text: string, picture: 'carbon:warning-alt' | 'carbon:information'): HTMLElement {
+  const isWarning = picture === 'carbon:warning-alt'
+  return make('p', `sync-remark${isWarning ? ' is-warning' : ''}`, icon(picture), make('span', '', text))
+}
+
+export interface MessageLine {
+  element: HTMLElement
+  say(text: string, isError?: boolean): void
+}
+
+/** Read out whenever it gets a text, and unseen without one. */
+export function messageLine(): MessageLine {
+  const element = make('p', 'sync-message')
+  element.role = 'status'
+  return {
+    element,
+    say(text, isError = false) {
+      element.textContent = text
+      element.classList.toggle('is-error', isError)
+      if (text) element.scrollIntoView({ block: 'nearest' })
+    },
+  }
+}
+
+interface FieldOptions {
+  type: 'email' | 'password' | 'text' | 'url'
+  maxLength: number
+  autocomplete?: 'current-password' | 'new-password'
+  placeholder?: string
+  hint?: string
+}
+
+export function field(id: string, caption: string, { hint: text, ...options }: FieldOptions) {
+  const input = make('input', 'field')
+  Object.assign(input, { id, spellcheck: false, autocomplete: 'off', ...options })
+  const label = make('label', '', caption)
+  label.htmlFor = id
+  const element = make('div', 'sync-field', label, input)
+  if (text) {
+    const line = hint(text)
+    line.id = `${id}-hint`
+    input.setAttribute('aria-describedby', line.id)
+    element.append(line)
+  }
+  return { element, input, label }
+}
+
+interface ActionLook {
+  icon?: IconName
+  kind?: 'primary' | 'danger'
+}
+
+/** A button that others find by its id. */
+export function action(id: string, caption: string, onClick: () => void, { icon, kind }: ActionLook = {}) {
+  const element = textButton(id, caption, onClick, { icon, className: kind ? `button ${kind}` : 'button' })
+  element.id = id
+  return element
+}
+
+/** The button that submits its form. */
+export function submitButton(id: string, caption: string, picture: IconName): HTMLButtonElement {
+  const element = action(id, caption, () => {}, { icon: picture, kind: 'primary' })
+  element.type = 'submit'
+  return element
+}
+
+export function form(id: string, onSubmit: () => void, ...content: Node[]): HTMLFormElement {
+  const element = make('form', 'sync-form', ...content)
+  Object.assign(element, { id, noValidate: true, autocomplete: 'off' })
+  element.addEventListener('submit', event => {
+    event.preventDefault()
+    onSubmit()
+  })
+  return element
+}
+
+export const actions = (...buttons: HTMLElement[]): HTMLElement => make('div', 'sync-actions', ...buttons)
+
+export function checkBox(id: string, caption: string) {
+  const box = make('input')
+  Object.assign(box, { type: 'checkbox', id })
+  return { element: make('label', 'sync-check', box, make('span', '', caption)), box }
+}
+
+/** What unfolds when it is asked for. */
+export const details = (caption: string, ...content: Node[]): HTMLDetailsElement =>
+  make('details', 'sync-details', make('summary', '', caption), make('div', '', ...content))

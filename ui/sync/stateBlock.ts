@@ -1,0 +1,109 @@
+import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
+import type { Block } from './block.ts'
+import { isBusy, setDisabled, whileBusy } from './frame.ts'
+import { accountLine, action, actions, messageLine } from './parts.ts'
+import { ask, status } from './syncStatus.ts'
+import { relativeTime } from './times.ts'
+
+const CHIPS = {
+  idle: ['On', 'carbon:checkmark-outline'],
+  syncing: ['Syncing', 'carbon:renew corv-spin'],
+  paused: ['Paused', 'carbon:pause-outline'],
+  error: ['Error', 'carbon:warning-alt'],
+} satisfies Record<string, [label: string, picture: IconName]>
+
+const chipKey = (): keyof typeof CHIPS => {
+  if (status.syncing) return 'syncing'
+  return status.state in CHIPS ? (status.state as keyof typeof CHIPS) : 'idle'
+}
+
+/** Only a change is written: some of these texts are read out, and a click may be under way. */
+function setText(element: HTMLElement, text: string): void {
+  if (element.textContent !== text) element.textContent = text
+}
+
+function setContent(button: HTMLElement, label: string, picture: IconName): void {
+  if (button.dataset.shows === label) return
+  button.dataset.shows = label
+  button.replaceChildren(icon(picture), label)
+}
+
+function lastSyncText(): string {
+  if (status.syncing) return 'Syncing now...'
+  return status.lastSync ? `Last synced ${relativeTime(status.lastSync)}` : 'Not synced yet'
+}
+
+/** How sync is doing, and the buttons that start and pause it. Its line is the main one of the view. */
+export function stateBlock(onSynced: () => void): Block & Pick<ReturnType<typeof messageLine>, 'say'> {
+  const chip = make('span', 'sync-chip')
+  const lastSync = make('p', 'sync-hint')
+  const fault = make('span')
+  fault.role = 'alert'
+  const retry = make('span')
+  const faultLine = make('p', 'sync-fault', fault, retry)
+  const line = messageLine()
+  const syncButton = action('sync-now', 'Sync now', syncNow, { icon: 'carbon:renew', kind: 'primary' })
+  syncButton.dataset.autofocus = ''
+  const pauseButton = action('sync-pause', 'Pause', togglePause, { icon: 'carbon:pause-outline' })
+
+  async function syncNow(): Promise<void> {
+    line.say('')
+    const answer = await whileBusy('sync-now', syncButton, 'Syncing...', () => ask('sync:syncNow'))
+    if (!answer) return
+    if (answer.ok) line.say('Synced.')
+    else line.say(answer.error, true)
+    onSynced()
+  }
+
+  async function togglePause(): Promise<void> {
+    const paused = status.state !== 'paused'
+    const answer = await whileBusy('pause', pauseButton, paused ? 'Pausing...' : 'Resuming...', () =>
+      ask('sync:pause', { paused }),
+    )
+    if (!answer) return
+    if (!answer.ok) line.say(answer.error, true)
+    else line.say(paused ? 'Sync paused. Changes on this PC are sent when you resume.' : 'Sync resumed.')
+  }
+
+  function updateButtons(): void {
+    const { syncing, state } = status
+    const isPaused = state === 'paused'
+    if (!isBusy('sync-now')) {
+      setDisabled(syncButton, syncing || isPaused)
+      syncButton.ariaBusy = String(syncing)
+      if (syncing) setContent(syncButton, 'Syncing...', 'carbon:renew corv-spin')
+      else setContent(syncButton, 'Sync now', 'carbon:renew')
+    }
+    if (!isBusy('pause')) {
+      if (isPaused) setContent(pauseButton, 'Resume', 'carbon:play-outline')
+      else setContent(pauseButton, 'Pause', 'carbon:pause-outline')
+    }
+  }
+
+  return {
+    element: make(
+      'div',
+      'sync-state',
+      make('div', 'sync-state-top', accountLine(), chip),
+      lastSync,
+      faultLine,
+      actions(syncButton, pauseButton),
+      line.element,
+    ),
+    say: line.say,
+    update() {
+      const key = chipKey()
+      const [label, picture] = CHIPS[key]
+      chip.dataset.state = key
+      setContent(chip, label, picture)
+      setText(lastSync, lastSyncText())
+      const isFaulty = status.state === 'error'
+      const { lastError, nextRetryAt } = status
+      faultLine.hidden = !isFaulty
+      setText(fault, isFaulty ? (lastError ?? 'The last sync failed.') : '')
+      setText(retry, isFaulty && nextRetryAt ? ` Trying again ${relativeTime(nextRetryAt)}.` : '')
+      updateButtons()
+    },
+  }
+}
