@@ -4,7 +4,7 @@ import { createView, unlockView } from './passphraseViews.ts'
 import { hideSetupNotice } from './setupNotice.ts'
 import { signedInView } from './signedInView.ts'
 import { signInView } from './signInView.ts'
-import { loadStatus, onStatus, status } from './syncStatus.ts'
+import { isStatusKnown, loadStatus, onStatus, status } from './syncStatus.ts'
 
 type MakeView = () => View
 
@@ -42,10 +42,11 @@ function render(): void {
 onStatus(render)
 
 export const panel = {
-  open(): void {
+  async open(): Promise<void> {
     hideSetupNotice()
+    const loaded = loadStatus()
+    if (!isStatusKnown()) await loaded
     showPanel()
     render()
-    loadStatus()
   },
 }

@@ -2,7 +2,7 @@ import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
-import { applyStatus, loadStatus, onStatus, status } from './syncStatus.ts'
+import { applyStatus, onStatus, status } from './syncStatus.ts'
 import { keepCurrent, relativeTime } from './times.ts'
 
 const profileButton = document.getElementById('corv-profile-button')!
@@ -92,6 +92,6 @@ export const syncPanel = {
     onStatus(markProfileButton)
     ipc.on('sync:status', applyStatus)
     ipc.on('sync:pagebotPending', announceBotSetup)
-    loadStatus()
+    markProfileButton()
   },
 }

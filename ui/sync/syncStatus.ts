@@ -1,9 +1,9 @@
 import type { AnswerOf, DataOf, Payload } from '../../messages/define.ts'
 import type { ToMain } from '../../messages/index.ts'
 import { DEFAULT_SYNC_SERVER, type SyncStatus, type syncMessages } from '../../messages/sync.ts'
-import { ipc } from '../util/ipc.ts'
+import { ipc, startRecord } from '../util/ipc.ts'
 
-/** What is shown until the main process has told how things are. */
+/** What is shown where nobody syncs, until the panel is opened. */
 const UNKNOWN: SyncStatus = {
   state: 'signed-out',
   reason: null,
@@ -39,7 +39,10 @@ const UNKNOWN: SyncStatus = {
 const listeners = new Set<() => void>()
 
 /** The last word of the main process on sync. */
-export let status = UNKNOWN
+export let status = startRecord.sync ?? UNKNOWN
+
+/** Sync itself is loaded only where somebody uses it, or asks for it. */
+export const isStatusKnown = (): boolean => status !== UNKNOWN
 
 export function applyStatus(next: SyncStatus): void {
   status = next

@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { relativeTime } from './times.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const HOUR = 60 * MINUTE
+const now = Date.parse('2030-05-06T12:00:00')
+
+test('times are told from now, in the largest unit that fits', () => {
+  const expected: [ahead: number, text: string][] = [
+    [-44 * SECOND, 'just now'],
+    [-46 * SECOND, '1 min ago'],
+    [-59 * MINUTE - 40 * SECOND, '60 min ago'],
+    [-90 * MINUTE, '2 h ago'],
+    [-47 * HOUR, '2 d ago'],
+    [-8 * 24 * HOUR, new Date(now - 8 * 24 * HOUR).toLocaleDateString()],
+    [30 * SECOND, 'in a moment'],
+    [10 * MINUTE, 'in 10 min'],
+  ]
+  assert.deepEqual(
+    expected.map(([ahead]) => [ahead, relativeTime(now + ahead, now)]),
+    expected,
+  )
+  assert.match(relativeTime(now + 2 * HOUR, now), /^at 0?2:00|^at 14:00/)
+  assert.equal(relativeTime(null, now), 'never')
+})
