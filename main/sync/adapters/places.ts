@@ -108,16 +108,16 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
       })
       return { L, store: sessions }
     },
-    apply(changes, run) {
+    async apply(changes, run) {
       const written: ApplyResult['written'] = new Map()
       const toWrite: PlacesSyncChange[] = []
-      for (const { k: url, v, deleted, local } of changes) {
+      await eachInSlices(changes, ({ k: url, v, deleted, local }) => {
         written.set(url, { seen: !deleted })
-        if (!deleted && isDeepStrictEqual(v, local)) continue
+        if (!deleted && isDeepStrictEqual(v, local)) return
         const expected = (local as BookmarkValue | undefined) ?? null
         const fields = { ...(v as BookmarkValue), isBookmarked: true }
         toWrite.push({ url, expected, ...(deleted ? { unbookmark: true } : { fields }) })
-      }
+      })
       return placesApply(toWrite, written, run)
     },
   }
@@ -140,18 +140,18 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
       })
       return { L, pushable, store: sessions }
     },
-    apply(changes, run) {
+    async apply(changes, run) {
       const oldest = run.sync.clock.now() - HISTORY_AGE
       const written: ApplyResult['written'] = new Map()
       const toWrite: PlacesSyncChange[] = []
-      for (const change of changes) {
+      await eachInSlices(changes, change => {
         const { k: url, deleted } = change
         const value = change.v as HistoryValue | undefined
         const isTooOld = value !== undefined && value.lastVisit < oldest
         written.set(url, { seen: !deleted && !isTooOld })
-        if (isTooOld || (value && isDeepStrictEqual(value, change.local))) continue
+        if (isTooOld || (value && isDeepStrictEqual(value, change.local))) return
         toWrite.push(value ? visit(change, value) : forget(change, oldest))
-      }
+      })
       return placesApply(toWrite, written, run)
     },
   }

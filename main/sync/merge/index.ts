@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Collection } from '../../../messages/sync.ts'
 import type { SyncContext } from '../context.ts'
@@ -74,6 +75,8 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
     if (sync.remoteDirty) await sync.files.saveRemote(sync.remote)
     sync.remoteDirty = false
     const { store } = turn
+    // A long shadow is copied before this, and compared and copied after it.
+    await nextTurn()
     if (saved && isSame(saved.items, items) && isDeepStrictEqual(saved.store, store)) return
     await sync.files.saveShadow(collection, { items, store })
     saved = { items: new Map(items), store }
