@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createPlacesService, type PlacesService } from '../../main/places/placesService.ts'
 import { createAdapters } from '../../main/sync/adapters/index.ts'
@@ -9,9 +9,11 @@ import { freshState } from '../../main/sync/state.ts'
 import type { Json } from '../../messages/define.ts'
 import type { PlacesAction, PlacesAnswer, PlacesFields } from '../../messages/places/places.ts'
 import type { ProfileLook } from '../../messages/profiles.ts'
+import type { SyncAnswer } from '../../messages/sync.ts'
 import { MAILBOX_PASSWORD, type SyncServer } from './syncServer.ts'
 
 export const EMAIL = 'ada@example.com'
+export const PASSPHRASE = 'correct horse'
 const SERVER = 'https://sync.example'
 
 /** Files are no secret here, and reading them helps when a simulation fails. */
@@ -33,6 +35,13 @@ export interface SimulatedComputer {
   tabs: string[]
   /** Ends with the run, or with the computer. Gives what the user would be told. */
   sync(): Promise<string | undefined>
+  /** The open tabs of others, by the names of their computers. */
+  tabsElsewhere(): Promise<Map<string, string[]>>
+  offers(): Promise<string[]>
+  /** For a computer that has forgotten its account or key. */
+  signIn(): Promise<void>
+  /** Gives the account a new sync key. */
+  changeKey(): Promise<string | undefined>
   /** Dies as it writes a file of sync for the so-many-th time from now, before or after that. */
   crashAt(write: number, isWritten: boolean): void
   readonly isDead: boolean
@@ -73,6 +82,12 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
   let life: { isOver: boolean; end(): void; ended: Promise<void> }
   let crash: { write: number; isWritten: boolean } | undefined
 
+  /** What the user is told when a request fails. A dead computer says nothing. */
+  async function ask(request: Promise<SyncAnswer>): Promise<string | undefined> {
+    const answer = await Promise.race([request, life.ended])
+    return answer && !answer.ok ? answer.error : undefined
+  }
+
   const computer: SimulatedComputer = {
     name,
     skew: 0,
@@ -83,12 +98,32 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
     look: { name: 'Main', color: '#000000', avatar: null },
     extensions: new Set(),
     tabs: [],
-    async sync() {
-      const { ended } = life
-      const answered = engine.request('sync:syncNow', undefined)
-      const answer = await Promise.race([answered, ended])
-      return answer && !answer.ok ? answer.error : undefined
+    sync: () => ask(engine.request('sync:syncNow', undefined)),
+    async tabsElsewhere() {
+      const { devices } = await engine.request('sync:getRemoteTabs', undefined)
+      const urls = devices.map(({ deviceName, tasks }): [string, string[]] => [
+        deviceName,
+        tasks.flatMap(({ tabs }) => tabs.map(({ url }) => url)),
+      ])
+      return new Map(urls.reverse())
     },
+    async offers() {
+      const { offers } = await engine.request('sync:getOffers', undefined)
+      return offers.map(({ id }) => id).sort()
+    },
+    async signIn() {
+      const { state } = await engine.status()
+      if (state === 'signed-out') {
+        await ask(
+          engine.request('sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD, deviceName: name }),
+        )
+      }
+      if ((await engine.status()).state === 'needs-passphrase') {
+        await ask(engine.request('sync:unlock', { passphrase: PASSPHRASE }))
+      }
+    },
+    changeKey: () =>
+      ask(engine.request('sync:changePassphrase', { current: PASSPHRASE, next: PASSPHRASE, rotate: true })),
     crashAt(write, isWritten) {
       crash = { write, isWritten }
     },
@@ -207,12 +242,4 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
   await files.saveSecret({ token: client.token, syncKey: syncKey.toString('base64') })
   await boot()
   return computer
-}
-
-/** Copies the history of a computer that does not run. */
-export function copyHistory(from: string, to: string): void {
-  for (const part of ['', '-wal']) {
-    rmSync(to + part, { force: true })
-    if (existsSync(from + part)) copyFileSync(from + part, to + part)
-  }
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { SyncClient } from '../../main/sync/client.ts'
 import { normBookmark } from '../../main/sync/collections/places.ts'
 import { DAY, HISTORY_AGE, HOUR } from '../../main/sync/records.ts'
-import { EMAIL, type SimulatedComputer, startComputer } from './simulatedComputer.ts'
+import { EMAIL, PASSPHRASE, type SimulatedComputer, startComputer } from './simulatedComputer.ts'
 import { faults } from './syncFaults.ts'
 import {
   createSyncServer,
@@ -41,11 +41,12 @@ export async function createAccount(): Promise<Account> {
   const clock = { now: Date.now, after: () => () => {} }
   const client = new SyncClient({ serverUrl: 'https://sync.example', clock, fetch: server.fetch })
   await client.login(EMAIL, MAILBOX_PASSWORD, 'First')
-  await client.setupKeys('correct horse')
+  await client.setupKeys(PASSPHRASE)
   return { syncKey: client.syncKey!, keys: server.accounts.get(EMAIL)!.keys! }
 }
 
 const PAGES = ['a', 'b', 'c', 'd', 'e', 'f'].map(name => `https://${name}.example/`)
+const EXTENSIONS = ['a', 'b'].map(letter => letter.repeat(32))
 const SETTINGS = ['customUserAgent', 'pdfDayTheme']
 
 /** What a user sees on a computer, as texts by name. */
@@ -108,10 +109,13 @@ export async function simulate(
       if (before.get(name) === value) continue
       written.add(`${name} ${value}`)
       const old = before.get(name)
-      // The latest visit counts, whatever a wrong clock says.
-      if (old !== undefined && !(name.startsWith('visit') && Number(old) > Number(value))) {
-        outdated.add(`${name} ${old}`)
+      if (!name.startsWith('visit')) {
+        if (old !== undefined) outdated.add(`${name} ${old}`)
+        continue
       }
+      // Whoever visits a page brings it back for all, with the latest visit that a computer still knows.
+      for (const each of outdated) if (each.startsWith(`${name} `)) outdated.delete(each)
+      if (Number(old) < Number(value)) outdated.add(`${name} ${old}`)
     }
     for (const [name, value] of before) {
       if (after.has(name)) continue
@@ -143,6 +147,14 @@ export async function simulate(
     } else if (kind < 9) {
       const key = chance.pick(SETTINGS)
       act(computer, `sets ${key} to ${label}`, () => computer.settings.set(key, label))
+    } else if (chance.happens(0.3)) {
+      const id = chance.pick(EXTENSIONS)
+      const isInstalled = computer.extensions.has(id)
+      note(`${computer.name} ${isInstalled ? 'removes' : 'installs'} ${id.slice(0, 3)}`)
+      if (isInstalled) computer.extensions.delete(id)
+      else computer.extensions.add(id)
+    } else if (chance.happens(0.4)) {
+      computer.tabs = [`${url}#${label}`]
     } else {
       act(computer, `is called ${label}`, () => {
         computer.look = { ...computer.look, name: label }
@@ -247,6 +259,24 @@ export async function simulate(
     }
   }
 
+  async function judgeWhatIsShown(): Promise<void> {
+    for (const computer of computers) {
+      const tabs = await computer.tabsElsewhere()
+      const offers = new Set(await computer.offers())
+      const elsewhere = computers.filter(each => each !== computer)
+      for (const other of elsewhere) {
+        const seen = String(tabs.get(other.name))
+        if (seen !== String(other.tabs))
+          problems.push(`${computer.name} sees old tabs of ${other.name}: ${seen}`)
+      }
+      const wanted = new Set(elsewhere.flatMap(each => [...each.extensions]))
+      for (const id of EXTENSIONS) {
+        const isWanted = wanted.has(id) && !computer.extensions.has(id)
+        if (offers.has(id) !== isWanted) problems.push(`${computer.name} has a wrong offer: ${isWanted}`)
+      }
+    }
+  }
+
   function judge(): void {
     const [first, ...others] = computers.map(shown)
     for (const other of others) {
@@ -284,6 +314,7 @@ export async function simulate(
     for (let count = 0; count < 40; count++) await step()
     await settle()
     judge()
+    await judgeWhatIsShown()
   } finally {
     for (const computer of computers) computer.close()
     rmSync(folder, { recursive: true })

@@ -58,6 +58,9 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
     if (lastVisit > surelyPast(sync) - HISTORY_AGE) restoreStaged(turn, key)
   }
 
+  // What the user has done elsewhere goes before it. The next run finds what is left of it.
+  if (staged.get(key)?.isSideEffect) restoreStaged(turn, key)
+
   const entry = shadow.get(key)
   const hash = value === undefined ? '' : adapter.hashOf(value)
   if (entry && m < entry.m) {
@@ -67,9 +70,7 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
   }
   // Two computers can give their versions the same time. All take the server's then, but for one that is about to
   // replace it.
-  const change = staged.get(key)
-  const isReplacing = change !== undefined && !change.isSideEffect
-  const isAgreed = !isValid || entry?.hash === hash || isReplacing || collection === 'pagebot'
+  const isAgreed = !isValid || entry?.hash === hash || staged.has(key) || collection === 'pagebot'
   if (entry && m === entry.m && isAgreed) {
     pulled.settled.add(key)
     return
