@@ -52,6 +52,8 @@ async function afterKeysReady(sync: SyncContext, isKeyNew: boolean): Promise<Acc
   else if (isKeyChanged || relation === 'newer') await startFullResync(sync)
   state.reason = null
   state.passphraseMode = null
+  // Written by the first run in any case: later, a missing file is a lost one.
+  sync.remoteDirty = true
   await saveState(sync)
   makeClient(sync)
   void sync.requestRun()

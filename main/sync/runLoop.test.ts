@@ -24,6 +24,12 @@ let clock: SimulatedClock
 let server: SyncServer
 let engine: SyncEngine
 
+function open(): SyncEngine {
+  const items = () => mapAdapter(new Map([['a', 1]]))
+  const adapters = { settings: items(), bookmarks: items(), history: items(), tabs: items() }
+  return openTestEngine({ folder, clock, server, adapters })
+}
+
 /** The collections that runs have asked for, a run after the other. */
 const pulled = () =>
   server.requests
@@ -51,9 +57,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'corvella-runs-'))
   clock = createSimulatedClock()
   server = createSyncServer(clock)
-  const items = () => mapAdapter(new Map([['a', 1]]))
-  const adapters = { settings: items(), bookmarks: items(), history: items(), tabs: items() }
-  engine = openTestEngine({ folder, clock, server, adapters })
+  engine = open()
   await engine.request('sync:signIn', { email: 'ada@example.com', password: MAILBOX_PASSWORD })
   await engine.request('sync:setupPassphrase', { passphrase: 'correct horse' })
   await until(async () => (await engine.status()).lastSync !== null)
@@ -167,4 +171,13 @@ test('a sign-out does not wait for a server that hangs', async () => {
   assert.ok(clock.now() - began <= 15_000)
   const { ok, status } = await left
   assert.deepEqual([ok, status.state, status.lastError], [true, 'signed-out', null])
+})
+
+test('after a restart sync goes on where it was', async () => {
+  await syncNow()
+  server.requests.length = 0
+  engine = open()
+  assert.equal((await syncNow()).ok, true)
+  const cursors = server.requests.map(({ url }) => url.searchParams.get('since'))
+  assert.deepEqual(cursors, ['1', '1', '1', '1'])
 })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { state as extensions, saveState as saveExtensions } from '../extensions/records.ts'
 import { neighbours } from '../neighbours.ts'
@@ -6,6 +7,7 @@ import { places } from '../places/history.ts'
 import { settings } from '../settings/settings.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { secrets } from '../util/secrets.ts'
+import { removeUnfinishedFiles } from '../util/store.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { createAdapters } from './adapters/index.ts'
 import { isSyncedSetting } from './collections/settings.ts'
@@ -55,8 +57,10 @@ const adapters = () =>
 /** The engine of the running profile. */
 export function startEngine(): SyncEngine {
   const { isGuest, isDefault } = corvProfile
+  const folder = join(userDataPath, 'sync')
+  if (existsSync(folder)) removeUnfinishedFiles(folder)
   const engine = createSyncEngine({
-    folder: join(userDataPath, 'sync'),
+    folder,
     secrets: secrets(),
     clock,
     fetch,

@@ -123,6 +123,6 @@ export async function flushStores(): Promise<void> {
 
 /** Removes what a killed program had begun to write. Call it before anybody writes in the folder. */
 export function removeUnfinishedFiles(folder: string): void {
-  const unfinished = readdirSync(folder).filter(name => /\.json\.\d+$/.test(name))
+  const unfinished = readdirSync(folder).filter(name => /\.(json|bin)\.\d+$/.test(name))
   for (const name of unfinished) rmSync(join(folder, name), { force: true })
 }
