@@ -51,14 +51,15 @@ export function deviceList(): Block {
     load()
   }
 
-  function question(device: SyncDevice): HTMLElement[] {
+  function question(device: SyncDevice): HTMLElement {
     const { id, current } = device
     const text = current ? 'Sign this PC out of sync?' : 'Sign this device out?'
     const className = 'button small'
     const revokeButton = textButton(`confirm:${id}`, 'Revoke', () => revoke(device, revokeButton), {
       className: `${className} danger`,
     })
-    return [make('span', '', text), revokeButton, textButton(`keep:${id}`, 'Cancel', cancel, { className })]
+    const keepButton = textButton(`keep:${id}`, 'Cancel', cancel, { className })
+    return make('div', 'sync-question', make('span', '', text), revokeButton, keepButton)
   }
 
   function drawDevice(device: SyncDevice): HTMLElement {
@@ -74,7 +75,7 @@ export function deviceList(): Block {
       `sync-row${current ? ' is-current' : ''}`,
       icon('carbon:laptop'),
       make('span', 'sync-lines', title, make('small', '', datesOf(device))),
-      ...(asked === id ? question(device) : [revokeButton]),
+      asked === id ? question(device) : revokeButton,
     )
   }
 

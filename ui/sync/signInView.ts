@@ -21,7 +21,7 @@ function suggest(input: HTMLInputElement, text: string | null): void {
   if (!input.value && input !== document.activeElement) input.value = text ?? ''
 }
 
-function serverForm() {
+function serverForm(onSaved: () => void) {
   const { element, input } = field('sync-server-url', 'Sync server', {
     type: 'url',
     maxLength: 2048,
@@ -47,6 +47,7 @@ function serverForm() {
       return
     }
     isEdited = false
+    onSaved()
     input.value = chosenServer()
     line.say(`Saved. Sync will use ${input.value || 'the default server'}.`)
   }
@@ -89,13 +90,17 @@ export function signInView(): View {
   const brimvaleButton = action('sync-signin-brimvale', 'Sign in with Brimvale', signInBrimvale)
   brimvaleButton.prepend(mark)
   const brimvaleLine = messageLine()
-  const server = serverForm()
+  const server = serverForm(clearLines)
+
+  function clearLines(): void {
+    line.say('')
+    brimvaleLine.say('')
+  }
 
   /** For both ways to sign in, of which one excludes the other. */
   function mayBegin(to: MessageLine): boolean {
     if (isBusy('sign-in')) return false
-    line.say('')
-    brimvaleLine.say('')
+    clearLines()
     if (!isServerMissing()) return true
     to.say(NO_SERVER, true)
     server.element.open = true

@@ -77,7 +77,10 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
     panel.addEventListener('close', overlay.close)
     panel.addEventListener('mousedown', event => {
       if (event.target !== panel || options.staysOpen?.()) return
-      if (isBeside(event, panel.getBoundingClientRect())) closeUnlessBusy()
+      if (!isBeside(event, panel.getBoundingClientRect())) return
+      // The press would take the focus from where closing has put it.
+      event.preventDefault()
+      closeUnlessBusy()
     })
     panel.addEventListener('keydown', event => {
       // An open list of choices has the key to itself.
