@@ -78,7 +78,8 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
         if (flags?.isNewVisit) {
           if (known && hasOwnName(known)) place.title = known.title
           place.visitCount++
-          place.lastVisit = Date.now()
+          // A visit while the clock is months behind must not make the page one to be forgotten.
+          place.lastVisit = Math.max(place.lastVisit, Date.now())
         }
         store.commit({ save: [place] })
         corvSyncPing()

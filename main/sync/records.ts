@@ -29,6 +29,8 @@ export interface ShadowEntry {
   seen: boolean
   /** Of history: the last visit. */
   extra: number
+  /** Sent, but not yet come back from the server. If it never does, a backup was put in the server's place. */
+  isUnconfirmed?: boolean
 }
 
 /** By natural key, in the order in which the keys came. */

@@ -11,25 +11,24 @@ import type { Shadow, ShadowEntry, StoreState } from './records.ts'
 
 const LINE_ENTRIES = 400
 
-type StoredEntry = [m: number, hash: string, deleted: 0 | 1, seen: 0 | 1, extra: number]
+type StoredEntry = [m: number, hash: string, deleted: 0 | 1, seen: 0 | 1, extra: number, isUnconfirmed?: 1]
 
-const toStored = ({ m, hash, deleted, seen, extra }: ShadowEntry): StoredEntry => [
-  m,
-  hash,
-  deleted ? 1 : 0,
-  seen ? 1 : 0,
-  extra,
-]
+function toStored({ m, hash, deleted, seen, extra, isUnconfirmed }: ShadowEntry): StoredEntry {
+  const entry: StoredEntry = [m, hash, deleted ? 1 : 0, seen ? 1 : 0, extra]
+  if (isUnconfirmed) entry.push(1)
+  return entry
+}
 
 function fromStored(entry: unknown): ShadowEntry | undefined {
   if (!Array.isArray(entry) || entry.length < 4 || !Number.isFinite(entry[0])) return undefined
-  const [m, hash, deleted, seen, extra] = entry
+  const [m, hash, deleted, seen, extra, isUnconfirmed] = entry
   return {
     m,
     hash: asText(hash),
     deleted: Boolean(deleted),
     seen: Boolean(seen),
     extra: Number(extra) || 0,
+    ...(isUnconfirmed && { isUnconfirmed: true }),
   }
 }
 

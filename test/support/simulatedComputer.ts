@@ -33,13 +33,15 @@ export interface SimulatedComputer {
   look: ProfileLook
   readonly extensions: Set<string>
   tabs: string[]
+  /** What its history service does every hour. */
+  tidyUp(): void
   /** Ends with the run, or with the computer. Gives what the user would be told. */
   sync(): Promise<string | undefined>
   /** The open tabs of others, by the names of their computers. */
   tabsElsewhere(): Promise<Map<string, string[]>>
   offers(): Promise<string[]>
   /** For a computer that has forgotten its account or key. */
-  signIn(): Promise<void>
+  signIn(): Promise<string | undefined>
   /** Gives the account a new sync key. */
   changeKey(): Promise<string | undefined>
   /** Dies as it writes a file of sync for the so-many-th time from now, before or after that. */
@@ -98,6 +100,7 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
     look: { name: 'Main', color: '#000000', avatar: null },
     extensions: new Set(),
     tabs: [],
+    tidyUp: () => atTime(computer.now(), () => service.cleanupHistoryDatabase()),
     sync: () => ask(engine.request('sync:syncNow', undefined)),
     async tabsElsewhere() {
       const { devices } = await engine.request('sync:getRemoteTabs', undefined)
@@ -113,14 +116,14 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
     },
     async signIn() {
       const { state } = await engine.status()
-      if (state === 'signed-out') {
-        await ask(
-          engine.request('sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD, deviceName: name }),
-        )
-      }
+      const account = { email: EMAIL, password: MAILBOX_PASSWORD, deviceName: name }
+      const error = state === 'signed-out' ? await ask(engine.request('sync:signIn', account)) : undefined
+      if (error || life.isOver) return error
       if ((await engine.status()).state === 'needs-passphrase') {
         await ask(engine.request('sync:unlock', { passphrase: PASSPHRASE }))
       }
+      // It syncs at once. This ends with that run.
+      return computer.sync()
     },
     changeKey: () =>
       ask(engine.request('sync:changePassphrase', { current: PASSPHRASE, next: PASSPHRASE, rotate: true })),

@@ -5,6 +5,7 @@ import { SyncClient } from '../../main/sync/client.ts'
 import { normBookmark } from '../../main/sync/collections/places.ts'
 import { DAY, HISTORY_AGE, HOUR } from '../../main/sync/records.ts'
 import { EMAIL, PASSPHRASE, type SimulatedComputer, startComputer } from './simulatedComputer.ts'
+import { disasters } from './syncDisasters.ts'
 import { faults } from './syncFaults.ts'
 import {
   createSyncServer,
@@ -83,6 +84,8 @@ export async function simulate(
   /** Values that a user has replaced or deleted after seeing them. */
   const outdated = new Set<string>()
   const deleted = new Set<string>()
+  /** With clocks that are off, no visit is surely the latest. */
+  let areClocksRight = true
   const problems: string[] = []
 
   const computers: SimulatedComputer[] = []
@@ -162,11 +165,11 @@ export async function simulate(
     }
   }
 
-  /** One run, with all that happens meanwhile. */
-  async function run(computer: SimulatedComputer): Promise<void> {
+  /** One run, or what else speaks with the server, with all that happens meanwhile. */
+  async function run(computer: SimulatedComputer, work = computer.sync): Promise<void> {
     busy.add(computer)
     note(`${computer.name} begins to sync`)
-    const error = await computer.sync()
+    const error = await work()
     note(`${computer.name} ${computer.isDead ? 'has died' : (error ?? 'has synced')}`)
     const ends = endings.get(computer.name) ?? []
     endings.delete(computer.name)
@@ -220,6 +223,28 @@ export async function simulate(
     return reply
   }
 
+  const disaster = chance.pick(disasters)
+
+  async function strike(computer: SimulatedComputer): Promise<void> {
+    async function undisturbed(intervention?: Intervention): Promise<void> {
+      server.intervene = intervention
+      await run(computer)
+      server.intervene = interfere
+    }
+    if (disaster.needsSync) for (let count = 0; count < 2; count++) await undisturbed()
+    note(`${computer.name} ${disaster.name}`)
+    async function happen(): Promise<string | undefined> {
+      const pass = (time: number) => {
+        now += time
+      }
+      const place = { server, below: chance.below, pass, runWith: undisturbed }
+      const error = await disaster.strike(computer, place)
+      return typeof error === 'string' ? error : undefined
+    }
+    // The others go on, also while the computer changes the key of all.
+    await (disaster.isBusy ? run(computer, happen) : happen())
+  }
+
   async function step(): Promise<void> {
     const computer = chance.pick(computers)
     now += chance.below(10 * 60_000)
@@ -228,10 +253,12 @@ export async function simulate(
     if (kind < 9) edit(computer)
     else if (kind < 17) await run(computer)
     else if (kind < 18) now += chance.below(2 * DAY)
-    else if (kind < 19) {
+    else if (kind < 19 && seed % 4 > 1) {
+      areClocksRight = false
       computer.skew = chance.pick([0, 0, -5 * 60_000, 5 * 60_000, -3 * HOUR, 2 * DAY])
       note(`${computer.name} has its clock off by ${computer.skew / 60_000} min`)
-    } else if (isRough) computer.crashAt(chance.below(12), chance.happens(0.5))
+    } else if (isRough && chance.happens(0.5)) computer.crashAt(chance.below(12), chance.happens(0.5))
+    else if (isRough) await strike(computer)
   }
 
   async function settle(): Promise<void> {
@@ -240,22 +267,25 @@ export async function simulate(
     for (const computer of computers) {
       computer.skew = 0
       await computer.restart()
+      // Tabs that have not changed for a month are no longer listed elsewhere.
+      computer.tabs = [`https://${computer.name}.example/`]
     }
     // What a computer takes in its last run may lead to more in its next one.
     let quiet = 0
     for (let round = 1; quiet < 2; round++) {
       const before = server.requests.length
+      const errors: string[] = []
       for (const computer of computers) {
         now += 60_000
-        const error = await computer.sync()
-        if (error) problems.push(`${computer.name} still fails: ${error}`)
+        // Another one may have changed the key, or this one forgotten its account.
+        const error = (await computer.sync()) && (await computer.signIn())
+        if (error) errors.push(`${computer.name} still fails: ${error}`)
       }
       const sent = server.requests.slice(before).filter(({ method }) => method === 'POST')
-      quiet = sent.length === 0 ? quiet + 1 : 0
-      if (round === 10) {
-        problems.push(`Still sends after ${round} rounds: ${sent.map(({ url }) => url.pathname).join(' ')}`)
-        return
-      }
+      quiet = sent.length + errors.length === 0 ? quiet + 1 : 0
+      if (round < 10) continue
+      problems.push(...errors, `Still sends: ${sent.map(({ url }) => url.pathname).join(' ')}`)
+      return
     }
   }
 
@@ -272,7 +302,10 @@ export async function simulate(
       const wanted = new Set(elsewhere.flatMap(each => [...each.extensions]))
       for (const id of EXTENSIONS) {
         const isWanted = wanted.has(id) && !computer.extensions.has(id)
-        if (offers.has(id) !== isWanted) problems.push(`${computer.name} has a wrong offer: ${isWanted}`)
+        // A computer that dies as it sends can leave something of which it knows nothing.
+        const isLeft = isRough && !isWanted
+        if (offers.has(id) !== isWanted && !isLeft)
+          problems.push(`${computer.name} has a wrong offer: ${isWanted}`)
       }
     }
   }
@@ -288,13 +321,13 @@ export async function simulate(
     }
     for (const [name, value] of first!) {
       if (!written.has(`${name} ${value}`)) problems.push(`Nobody wrote ${name} ${value}`)
-      if (!isRough && outdated.has(`${name} ${value}`)) problems.push(`Came back: ${name} ${value}`)
+      const isSure = !isRough && (areClocksRight || !name.startsWith('visit'))
+      if (isSure && outdated.has(`${name} ${value}`)) problems.push(`Came back: ${name} ${value}`)
     }
     for (const text of written) {
-      const name = text
-        .split(' ')
-        .slice(0, text.startsWith('look') ? 1 : 2)
-        .join(' ')
+      const [kind, key, value] = text.split(' ')
+      if (kind === 'visit' && Number(value) < now - HISTORY_AGE + 3 * HOUR) continue
+      const name = kind === 'look' ? kind : `${kind} ${key}`
       if (!first!.has(name) && !deleted.has(name)) problems.push(`Lost: ${name}`)
     }
   }

@@ -102,7 +102,7 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
   const isFullSet = !isJoin && (isKeyChange || resetReason === 'purged')
 
   const pulled = await takeRecords(turn, records, isJoin)
-  await reassertUnreadable(turn, skippedIds, pulled)
+  const isAllRead = await reassertUnreadable(turn, skippedIds, pulled)
   await applyChanges(turn, pulled.changes, pulled.previous, saveAll)
   const isComplete = !isFullSet || (await takeFullSet(turn, pulled, isKeyChange, saveAll))
   if (isJoin || isFullSet) await stageEdits(turn, pulled.settled)
@@ -115,7 +115,8 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
 
   pruneTombstones(turn)
   await saveAll()
-  const next = isComplete ? cursor : 0
+  const again = resetReason || !isComplete ? 0 : since
+  const next = isComplete && isAllRead ? cursor : again
   if (state.cursors[collection] !== next || isJoin || isFullSet) {
     state.cursors[collection] = next
     state.joined[collection] = true

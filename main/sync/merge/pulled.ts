@@ -1,6 +1,7 @@
 import type { PagebotSetup } from '../../../messages/sync.ts'
 import type { PulledRecord } from '../client.ts'
 import type { HistoryValue } from '../collections/places.ts'
+import type { SyncContext } from '../context.ts'
 import { ApplyError, type ApplyResult, HISTORY_AGE, type PulledChange, type ShadowEntry } from '../records.ts'
 import { eachInSlices } from '../slices.ts'
 import { deletion, putBack, restoreStaged, surelyPast, type Turn } from './turn.ts'
@@ -113,16 +114,39 @@ export async function takeRecords(
     previous: new Map(),
   }
   await eachInSlices(records, record => takeRecord(turn, pulled, record, isJoin))
+  for (const [key, { isUnconfirmed, ...entry }] of turn.shadow) {
+    if (isUnconfirmed && pulled.onServer.has(key)) turn.shadow.set(key, entry)
+    else if (isUnconfirmed) pulled.reassert.add(key)
+  }
   return pulled
 }
 
-/** Rows that nobody can read are written over by this computer's own version. */
-export async function reassertUnreadable(turn: Turn, ids: readonly string[], pulled: Pulled): Promise<void> {
-  if (ids.length === 0) return
-  const unreadable = new Set(ids)
-  await eachInSlices(turn.shadow.keys(), key => {
-    if (unreadable.has(turn.sync.client.itemId(turn.collection, key))) pulled.reassert.add(key)
+/** Rows that a computer could not read. The next run tries them again, in case they were only spoilt on the way. */
+const unreadBefore = new WeakMap<SyncContext, Set<string>>()
+
+/**
+ * Rows that nobody can read are written over by this computer's own version. False when there are some of which it has
+ * none, and which it has not tried twice.
+ */
+export async function reassertUnreadable(
+  turn: Turn,
+  ids: readonly string[],
+  pulled: Pulled,
+): Promise<boolean> {
+  if (ids.length === 0) return true
+  const { sync, collection, local, shadow } = turn
+  const unread = new Set(ids)
+  await eachInSlices([...shadow], ([key, { deleted }]) => {
+    const id = sync.client.itemId(collection, key)
+    if (!unread.has(id)) return
+    pulled.reassert.add(key)
+    if (deleted || local.L.has(key)) unread.delete(id)
   })
+  const before = unreadBefore.get(sync) ?? new Set()
+  unreadBefore.set(sync, before)
+  const isKnown = [...unread].every(id => before.has(id))
+  for (const id of unread) before.add(id)
+  return isKnown
 }
 
 /** Writes down what became of changes. */

@@ -57,10 +57,11 @@ function replacePendingSetup(turn: Turn, pushed: PushedRecord | undefined): void
 }
 
 export async function push(turn: Turn, reassert: ReadonlySet<string>): Promise<void> {
-  const { sync, collection } = turn
+  const { sync, collection, shadow } = turn
   const records = await toPush(turn, reassert)
   if (records.size === 0) return
   await sync.client.push(collection, [...records.values()])
+  for (const key of records.keys()) shadow.set(key, { ...shadow.get(key)!, isUnconfirmed: true })
   sync.runtime.counts.pushed += records.size
   if (collection === 'pagebot') replacePendingSetup(turn, records.get('setup'))
 }
