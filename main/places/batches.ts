@@ -8,9 +8,9 @@ import type {
   PlacesSyncPart,
   PlacesSyncResult,
 } from '../../messages/places/places.ts'
-import { normBookmark } from '../sync/collections/places.ts'
 import type { PlaceDraft } from './database.ts'
 import { createPlace, formatTags, hasOwnName, type PlaceStore } from './placeStore.ts'
+import { normBookmark } from './syncedValues.ts'
 
 const MAX_CHANGES = 500
 /** So many places reach the main process without holding it up. */

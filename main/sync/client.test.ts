@@ -44,7 +44,10 @@ test('another computer of the account gets what was sent, and the server can rea
     server.requests.slice(-5).map(({ body }) => JSON.parse(body).items.length),
     [500, 500, 500, 1, 1],
   )
-  assert.doesNotMatch(JSON.stringify(server.requests.map(({ body }) => body)), /example\.com\/1|Page|horse/)
+  assert.doesNotMatch(
+    JSON.stringify(server.requests.map(({ body }) => body)),
+    /example\.com\/|Page \d|correct horse/,
+  )
 
   const other = await signIn()
   other.useStoredKey(await other.openKeyRecord('correct horse', await other.getKeys()), 1, 1)

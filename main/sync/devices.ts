@@ -1,11 +1,11 @@
 import type { Outcome } from '../../messages/agent.ts'
 import type { SyncDevice } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
+import { cleanText } from '../util/text.ts'
 import { type AccountResult, localSignOutCleanup, refusal } from './account.ts'
 import type { SyncContext } from './context.ts'
 import { pushOwnTabsTombstone } from './otherDevices.ts'
 import { answerFailure, backingOff, canRun } from './phase.ts'
-import { cleanText } from './values.ts'
 
 /** The ways in which a computer leaves an account. */
 

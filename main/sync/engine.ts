@@ -2,6 +2,7 @@ import type { AnswerOf, DataOf } from '../../messages/define.ts'
 import type { Collection, SyncStatus, syncMessages } from '../../messages/sync.ts'
 import type { Secrets } from '../../platform/services/secrets.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
+import { cleanText } from '../util/text.ts'
 import { localSignOutCleanup } from './account.ts'
 import { SyncClient } from './client.ts'
 import type { SyncContext, SyncProfile } from './context.ts'
@@ -15,7 +16,6 @@ import { type OpenSignOnWindow, type Request, type SyncRequest, syncRequests } f
 import { createRunLoop } from './runLoop.ts'
 import { freshRemote, freshState, orderJoin, saveRemote } from './state.ts'
 import { status } from './status.ts'
-import { cleanText } from './values.ts'
 
 export interface EngineOptions {
   /** Where its files live. */

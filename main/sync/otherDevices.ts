@@ -1,8 +1,8 @@
 import type { RemoteTabs } from '../../messages/sync.ts'
+import { cleanText } from '../util/text.ts'
 import type { SyncContext } from './context.ts'
 import { DAY } from './records.ts'
 import { loadShadow } from './state.ts'
-import { cleanText } from './values.ts'
 
 const TABS_MAX_AGE = 30 * DAY
 

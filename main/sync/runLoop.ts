@@ -1,4 +1,5 @@
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
+import { cleanText } from '../util/text.ts'
 import type { SyncContext } from './context.ts'
 import {
   abortError,
@@ -13,7 +14,6 @@ import { backingOff, canRun, effectiveTypes, makeClient, toExpired, toKeyChanged
 import { ORDER } from './records.ts'
 import { removeOldRows } from './rotation.ts'
 import { saveRemote, saveState } from './state.ts'
-import { cleanText } from './values.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND

@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { cleanText } from '../util/text.ts'
 import { type AccountResult, finishSignIn, refusal } from './account.ts'
 import type { SyncContext } from './context.ts'
 import { SyncError } from './errors.ts'
@@ -6,7 +7,6 @@ import { errorText } from './errorText.ts'
 import { hasServer, serverUrl } from './phase.ts'
 import type { SignOn, SignOnRequest } from './signOnWindow.ts'
 import { defaultDeviceName } from './status.ts'
-import { cleanText } from './values.ts'
 
 const SIGNED_IN = 'Already signed in. Sign out first.'
 const MAX_DEVICE_NAME = 100

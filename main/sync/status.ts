@@ -1,11 +1,11 @@
 import { hostname } from 'node:os'
 import type { SyncStatus } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
+import { cleanText } from '../util/text.ts'
 import type { SyncContext } from './context.ts'
 import { offers, remoteTabDevices } from './otherDevices.ts'
 import { pagebotSummary } from './pagebotSetup.ts'
 import { effectiveTypes, pagebotAllowed, phase, serverUrl, unavailableReason } from './phase.ts'
-import { cleanText } from './values.ts'
 
 export const MAX_DEVICE_NAME = 100
 

@@ -1,24 +1,8 @@
 import { createHash } from 'node:crypto'
 import { isRecord } from '../../messages/define.ts'
 
-/** The text form of a value from outside; empty for what has none. */
-const textOf = (value: unknown): string =>
-  value === null || value === undefined || typeof value === 'object' ? '' : String(value)
-
 export const isStr = (value: unknown, max: number): value is string =>
   typeof value === 'string' && value.length <= max
-
-/** The first characters of a text. Half a character at the end would come back from a database as another one. */
-export const cutText = (value: unknown, max: number): string => textOf(value).slice(0, max).toWellFormed()
-
-/** A text of one line without space around it. Cleaning it again changes nothing. */
-export const cleanText = (value: unknown, max: number): string =>
-  cutText(
-    textOf(value)
-      .replace(/\p{Cc}/gu, ' ')
-      .trim(),
-    max,
-  ).trimEnd()
 
 const WEB = ['http:', 'https:']
 

@@ -6,8 +6,13 @@ import type {
   PlacesSyncPart,
 } from '../../../messages/places/places.ts'
 import type { Places } from '../../places/index.ts'
+import {
+  type BookmarkValue,
+  type HistoryValue,
+  normBookmark,
+  normHistory,
+} from '../../places/syncedValues.ts'
 import { RULES } from '../collections/index.ts'
-import { type BookmarkValue, type HistoryValue, normBookmark, normHistory } from '../collections/places.ts'
 import {
   type Adapter,
   ApplyError,

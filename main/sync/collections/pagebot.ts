@@ -4,7 +4,8 @@ import { BOT_LIMITS, CHANNELS } from '../../../messages/pageBot.ts'
 import type { PagebotGroup, PagebotSetup, PagebotSummary } from '../../../messages/sync.ts'
 import type { PageBotSnapshot, PageBotTokenKeys } from '../../pageBot/corvPageBot.ts'
 import { asList, asRecord } from '../../util/json.ts'
-import { cutText, isStr, plaintextBytes, webUrl } from '../values.ts'
+import { cutText } from '../../util/text.ts'
+import { isStr, plaintextBytes, webUrl } from '../values.ts'
 
 /** A larger item may not fit on the server. */
 export const SOFT_ITEM_BYTES = 60_000

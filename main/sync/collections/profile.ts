@@ -1,6 +1,7 @@
 import { isRecord, type Json } from '../../../messages/define.ts'
 import type { ProfileLook } from '../../../messages/profiles.ts'
-import { cleanText, webUrl } from '../values.ts'
+import { cleanText } from '../../util/text.ts'
+import { webUrl } from '../values.ts'
 
 export interface ShortcutList {
   items: { [field: string]: Json; name: string; url: string; icon: string | null }[]

@@ -1,6 +1,6 @@
 import type { PagebotSetup } from '../../../messages/sync.ts'
+import type { HistoryValue } from '../../places/syncedValues.ts'
 import type { PulledRecord } from '../client.ts'
-import type { HistoryValue } from '../collections/places.ts'
 import type { SyncContext } from '../context.ts'
 import { ApplyError, type ApplyResult, HISTORY_AGE, type PulledChange, type ShadowEntry } from '../records.ts'
 import { eachInSlices } from '../slices.ts'
