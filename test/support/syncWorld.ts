@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { normBookmark } from '../../main/places/syncedValues.ts'
@@ -66,6 +66,9 @@ function shown(computer: SimulatedComputer): Map<string, string> {
   return facts
 }
 
+/** In memory, where there is such a folder: no life waits for the disk. */
+const base = existsSync('/dev/shm') ? '/dev/shm' : tmpdir()
+
 /** Several computers of one user, whose life chance decides. Gives what is wrong in the end. */
 export async function simulate(
   seed: number,
@@ -74,7 +77,7 @@ export async function simulate(
   const chance = createChance(seed)
   /** Without these, nothing may be lost at all. */
   const isRough = seed % 2 === 1
-  const folder = mkdtempSync(join(tmpdir(), 'sync-world-'))
+  const folder = mkdtempSync(join(base, 'sync-world-'))
   const log: string[] = []
   let now = Date.UTC(2026, 0, 1)
   let labels = 0

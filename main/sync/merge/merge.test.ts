@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, mock, test } from 'node:test'
+import { createSimulatedClock, type SimulatedClock } from '../../../test/support/simulatedClock.ts'
+import { mapAdapter, openTestEngine } from '../../../test/support/syncEngine.ts'
+import { lies } from '../../../test/support/syncFaults.ts'
+import { createSyncServer, MAILBOX_PASSWORD, type SyncServer } from '../../../test/support/syncServer.ts'
+import type { PageBotSnapshot } from '../../pageBot/corvPageBot.ts'
+import { createPagebotAdapter } from '../adapters/pagebot.ts'
+import type { EngineOptions, SyncEngine } from '../engine.ts'
+import type { Adapter } from '../records.ts'
+
+let folder: string
+let clock: SimulatedClock
+let server: SyncServer
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'sync-merge-'))
+  clock = createSimulatedClock()
+  server = createSyncServer(clock)
+  // The pause before the second look at many deletions begins with a warning.
+  mock.method(console, 'warn', () => setImmediate(() => clock.pass(1500)))
+})
+
+afterEach(() => {
+  mock.restoreAll()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function open(
+  name: string,
+  adapters: Partial<EngineOptions['adapters']>,
+  options: Partial<EngineOptions> = {},
+): Promise<SyncEngine> {
+  const engine = openTestEngine({ folder: join(folder, name), clock, server, adapters }, options)
+  const account = { email: 'ada@example.com', password: MAILBOX_PASSWORD, deviceName: name }
+  const { status } = await engine.request('sync:signIn', account)
+  const request = status.passphraseMode === 'create' ? 'sync:setupPassphrase' : 'sync:unlock'
+  await engine.request(request, { passphrase: 'correct horse' })
+  return engine
+}
+
+async function run(...engines: SyncEngine[]): Promise<void> {
+  for (const engine of engines) {
+    clock.pass(1000)
+    const answer = await engine.request('sync:syncNow', undefined)
+    assert.ok(answer.ok, JSON.stringify(answer))
+  }
+}
+
+const items = (count: number) =>
+  new Map<string, unknown>(
+    Array.from({ length: count }, (_, number) => [`https://${number}.example/`, number]),
+  )
+
+/** Gives fewer items at the next look, and at the one after it something else again. */
+function withLooks(all: Map<string, unknown>, looks: (number | Error)[]): Adapter {
+  const adapter = mapAdapter(all)
+  return {
+    ...adapter,
+    async snapshot() {
+      const look = looks.shift() ?? all.size
+      if (look instanceof Error) throw look
+      return { L: new Map([...all].slice(0, look)) }
+    },
+  }
+}
+
+test('very many deletions go out only when a second look confirms them', async () => {
+  const other = items(0)
+  const looks: (number | Error)[] = []
+  const first = await open('first', { bookmarks: withLooks(items(40), looks) })
+  const second = await open('second', { bookmarks: mapAdapter(other) })
+  const cases: { looks: (number | Error)[]; left: number }[] = [
+    { looks: [10, 40], left: 40 },
+    { looks: [10, new Error('busy')], left: 40 },
+    // Half of them is not very many.
+    { looks: [20], left: 20 },
+    { looks: [40], left: 40 },
+    { looks: [10, 25], left: 25 },
+  ]
+  await run(first, second)
+  for (const { looks: next, left } of cases) {
+    looks.push(...next)
+    await run(first, second)
+    assert.equal(other.size, left, String(next))
+  }
+})
+
+test('a server that says to have forgotten nearly everything takes nothing from anybody', async () => {
+  const [mine, other] = [items(30), items(0)]
+  const first = await open('first', { bookmarks: mapAdapter(mine) })
+  const second = await open('second', { bookmarks: mapAdapter(other) })
+  await run(first, second, first)
+  server.intervene = async (request, answer) => {
+    const reply = await lies.missingRows(request, answer)
+    return lies.falseReset(1e6)(request, () => reply)
+  }
+  await run(first)
+  server.intervene = undefined
+  other.set('https://new.example/', 1)
+  await run(second, first)
+  assert.equal(mine.size, 31)
+  assert.deepEqual(mine, other)
+})
+
+test('an item that is too large stays here, and the others travel', async () => {
+  const [mine, other] = [items(2), items(0)]
+  mine.set('https://large.example/', 'x'.repeat(70_000))
+  const first = await open('first', { bookmarks: mapAdapter(mine) })
+  await run(first, await open('second', { bookmarks: mapAdapter(other) }))
+  assert.equal((await first.status()).counts.tooLarge, 1)
+  assert.deepEqual(other, items(2))
+})
+
+test("another computer's bot setup waits for the user", async () => {
+  const notices: string[] = []
+  const setup = (model: string): PageBotSnapshot => ({
+    config: { engine: 'api', model, ollama_model: null, knowledge_bases: [], groups: [] },
+    kbNotes: {},
+  })
+  const bots = { first: setup('one'), second: setup('two') }
+  const profile: EngineOptions['profile'] = {
+    isGuest: false,
+    isMain: true,
+    name: async () => null,
+    isPagebotAvailable: () => true,
+    localBot: async () => ({ tokens: { pageTokenGroups: [], siteTokenUrls: [] }, isRunning: false }),
+    installedStoreIds: async () => new Set<string>(),
+  }
+  async function start(name: 'first' | 'second') {
+    const tell: EngineOptions['tell'] = (notice, ..._data) => {
+      if (notice === 'sync:pagebotPending') notices.push(name)
+    }
+    const engine = await open(
+      name,
+      { pagebot: createPagebotAdapter(async () => bots[name]) },
+      { profile, tell },
+    )
+    await engine.request('sync:setTypes', { types: { pagebot: true } })
+    return engine
+  }
+  const waiting = async (engine: SyncEngine) => {
+    const { pending } = await engine.request('sync:getPagebotPending', undefined)
+    return pending && { m: pending.m, model: pending.summary.model }
+  }
+  const [first, second] = [await start('first'), await start('second')]
+  await run(first, second, first)
+  assert.equal((await waiting(second))?.model, 'one')
+  assert.equal(await waiting(first), null)
+
+  const { m } = (await waiting(second))!
+  const stale = await second.request('sync:resolvePagebot', { action: 'applied', m: m - 1 })
+  assert.equal(!stale.ok && stale.error, 'A newer setup arrived. Review it again.')
+  clock.pass(1000)
+  assert.ok((await second.request('sync:resolvePagebot', { action: 'dismissed', m })).ok)
+  await run(first)
+  const offered = (await waiting(first))!
+  assert.equal(offered.model, 'two')
+  bots.first = setup('two')
+  assert.ok((await first.request('sync:resolvePagebot', { action: 'applied', m: offered.m })).ok)
+  await run(first, second)
+  assert.deepEqual([await waiting(first), await waiting(second)], [null, null])
+
+  bots.second = setup('three')
+  await run(second, first)
+  // An edit of one's own is newer than what waits, which is then no longer offered.
+  bots.first = setup('four')
+  await run(first, second)
+  assert.deepEqual([await waiting(first), (await waiting(second))?.model], [null, 'four'])
+  assert.deepEqual(notices, ['second', 'first', 'first', 'second'])
+})
