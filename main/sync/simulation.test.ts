@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { before, mock, test } from 'node:test'
 import { type Account, createAccount, simulate } from '../../test/support/syncWorld.ts'
 
-/** "1-5000" takes more lives than everybody's tests can wait for, and "17" one that went wrong. */
+/** "1-200" takes more lives than everybody's tests can wait for, and "17" one that went wrong. */
 const [first = 1, last = first] = (process.env.CORVELLA_SYNC_SEEDS ?? '1-12').split('-').map(Number)
 const AT_A_TIME = 4
 
