@@ -173,7 +173,7 @@ test('the manager is worked by keyboard, and shows strange names as text', async
   await becomes(focusedKey, `remove:${invalid.id}`)
   browser.press('Return')
   await becomes(focusedKey, `removeNo:${invalid.id}`)
-  browser.press('shift+Tab', 'Return')
+  browser.press('Tab', 'Return')
   await becomes(message, 'Removed Invalid.')
   await becomes(focusedKey, 'ext-install-field')
   assert.equal(await summaryOf(browser, invalid), undefined)

@@ -108,7 +108,7 @@ test('what the user sends from a page is read by a connected app', async () => {
   await becomes(
     () =>
       browser.evaluate(
-        `[...document.querySelectorAll('#tools-inbox-list .tools-chip')].map(chip => chip.textContent)`,
+        `[...document.querySelectorAll('#tools-inbox-list .chip')].map(chip => chip.textContent)`,
       ),
     ['URL + console', 'Page (Markdown)', 'Screenshot', 'Link'],
   )

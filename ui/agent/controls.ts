@@ -25,7 +25,7 @@ export const deleteButton = (onClick: () => void): HTMLButtonElement =>
   plainButton('button agent-delete', 'Delete', onClick)
 
 export const link = (text: string, onClick: () => void): HTMLButtonElement =>
-  plainButton('agent-link', text, onClick)
+  plainButton('corv-sd-link', text, onClick)
 
 /** Says "Copied" for a while after a click. */
 export function copyButton(

@@ -67,6 +67,7 @@ export const log = {
       make('div', 'agent-error-reason', error.message || 'Something went wrong.'),
     )
     card.role = 'alert'
+    card.classList.add('small-buttons')
     if (error.detail) card.append(details(error))
     if (buttons.length > 0) card.append(make('div', 'agent-error-actions', ...buttons))
   },

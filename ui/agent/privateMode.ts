@@ -13,7 +13,7 @@ const NOTE =
 const ADVICE = ' Pick "Ollama / other AI" with a local server in Agent settings to keep using the agent.'
 
 const button = iconButton('carbon:security', TOOLTIPS.off, togglePrivate)
-const chip = make('span', 'agent-private-chip', 'Private')
+const chip = make('span', 'agent-private-chip chip is-accent', 'Private')
 chip.title = 'The agent uses only a local AI; connected apps cannot use the browser'
 
 async function togglePrivate(): Promise<void> {

@@ -69,7 +69,7 @@ const element = make(
   'form',
   'agent-key-form',
   make('h3', 'agent-settings-heading', 'Run the agent with'),
-  make('div', 'agent-engine-switch', ...engineButtons),
+  make('div', 'segments', ...engineButtons),
   ...Object.values(sections),
   keyStatus,
   doneRow,
@@ -89,7 +89,6 @@ async function show({ isRequired = false } = {}): Promise<void> {
   if (!config) return
   for (const button of engineButtons) {
     const isChosen = button.dataset.engine === config.engine
-    button.classList.toggle('selected', isChosen)
     button.ariaPressed = String(isChosen)
   }
   for (const engine of ENGINES) sections[engine].hidden = engine !== config.engine

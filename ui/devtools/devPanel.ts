@@ -16,7 +16,10 @@ const network = networkView()
 const audit = auditView()
 
 function makeTab(name: string, label: string, view: { content: HTMLElement[]; render(): void }) {
-  const button = Object.assign(make('button', '', label), { id: `corv-dev-tab-${name}`, role: 'tab' })
+  const button = Object.assign(make('button', 'corv-sd-tab', label), {
+    id: `corv-dev-tab-${name}`,
+    role: 'tab',
+  })
   const panel = Object.assign(make('div', '', ...view.content), {
     id: `corv-dev-panel-${name}`,
     role: 'tabpanel',
@@ -43,7 +46,7 @@ const handle = dockHandle(dock, height => {
   setHeight(height)
   settings.set('devPanelHeight', appliedHeight)
 })
-const tabList = make('div', '', ...tabs.map(({ button }) => button))
+const tabList = make('div', 'corv-sd-tabs', ...tabs.map(({ button }) => button))
 Object.assign(tabList, { role: 'tablist', ariaLabel: 'Developer tools' })
 Object.assign(dock, { id: 'corv-dev-dock', ariaLabel: 'Developer panel', lang: 'en', hidden: true })
 dock.append(

@@ -54,6 +54,7 @@ export function networkView() {
   const preserve = checkBox('Preserve log', 'Keep requests of earlier page loads in this tab')
   const capture = checkBox('Capture', 'Record network requests of tabs (setting devNetworkCapture)')
   capture.box.role = 'switch'
+  capture.box.className = 'switch small'
   const clear = smallButton('Clear', clearLog, { title: "Clear this tab's log" })
   const count = live(make('span', 'corv-dev-count'))
   const toolbar = make(

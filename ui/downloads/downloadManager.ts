@@ -1,9 +1,9 @@
 import { l } from '../../localization/index.ts'
 import type { DownloadInfo } from '../../messages/downloads.ts'
-import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { openMenu } from '../elements/menu.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { shortSizeText } from '../util/sizeText.ts'
@@ -175,7 +175,7 @@ export const downloadManager = {
   removeFinished,
 }
 
-const seeAll = button('See all downloads', () => commandBus.send('downloads'))
+const seeAll = smallButton('See all downloads', () => commandBus.send('downloads'))
 seeAll.id = 'download-see-all'
 seeAll.classList.add('corv-dl-see-all')
 seeAll.title = `See all downloads${keybindings.hint('showDownloads')}`

@@ -1,7 +1,7 @@
 import type { DownloadEntry, DownloadState } from '../../messages/downloads.ts'
-import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { smallButton } from '../elements/smallButton.ts'
 import { factsOf } from './texts.ts'
 
 export type RowAction = 'open' | 'show' | 'retry' | 'cancel' | 'remove'
@@ -19,7 +19,7 @@ export function actionButton(
   act: () => void,
   isPrimary = false,
 ): HTMLButtonElement {
-  const element = button(text, act)
+  const element = smallButton(text, act)
   element.dataset.action = action
   element.classList.toggle('primary', isPrimary)
   return element

@@ -78,7 +78,7 @@ function takeBackFocus(dialog: HTMLElement, focused: HTMLElement): void {
   if (dialog.isConnected && !dialog.contains(document.activeElement)) focused.focus()
 }
 
-/** The row of buttons at a dialog's foot. */
+/** The row of buttons at a dialog's foot, with the one that goes ahead as the last. */
 export function buttonRow(...buttons: HTMLElement[]): HTMLElement {
   const row = document.createElement('div')
   row.className = 'dialog-buttons'

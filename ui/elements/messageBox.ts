@@ -32,7 +32,7 @@ export function showMessageBox(options: MessageBoxOptions): Promise<number> {
       const preferred = buttons[defaultId]
       preferred?.classList.add('primary')
       if (preferred) preferred.autofocus = true
-      panel.append(buttonRow(...buttons))
+      panel.append(buttonRow(...buttons.toReversed()))
     },
   })
 }

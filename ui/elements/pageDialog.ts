@@ -15,9 +15,10 @@ function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: 
   return type === 'alert' ? [l('closeDialog')] : [l('closeDialog'), l('dialogSkipButton')]
 }
 
-function textField(value: string): HTMLInputElement {
+function textField(label: string, value: string): HTMLInputElement {
   const field = document.createElement('input')
   field.className = 'field'
+  field.ariaLabel = label
   field.value = value
   return field
 }
@@ -42,7 +43,7 @@ export function showPageDialog(host: HTMLElement, request: PageDialogRequest): P
     className: 'page-dialog',
     dismissed: refused,
     draw(panel, answer) {
-      const field = type === 'prompt' ? textField(defaultText) : undefined
+      const field = type === 'prompt' ? textField(message || title, defaultText) : undefined
       const silence = canSilence ? silenceBox() : undefined
       const end = (isAccepted: boolean) =>
         answer({ isAccepted, text: field?.value, isSilenced: silence?.querySelector('input')?.checked })
@@ -56,7 +57,7 @@ export function showPageDialog(host: HTMLElement, request: PageDialogRequest): P
       first.autofocus = true
       if (field) panel.append(field)
       if (silence) panel.append(silence)
-      panel.append(buttonRow(ok, ...(refuse ? [button(refuse, () => end(false))] : [])))
+      panel.append(buttonRow(...(refuse ? [button(refuse, () => end(false))] : []), ok))
     },
   })
 }

@@ -24,10 +24,9 @@ export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
       const ok = button(options.ok || l('closeDialog'), confirm)
       ok.classList.add('primary')
       const cancel = button(options.cancel || l('dialogSkipButton'), () => answer(''))
-      const isMac = document.body.classList.contains('mac')
       const first = fields[0] ?? ok
       first.autofocus = true
-      panel.append(...fields, isMac ? buttonRow(cancel, ok) : buttonRow(ok, cancel))
+      panel.append(...fields, buttonRow(cancel, ok))
     },
   })
 }

@@ -66,6 +66,7 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
 
   function smallSwitch(action: 'autoReload' | 'pin', label: string, isOn: boolean, title = '') {
     const element = switchButton(`${action}:${id}`, isOn, () => act(action, id))
+    element.classList.add('small')
     element.disabled = isBusy(action)
     return Object.assign(make('label', 'ext-small-switch', element, label), { title })
   }
@@ -79,8 +80,8 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
   function drawHead(): HTMLElement {
     const title = make('h3', 'ext-title', make('span', '', name))
     const tags = [extension.version, isUnpacked ? 'Unpacked' : '']
-    title.append(...tags.filter(Boolean).map(tag => make('span', 'ext-tag', tag)))
-    if (errors.length > 0) title.append(make('span', 'ext-tag is-error', plural(errors.length, 'error')))
+    title.append(...tags.filter(Boolean).map(tag => make('span', 'chip', tag)))
+    if (errors.length > 0) title.append(make('span', 'chip is-error', plural(errors.length, 'error')))
     const lines = make('div', 'ext-lines', title)
     if (extension.description) lines.append(make('p', 'ext-quiet', extension.description))
     if (extension.needsNetworking && enabled && !data.networkingActive)
@@ -130,7 +131,7 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
       undefined,
       'button danger',
     )
-    return confirmBox(text, text, yes, control('removeNo', 'Cancel', undefined, 'button'))
+    return confirmBox(text, text, control('removeNo', 'Cancel', undefined, 'button'), yes)
   }
 
   function drawDetails(): HTMLElement {

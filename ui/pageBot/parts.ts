@@ -28,7 +28,7 @@ export const withBold = (text: string): (string | HTMLElement)[] =>
   text.split('*').map((part, index) => (index % 2 === 1 ? make('strong', '', part) : part))
 
 export function link(text: string, onClick: () => void, className = ''): HTMLButtonElement {
-  const element = make('button', `bot-link ${className}`, text)
+  const element = make('button', `corv-sd-link ${className}`, text)
   element.type = 'button'
   element.addEventListener('click', onClick)
   return element

@@ -83,7 +83,7 @@ function drawRow(views: Views, profile: ProfileEntry): HTMLElement {
     'div',
     'profile-entry',
     avatarNode(profile),
-    twoLines(nameOf(profile), addressOf(profile), ...tags.map(tag => make('span', 'profile-tag', tag))),
+    twoLines(nameOf(profile), addressOf(profile), ...tags.map(tag => make('span', 'chip is-accent', tag))),
     action('Open', 'carbon:launch', 'Open in a new window', () => open(profile)),
     action('Edit', 'carbon:edit', 'Rename, change color or avatar', () => views.showEdit(profile)),
     remove,

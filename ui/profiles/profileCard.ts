@@ -132,7 +132,7 @@ function choices(
 function appearance(): HTMLElement {
   const darkMode = darkModeOf(settings.get('darkMode'))
   const modes = DARK_OPTIONS.map(([value, label, picture]): [HTMLElement, boolean] => [
-    control(`dark ${value}`, 'profile-mode', () => settings.set('darkMode', value), icon(picture), label),
+    control(`dark ${value}`, '', () => settings.set('darkMode', value), icon(picture), label),
     value === darkMode,
   ])
   const styles = corvTheme.STYLES.map(({ id, name, swatch }): [HTMLElement, boolean] => {
@@ -144,7 +144,7 @@ function appearance(): HTMLElement {
   })
   return section(
     heading('Dark mode'),
-    choices('Dark mode', 'profile-modes', modes),
+    choices('Dark mode', 'segments', modes),
     heading('Style'),
     choices('Style', 'profile-styles', styles),
   )

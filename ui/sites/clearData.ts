@@ -92,7 +92,7 @@ function itemRow(choice: Choice, item: (typeof ITEMS)[number]): HTMLElement {
     choice[key] = box.checked
   })
   const title = make('span', 'corv-cd-title', TITLES[key])
-  if (item.allTime) title.append(make('span', 'corv-cd-badge', 'All time only'))
+  if (item.allTime) title.append(make('span', 'chip', 'All time only'))
   return make(
     'label',
     'corv-cd-item',

@@ -45,7 +45,7 @@ let state: State = { tabId: '', footer: 'actions' }
 const popover = makePopover({
   anchor: document.getElementById('omnibox-icon') as HTMLElement,
   label: 'Site information',
-  className: 'corv-si-pop',
+  className: 'corv-si-pop small-buttons',
   align: 'start',
   draw,
   onEscape: () => (state.footer === 'confirming' ? showFooter('actions') : popover.dismiss()),

@@ -29,8 +29,10 @@ const searches = { permissions: { text: '' }, cookies: { text: '' } }
 function tabBar(selected: Tab): HTMLElement {
   const buttons = TABS.map(([name, label, icon]) => {
     const isSelected = name === selected
-    const className = `corv-sd-tab${isSelected ? ' is-active' : ''}`
-    const button = textButton(name, label, () => isSelected || switchTab(name), { icon, className })
+    const button = textButton(name, label, () => isSelected || switchTab(name), {
+      icon,
+      className: 'corv-sd-tab',
+    })
     Object.assign(button, { id: `corv-sd-tab-${name}`, role: 'tab', ariaSelected: String(isSelected) })
     button.tabIndex = isSelected ? 0 : -1
     button.setAttribute('aria-controls', PANEL_ID)

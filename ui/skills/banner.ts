@@ -24,7 +24,7 @@ async function cancelRecording(): Promise<void> {
 /** The red bar under the panel's header while the window records. */
 export const recordingBanner = make(
   'div',
-  'skill-banner',
+  'skill-banner small-buttons',
   make('span', 'skill-banner-dot'),
   make('div', 'skill-banner-text', count, label),
   dangerButton('Stop', stopRecording),

@@ -28,8 +28,7 @@ let laterRows = 0
 let close: ((chosen?: Candidate) => void) | undefined
 
 function badgesOf(row: Candidate): HTMLElement[] {
-  const badge = (className: string, content: string | Node) =>
-    make('span', `corv-ts-badge ${className}`, content)
+  const badge = (className: string, content: string | Node) => make('span', `chip ${className}`, content)
   const pin = () =>
     Object.assign(badge('', icon('carbon:pin')), { title: 'Pinned', role: 'img', ariaLabel: 'Pinned' })
   return [

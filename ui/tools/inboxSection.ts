@@ -27,13 +27,13 @@ function itemRow({ id, kind, url, title, time }: InboxRow): HTMLElement {
   const remove = make('button', 'icon-button', icon('carbon:close'))
   remove.ariaLabel = `Remove item ${id} from the inbox`
   remove.addEventListener('click', () => ipc.invoke('tools:inbox-remove', { id }).catch(swallow))
-  const label = make('span', 'tools-chip', KIND_LABELS[kind])
+  const label = make('span', 'chip', KIND_LABELS[kind])
   return make('li', 'tools-item', label, name, make('span', 'tools-note', minute(time)), remove)
 }
 
 export function inboxSection() {
   const status = statusLine()
-  const count = make('span', 'tools-chip')
+  const count = make('span', 'chip')
   count.ariaLive = 'polite'
   const list = make('ul', 'tools-list')
   list.id = 'tools-inbox-list'

@@ -64,7 +64,7 @@ function otherTools(): HTMLElement[] {
 function section(id: SectionId, name: IconName, title: string, content: Node[], shortcut = ''): HTMLElement {
   const heading = make('h3', 'tools-heading', icon(name), title)
   heading.id = `tools-h-${id}`
-  if (shortcut) heading.append(make('kbd', 'tools-chip', shortcut))
+  if (shortcut) heading.append(make('kbd', 'chip', shortcut))
   const element = make('section', 'tools-section', heading, ...content)
   element.dataset.section = id
   element.setAttribute('aria-labelledby', heading.id)

@@ -74,7 +74,7 @@ function watcherCard(watcher: WatcherSummary): HTMLElement {
   const markSeen = () => update({ read: true })
   const buttons = make(
     'div',
-    'watcher-buttons',
+    'watcher-buttons small-buttons',
     secondaryButton('Open page', () => {
       openTab(url)
       if (unread) markSeen()

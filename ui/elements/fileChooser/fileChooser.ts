@@ -110,8 +110,8 @@ class FileChooser {
       this.#type.addEventListener('change', () => this.#drawList())
     }
     foot.append(
-      this.#confirm,
       button(l('dialogSkipButton'), () => this.#answer([])),
+      this.#confirm,
     )
 
     panel.append(
