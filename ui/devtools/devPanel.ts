@@ -78,6 +78,7 @@ function showTab(shown: Tab): void {
   for (const tab of tabs) {
     tab.button.ariaSelected = String(tab === shown)
     tab.button.tabIndex = tab === shown ? 0 : -1
+    tab.button.classList.toggle('is-active', tab === shown)
     tab.panel.hidden = tab !== shown
   }
   shown.render()

@@ -47,6 +47,7 @@ export function createTabs(editor: Editor) {
         const isShown = id === shown
         button.ariaSelected = String(isShown)
         button.tabIndex = isShown ? 0 : -1
+        button.classList.toggle('is-active', isShown)
         panel.element.hidden = !isShown || !hasContent
         if (isShown && hasContent) panel.render()
       }

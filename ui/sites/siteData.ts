@@ -12,6 +12,7 @@ function hookIcon(): void {
   const isButton = () => 'site' in icon.dataset
   const announce = () => {
     icon.role = isButton() ? 'button' : null
+    icon.tabIndex = isButton() ? 0 : -1
     icon.ariaLabel = isButton() ? 'View site information' : null
     icon.ariaHidden = isButton() ? null : 'true'
   }
@@ -22,6 +23,11 @@ function hookIcon(): void {
     if (!isButton() || event.button > 2) return
     event.preventDefault()
     event.stopPropagation()
+  })
+  icon.addEventListener('keydown', event => {
+    if (!isButton() || (event.key !== 'Enter' && event.key !== ' ')) return
+    event.preventDefault()
+    icon.click()
   })
   icon.addEventListener('click', async event => {
     if (!isButton()) return

@@ -29,10 +29,8 @@ const searches = { permissions: { text: '' }, cookies: { text: '' } }
 function tabBar(selected: Tab): HTMLElement {
   const buttons = TABS.map(([name, label, icon]) => {
     const isSelected = name === selected
-    const button = textButton(name, label, () => isSelected || switchTab(name), {
-      icon,
-      className: 'corv-sd-tab',
-    })
+    const className = `corv-sd-tab${isSelected ? ' is-active' : ''}`
+    const button = textButton(name, label, () => isSelected || switchTab(name), { icon, className })
     Object.assign(button, { id: `corv-sd-tab-${name}`, role: 'tab', ariaSelected: String(isSelected) })
     button.tabIndex = isSelected ? 0 : -1
     button.setAttribute('aria-controls', PANEL_ID)
