@@ -94,7 +94,7 @@ export async function answerApproval(
   window: BrowserWindow,
   answer: 'Allow' | 'Always allow' | "Don't allow",
 ) {
-  const place = ['Allow', 'Always allow', "Don't allow"].indexOf(answer) + 1
+  const place = ["Don't allow", 'Always allow', 'Allow'].indexOf(answer) + 1
   await window.click(`.message-box .dialog-buttons button:nth-child(${place})`)
   await window.until(`!${APPROVAL}`)
 }
