@@ -174,6 +174,18 @@ for (const [name, selector, leave, ...way] of panels) {
   })
 }
 
+test("the agent's views are accessible", async () => {
+  await open('ctrl+shift+a')
+  await hasKeyboard('#agent-panel')
+  const buttons = ['[title="Skills"]', '[title="Page watchers"]', '[title="Agent settings"]']
+  for (const button of [...buttons, '[data-engine="api"]', '[data-engine="other"]']) {
+    await browser.click(`#agent-panel ${button}`)
+    await isAccessible(browser, '#agent-panel')
+  }
+  browser.press('ctrl+shift+a')
+  await page.until('document.hasFocus()')
+})
+
 const internalPages: [address: string, end: string][] = [
   ['zuli://app/pages/settings/index.html', '/settings/index.html'],
   ['zuli://app/pages/about/index.html', '/about/index.html'],
