@@ -177,7 +177,7 @@ for (const [name, selector, leave, ...way] of panels) {
 test("the agent's views are accessible", async () => {
   await open('ctrl+shift+a')
   await hasKeyboard('#agent-panel')
-  const buttons = ['[title="Skills"]', '[title="Page watchers"]', '[title="Agent settings"]']
+  const buttons = ['[title^="Skills"]', '[title="Page watchers"]', '[title="Agent settings"]']
   for (const button of [...buttons, '[data-engine="api"]', '[data-engine="other"]']) {
     await browser.click(`#agent-panel ${button}`)
     await isAccessible(browser, '#agent-panel')
