@@ -180,6 +180,6 @@ test('a task is closed by its name, whatever number that begins with', async () 
 test('clearing the history leaves the bookmarks', async () => {
   browser.type('!history ')
   await browser.click('.searchbar-floating-button')
-  await browser.click('.dialog button')
+  await browser.click('.dialog button:last-child')
   await shows('pear')
 })

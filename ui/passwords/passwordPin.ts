@@ -91,7 +91,8 @@ function ask(mode: Mode): Promise<boolean> {
   return openDialog({
     title: MODES[mode].title,
     description: MODES[mode].subtitle,
-    width: 360,
+    width: 380,
+    className: 'message-box',
     dismissed: false,
     draw(panel, close) {
       panel.id = 'password-pin'
