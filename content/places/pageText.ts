@@ -8,7 +8,7 @@ const MAX_LENGTH = 300_000
 const LEFT_OUT = 'header, nav, footer'
 
 /** What a reader sees of a document, as one line. */
-export function extractPageText(document: Document): string {
+function extractPageText(document: Document): string {
   const texts = visibleTextNodes(document, LEFT_OUT).map(({ data }) => data)
   const description = document.head.querySelector<HTMLMetaElement>('meta[name="description"]')
   if (description) texts.push(description.content)

@@ -1,7 +1,7 @@
 import { isSameOriginHost, isThirdPartyHost } from './hosts.ts'
 
 /** In the order of their bits. */
-export const elementTypes = [
+const elementTypes = [
   'script',
   'image',
   'stylesheet',

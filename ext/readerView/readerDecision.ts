@@ -1,7 +1,7 @@
 const SETTING = 'readerData'
 const RECORD_LIFE = 6 * 7 * 24 * 60 * 60 * 1000
 
-export interface URLRecord {
+interface URLRecord {
   lastVisit: number
   /** True where the reader found an article, false where the user left reader view. */
   isReaderable: boolean
@@ -41,8 +41,6 @@ function readInfo(stored: unknown): ReaderInfo | undefined {
     return undefined
   }
 }
-
-export type ReaderDecision = ReturnType<typeof createReaderDecision>
 
 /** The memory of which pages and sites open in reader view. Every copy follows the setting. */
 export function createReaderDecision(settings: Settings) {

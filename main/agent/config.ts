@@ -8,7 +8,7 @@ import { claudeKey, otherKey } from './keys.ts'
 import { privateRefusal } from './other/addresses.ts'
 import { getOtherConfig, OTHER_PRESETS } from './other/otherConfig.ts'
 
-export const hasKey = async (): Promise<boolean> => Boolean(await claudeKey.read())
+const hasKey = async (): Promise<boolean> => Boolean(await claudeKey.read())
 
 export const setKey = (key: unknown): Promise<Outcome> =>
   outcomeOf(async () => {

@@ -38,7 +38,7 @@ const publicEntry = (app: InstalledApp) => store().publicEntry(app, appWindows?.
 const isId = (id: unknown) => typeof id === 'string' && ID_RE.test(id)
 
 /** The app that a command line names, such as that of a shortcut. */
-export const argvAppId = (args: readonly string[]): string | undefined =>
+const argvAppId = (args: readonly string[]): string | undefined =>
   args.find(arg => /^--app-id=[\da-f]{16}$/.test(arg))?.slice('--app-id='.length)
 
 async function openFromArgv(args: readonly string[]): Promise<NativeWindow | undefined> {

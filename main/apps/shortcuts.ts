@@ -19,7 +19,7 @@ export const canShortcut = (): boolean => process.platform === 'win32' && !corvP
 
 export const appUserModelId = (id: string): string => `Corvella.App.${id}`
 
-export function shortcutDirs(): Record<ShortcutKind, string> {
+function shortcutDirs(): Record<ShortcutKind, string> {
   const { CORVELLA_TEST_SHORTCUT_DIR: test = '', APPDATA = join(homedir(), 'AppData/Roaming') } = process.env
   if (isAbsolute(test)) return { desktop: join(test, 'Desktop'), startMenu: join(test, 'StartMenu') }
   return {
@@ -41,7 +41,7 @@ export function safeFileName(name: string): string {
 }
 
 /** What starts the program with an app's window, in this profile. */
-export function launchCommand(id: string): { target: string; args: string; cwd: string } {
+function launchCommand(id: string): { target: string; args: string; cwd: string } {
   const program = fileURLToPath(builtFile('main.js'))
   const { isDefault, isGuest, id: profile } = corvProfile
   const args = [

@@ -2,7 +2,7 @@ import { type Adapters, type LanAddress, networkAddresses } from '../util/networ
 
 const withoutMapping = (address: string) => address.replace(/^::ffff:/i, '')
 
-export const isLoopback = (address: string): boolean => /^(127\.|::1$)/.test(withoutMapping(address))
+const isLoopback = (address: string): boolean => /^(127\.|::1$)/.test(withoutMapping(address))
 
 /** Of this computer, of a home or office network, or of a VPN overlay (100.64.0.0/10). */
 export function isPrivateAddress(address: string): boolean {

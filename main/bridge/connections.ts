@@ -26,7 +26,7 @@ function snippetsFor(url: string | undefined): { vscode: string; generic: string
   }
 }
 
-export function connectionInfo(): ConnectionInfo {
+function connectionInfo(): ConnectionInfo {
   const addresses = lanAllowed() || phoneAllowed() ? lanAddresses() : []
   const lanUrls = lanAllowed()
     ? addresses.map(({ name, address }) => ({ name, url: bridgeUrl(address) }))

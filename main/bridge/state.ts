@@ -7,7 +7,7 @@ import { makeToken } from '../util/bearer.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { openStore, type Store } from '../util/store.ts'
 
-export const FIRST_PORT = 47821
+const FIRST_PORT = 47821
 export const LAST_PORT = 47840
 
 interface BridgeRecord {

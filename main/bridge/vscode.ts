@@ -10,7 +10,7 @@ const NOT_FOUND = 'VS Code was not found on this computer. Copy the settings ins
 const NOT_CHANGED =
   'Your VS Code mcp.json has comments or custom formatting, so it was not changed. Use "Copy VS Code settings" and paste them into it.'
 
-export function vscodeUserDir(): string {
+function vscodeUserDir(): string {
   const settingsFolders: Partial<Record<NodeJS.Platform, string>> = {
     win32: process.env.APPDATA || join(homedir(), 'AppData', 'Roaming'),
     darwin: join(homedir(), 'Library', 'Application Support'),

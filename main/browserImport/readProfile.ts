@@ -67,10 +67,7 @@ function readFirefox(browser: string, { dir }: Profile, wanted: ImportOptions, s
 }
 
 /** Makes one item of all that is known of an address. */
-export function mergeItems(
-  bookmarks: readonly SourceBookmark[],
-  history: readonly SourceVisit[],
-): ImportItem[] {
+function mergeItems(bookmarks: readonly SourceBookmark[], history: readonly SourceVisit[]): ImportItem[] {
   const items = new Map<string, Required<ImportItem>>()
   const itemFor = (url: string, title: string) => {
     const item = items.get(url) ?? { url, title, bookmark: false, tags: [], added: 0, visits: 0, last: 0 }

@@ -2,7 +2,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import type { Download } from '../../platform/services/download.ts'
 
 /** So many downloads of one page may wait for the user. */
-export const MAX_WAITING = 5
+const MAX_WAITING = 5
 /** A download that was allowed counts for so long before it has begun; some never do. */
 const BEGINS_WITHIN = 5000
 

@@ -8,7 +8,7 @@ type Host = typeof import('./host.ts')
 let starting: Promise<Host> | undefined
 
 /** Nothing of the host is loaded until the profile has an extension, or somebody is about to give it one. */
-export function extensionHost(): Promise<Host> {
+function extensionHost(): Promise<Host> {
   starting ??= import('./host.ts').then(host => {
     host.start()
     return host

@@ -37,7 +37,7 @@ function read(stored: Record<string, unknown>): Kept {
 
 const stores = new Map<string, Store<Kept>>()
 
-export const keptFile = (id: string): string => join(userDataPath, 'Extension State', `${id}.json`)
+const keptFile = (id: string): string => join(userDataPath, 'Extension State', `${id}.json`)
 
 export function keptBy(id: string): Store<Kept> {
   const options = {

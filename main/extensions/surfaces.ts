@@ -106,7 +106,7 @@ export async function openPopup(win: NativeWindow, ext: Extension, path: string)
 }
 
 /** `title` is for a page that has none. */
-export async function openExtensionWindow(
+async function openExtensionWindow(
   ext: Extension,
   path: string,
   title: string,

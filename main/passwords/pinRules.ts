@@ -1,7 +1,7 @@
 /** What the PIN of the saved passwords and that of the Lockhaven vault have in common. */
 
 export const MAX_TRIES = 5
-export const IDLE_MS = 900_000
+const IDLE_MS = 900_000
 /** Argon2id; `memory` is in KiB. */
 export const PIN_COST = { memory: 65_536, iterations: 3, parallelism: 4 }
 

@@ -46,7 +46,7 @@ export function entryOf(id: string, fields: Record<string, unknown> = {}): Profi
   }
 }
 
-export const defaultEntry = (): ProfileEntry => entryOf('default')
+const defaultEntry = (): ProfileEntry => entryOf('default')
 
 export function normalizeRegistry(data: unknown): Registry {
   const stored: unknown[] = isRecord(data) && Array.isArray(data.profiles) ? data.profiles : []

@@ -4,7 +4,7 @@ import type { settings } from './settings.ts'
 
 const NIGHT_CHECK = 10_000
 
-export function isNight(time: Date): boolean {
+function isNight(time: Date): boolean {
   const hour = time.getHours()
   return hour > 21 || hour < 6
 }

@@ -5,7 +5,7 @@ export const STEP_LIMIT = 200
 
 export const textOf = (value: unknown, length: number): string => String(value ?? '').slice(0, length)
 
-export function cleanTarget(sent: unknown): StepTarget | null {
+function cleanTarget(sent: unknown): StepTarget | null {
   if (!isRecord(sent)) return null
   const target: Partial<StepTarget> = {}
   for (const field of TARGET_FIELDS) {

@@ -8,8 +8,6 @@ export interface TabStateWindow {
   ask(name: 'read-tab-state', data: undefined): Promise<TabState>
 }
 
-export type TabStateRelay = ReturnType<typeof createTabStateRelay>
-
 /** A window that starts must not wait for one that hangs. */
 const ANSWER_LIMIT = 2000
 

@@ -10,7 +10,7 @@ export interface Userscript extends UserscriptInfo {
 const ENDING = '.js'
 
 /** The keys of a script's header block with their values; nothing for a script without one. */
-export function parseTampermonkeyFeatures(text: string, language: string): Userscript['options'] | undefined {
+function parseTampermonkeyFeatures(text: string, language: string): Userscript['options'] | undefined {
   const lines = text.split('\n')
   const start = lines.findIndex(line => line.trim() === '// ==UserScript==')
   if (start < 0) return undefined

@@ -113,7 +113,6 @@ export class FrameMessages {
     const name = String(message.name)
     const sender = {
       page: this.#page,
-      window: this.#page.window,
       frameId: document.number,
       frameURL: document.url,
       frameOrigin: String(message.origin),

@@ -37,8 +37,6 @@ export type { HistoryEntry, NavigationHistory } from './history.ts'
 /** One frame of a tab's page, as the sender of a message. */
 export interface FrameSender {
   page: PageView
-  /** The window that shows the page, if one does. */
-  window: NativeWindow | undefined
   /** As in the page's events and `sendToFrame`. */
   frameId: number
   frameURL: string

@@ -49,7 +49,7 @@ async function onClick(star: HTMLElement): Promise<void> {
 }
 
 /** The star in the address editor. */
-export const bookmarkStar = {
+const bookmarkStar = {
   create(): HTMLElement {
     const star = make('button', 'icon-button tab-editor-button bookmarks-button ignores-keyboard-focus')
     star.type = 'button'

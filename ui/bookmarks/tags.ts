@@ -1,5 +1,5 @@
 /** Either puts a bookmark on the bookmarks bar, in whatever case. */
-export const BAR_TAGS: readonly string[] = ['bar', 'bookmarks-bar']
+const BAR_TAGS: readonly string[] = ['bar', 'bookmarks-bar']
 export const ADD_TAG = 'bar'
 
 const MAX_LENGTH = 100

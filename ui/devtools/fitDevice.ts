@@ -1,7 +1,7 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 
 /** Of the band above the device that holds the bar. */
-export const BAR_HEIGHT = 40
+const BAR_HEIGHT = 40
 
 /** Where a device of this size is shown in the page area, and how much smaller. */
 export function fitDevice(device: { width: number; height: number }, area: ViewBounds) {

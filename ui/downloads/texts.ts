@@ -22,7 +22,7 @@ export function fmtDate(ms: number, now = new Date()): string {
   return `${date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year })} ${time}`
 }
 
-export function stateText({ state, exists, received, total }: DownloadEntry): string {
+function stateText({ state, exists, received, total }: DownloadEntry): string {
   if (state === 'completed' && exists === false) return 'File deleted'
   if (state !== 'progressing') return STATE_TEXT[state]
   return `${STATE_TEXT[state]}, ${fmtBytes(received) || '0 B'}${total ? ` of ${fmtBytes(total)}` : ''}`

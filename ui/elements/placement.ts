@@ -9,7 +9,7 @@ export interface Size {
 }
 
 /** The space kept free between a floating box and the window's edge. */
-export const edge = 8
+const edge = 8
 const gapUnderButton = 4
 
 /** Beside a point or a menu item: on the reading side when there is room, else on the other, always in the window. */

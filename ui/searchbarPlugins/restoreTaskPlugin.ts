@@ -18,7 +18,7 @@ function formatTitle({ title }: TabRecord): string {
 }
 
 /** Names the tabs that were used last. */
-export function describeTabs(all: readonly TabRecord[]): string {
+function describeTabs(all: readonly TabRecord[]): string {
   const titles = all.toSorted((a, b) => b.lastActivity - a.lastActivity).map(formatTitle)
   if (titles.length > 2) return fill(l('taskDescriptionThree'), { '%t': titles, '%n': titles.length - 2 })
   return titles.length === 2 ? fill(l('taskDescriptionTwo'), { '%t': titles }) : titles.join('')

@@ -92,7 +92,7 @@ const addTask = unlessFocused((name: string) => {
 })
 
 /** A number alone is a task's place in the list, unless a task is called so. */
-export function findTaskToClose(text: string): TaskRecord | undefined {
+function findTaskToClose(text: string): TaskRecord | undefined {
   if (text === '') return tasks.getSelected()
   const named = tasks.find(({ name }) => name?.toLowerCase() === text.toLowerCase())
   return named ?? (/^\d+$/.test(text) ? tasks.byIndex(Number(text) - 1) : undefined)

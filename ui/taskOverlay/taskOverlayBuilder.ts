@@ -136,7 +136,7 @@ function actionContainer(container: HTMLElement, task: TaskRecord, position: num
 }
 
 /** Nothing for a task that was used in the last days. */
-export function getTaskRelativeDate(task: TaskRecord): string | null {
+function getTaskRelativeDate(task: TaskRecord): string | null {
   const today = new Date().setHours(0, 0, 0, 0)
   const lastActivity = tasks.getLastActivity(task.id)
   if (lastActivity > today - RECENT) return null
@@ -145,7 +145,7 @@ export function getTaskRelativeDate(task: TaskRecord): string | null {
 }
 
 /** A page's title as short as it can still be recognised. */
-export function getShortTitle(title: string): string {
+function getShortTitle(title: string): string {
   const { getRealTitle } = searchbarUtils
   const realTitle = getRealTitle(title)
   const isLong = realTitle.length > MAX_TITLE_LENGTH

@@ -18,7 +18,7 @@ export function checkBaseUrl(address: string): URL {
 export const isLocalHost = (host: string): boolean => /^(localhost|127(\.\d+){3}|\[::1\])$/.test(host)
 
 /** This computer or the user's own network, by the name alone. */
-export function isPrivateHost(name: string): boolean {
+function isPrivateHost(name: string): boolean {
   const host = name.toLowerCase().replace(/^\[(.*)\]$/, '$1')
   // Four digits: "fc::1" is 00fc::1.
   if (host.includes(':')) return /^(::1$|f[cd][\da-f]{2}:|fe80:)/.test(host)

@@ -118,7 +118,7 @@ export const TOOLS: Tool[] = [
 ]
 
 /** What Claude Code and connected apps get besides. */
-export const DEV_TOOLS: Tool[] = [
+const DEV_TOOLS: Tool[] = [
   tool(
     'list_tabs',
     'Lists the open tabs of the current task with their ids, titles and URLs. The selected tab is marked.',

@@ -1,4 +1,4 @@
-export const DEFAULT_BADGE_COLOR = '#d93025'
+const DEFAULT_BADGE_COLOR = '#d93025'
 
 const whole = (value: unknown) => (typeof value === 'number' ? Math.round(value) : 0)
 

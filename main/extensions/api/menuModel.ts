@@ -13,13 +13,7 @@ export interface RightClick
   isEditable: boolean
 }
 
-export function contextsOf({
-  selectionText,
-  linkURL,
-  isEditable,
-  mediaType,
-  frameURL,
-}: RightClick): string[] {
+function contextsOf({ selectionText, linkURL, isEditable, mediaType, frameURL }: RightClick): string[] {
   const special = [
     selectionText && 'selection',
     linkURL && 'link',

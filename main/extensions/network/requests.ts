@@ -71,8 +71,6 @@ export function holdDocumentsUntil(started: Promise<unknown>): void {
   })
 }
 
-export const whenStarted = async (): Promise<unknown> => starting
-
 /** The address of the document that asks. */
 function askerOf({ frameId, type }: PageRequest, { page, pageUrl }: Initiator): string {
   const frames = page?.live?.frames

@@ -12,7 +12,7 @@ function hostPart(host: string): string {
 }
 
 /** Nothing for a text that is no pattern, and for one of files. */
-export function patternToRegExp(pattern: string): RegExp | undefined {
+function patternToRegExp(pattern: string): RegExp | undefined {
   if (pattern === '<all_urls>') return /^(?:https?|wss?|ftp):/i
   const [, scheme, host = '', path = '/*'] = PATTERN.exec(pattern) ?? []
   if (!scheme) return undefined
