@@ -1,5 +1,6 @@
 import type { EditCommand } from '../../messages/tabs/pages.ts'
 import { icon } from './icon.ts'
+import { make } from './make.ts'
 
 export interface MenuItem {
   label?: string
@@ -24,8 +25,7 @@ export const menuItem = (row: Element): MenuItem | undefined => itemOfRow.get(ro
 
 /** One level of a menu; the sections are set apart by lines. */
 export function drawMenu(sections: MenuItem[][], label?: string): HTMLElement {
-  const menu = document.createElement('div')
-  menu.className = 'menu'
+  const menu = make('div', 'menu')
   menu.role = 'menu'
   menu.tabIndex = -1
   if (label) menu.ariaLabel = label
@@ -42,24 +42,16 @@ export const rowsOf = (menu: HTMLElement): HTMLElement[] =>
   [...menu.querySelectorAll<HTMLElement>('.menu-item')].filter(row => row.ariaDisabled !== 'true')
 
 function drawSeparator(): HTMLElement {
-  const line = document.createElement('div')
-  line.className = 'menu-separator'
+  const line = make('div', 'menu-separator')
   line.role = 'separator'
   return line
 }
 
 function drawRow(item: MenuItem): HTMLElement {
-  const row = document.createElement('div')
-  row.className = 'menu-item'
+  const row = make('div', 'menu-item', make('span', 'menu-label', item.label ?? ''))
   row.role = isMarked(item) ? `menuitem${item.type}` : 'menuitem'
   row.tabIndex = -1
   itemOfRow.set(row, item)
-
-  const label = document.createElement('span')
-  label.className = 'menu-label'
-  label.textContent = item.label ?? ''
-  row.append(label)
-
   if (item.enabled === false) row.ariaDisabled = 'true'
   if (item.image) row.prepend(Object.assign(new Image(16, 16), { src: item.image, alt: '' }))
   if (isMarked(item)) {
@@ -71,10 +63,7 @@ function drawRow(item: MenuItem): HTMLElement {
     row.ariaExpanded = 'false'
     row.append(icon('carbon:chevron-right'))
   } else if (item.shortcut) {
-    const keys = document.createElement('span')
-    keys.className = 'menu-shortcut'
-    keys.textContent = item.shortcut
-    row.append(keys)
+    row.append(make('span', 'menu-shortcut', item.shortcut))
   }
   return row
 }

@@ -1,3 +1,5 @@
+import { make } from '../elements/make.ts'
+
 /** A load that ends sooner shows no bar: most do. */
 const SHOWN_AFTER = 4000
 const FINISHES_WITHIN = 500
@@ -38,13 +40,9 @@ function finish(bar: HTMLElement): void {
 /** The line across the top of a tab whose page takes long to load. */
 export const progressBar = {
   create(): HTMLElement {
-    const container = document.createElement('div')
-    container.className = 'progress-bar-container'
-    const bar = document.createElement('div')
-    bar.className = 'progress-bar p0'
+    const bar = make('div', 'progress-bar p0')
     bar.hidden = true
-    container.append(bar)
-    return container
+    return make('div', 'progress-bar-container', bar)
   },
 
   update(bar: HTMLElement, status: 'start' | 'finish'): void {

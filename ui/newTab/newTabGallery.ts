@@ -1,5 +1,7 @@
-import { button as makeButton } from '../elements/dialog.ts'
+import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
+import { iconButton } from '../elements/iconButton.ts'
+import { make } from '../elements/make.ts'
 
 export interface GalleryTile {
   label: string
@@ -15,60 +17,40 @@ interface GalleryContent {
   getActions(): [caption: string, run: () => void][]
 }
 
-function drawTile({ label, preview, icon: iconName, isSelected = false, choose }: GalleryTile): HTMLElement {
-  const tile = document.createElement('button')
-  tile.type = 'button'
-  tile.className = 'ntp-bg-tile'
-  tile.classList.toggle('selected', isSelected)
-  tile.ariaPressed = String(isSelected)
-  tile.addEventListener('click', choose)
+function pictureOf({ preview, icon: iconName }: GalleryTile): HTMLElement[] {
+  if (preview) return [Object.assign(make('img'), { src: preview, alt: '', loading: 'lazy' })]
+  return iconName ? [icon(iconName)] : []
+}
 
-  const picture = document.createElement('span')
-  picture.className = 'ntp-bg-preview'
-  if (preview) {
-    const image = document.createElement('img')
-    image.src = preview
-    image.alt = ''
-    image.loading = 'lazy'
-    picture.append(image)
-  } else if (iconName) {
-    picture.append(icon(iconName))
-  }
-  const caption = document.createElement('span')
-  caption.className = 'ntp-bg-label'
-  caption.textContent = label
-  tile.append(picture, caption)
-  return tile
+function drawTile(tile: GalleryTile): HTMLElement {
+  const { label, isSelected = false, choose } = tile
+  const picture = make('span', 'ntp-bg-preview', ...pictureOf(tile))
+  const element = make('button', 'ntp-bg-tile', picture, make('span', 'ntp-bg-label', label))
+  element.type = 'button'
+  element.classList.toggle('selected', isSelected)
+  element.ariaPressed = String(isSelected)
+  element.addEventListener('click', choose)
+  return element
 }
 
 /** The panel above the picker button in which the user chooses the new tab page's background. */
 export function createGallery(picker: HTMLButtonElement, { getTiles, getActions }: GalleryContent) {
-  const panel = document.createElement('div')
-  panel.id = 'ntp-bg-gallery'
-  panel.role = 'dialog'
-  panel.ariaLabel = 'Choose a background'
-  panel.hidden = true
-
-  const title = document.createElement('h2')
-  title.textContent = 'Background'
-  const closeButton = document.createElement('button')
-  closeButton.type = 'button'
-  closeButton.className = 'icon-button'
-  closeButton.title = 'Close'
-  closeButton.append(icon('carbon:close'))
-  const head = document.createElement('div')
-  head.className = 'ntp-bg-head'
-  head.append(title, closeButton)
-  const grid = document.createElement('div')
-  grid.className = 'ntp-bg-grid'
-  const actions = document.createElement('div')
-  actions.className = 'ntp-bg-actions'
-  panel.append(head, grid, actions)
+  const closeButton = iconButton('carbon:close', 'Close', () => setOpen(false))
+  const grid = make('div', 'ntp-bg-grid')
+  const actions = make('div', 'ntp-bg-actions')
+  const head = make('div', 'ntp-bg-head', make('h2', '', 'Background'), closeButton)
+  const panel = make('div', '', head, grid, actions)
+  Object.assign(panel, {
+    id: 'ntp-bg-gallery',
+    role: 'dialog',
+    ariaLabel: 'Choose a background',
+    hidden: true,
+  })
   document.getElementById('ntp-content')?.append(panel)
 
   function render(): void {
     grid.replaceChildren(...getTiles().map(drawTile))
-    actions.replaceChildren(...getActions().map(([caption, run]) => makeButton(caption, run)))
+    actions.replaceChildren(...getActions().map(([caption, run]) => button(caption, run)))
     actions.hidden = actions.childElementCount === 0
     const selected = grid.querySelector<HTMLElement>('.selected') ?? (grid.firstElementChild as HTMLElement)
     selected.focus()
@@ -83,7 +65,6 @@ export function createGallery(picker: HTMLButtonElement, { getTiles, getActions 
   }
 
   picker.addEventListener('click', () => setOpen(!isOpen))
-  closeButton.addEventListener('click', () => setOpen(false))
   panel.addEventListener('keydown', event => {
     if (event.key !== 'Escape') return
     setOpen(false)

@@ -1,4 +1,5 @@
 import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
 import { setPicture } from '../util/pictures.ts'
 
 /** A row of the result list. Also the task overlay and the bookmarks list draw theirs from such a record. */
@@ -52,17 +53,9 @@ const SLIDES_OUT_FOR = 200
 
 let lastSwipe = performance.now()
 
-function span(className: string, text: string): HTMLSpanElement {
-  const element = document.createElement('span')
-  element.className = className
-  element.textContent = text
-  return element
-}
-
 /** Shows the stand-in, if there is one, when the picture can't be had. */
 function picture(className: string, address: string, standIn?: IconName): HTMLImageElement {
-  const image = document.createElement('img')
-  image.className = className
+  const image = make('img', className)
   image.alt = ''
   image.addEventListener('error', () => image.replaceWith(...(standIn ? [icon(standIn)] : [])))
   setPicture(image, address)
@@ -77,47 +70,31 @@ export function splitAtTerms(text: string, terms: readonly string[]): string[] {
 }
 
 function description({ descriptionBlock = '', highlightedTerms = [] }: SearchbarItem): HTMLElement {
-  const block = span('description-block', '')
   const pieces = splitAtTerms(descriptionBlock, highlightedTerms)
-  block.append(
-    ...pieces.map((piece, index) => {
-      if (index % 2 === 0) return piece
-      const match = document.createElement('b')
-      match.textContent = piece
-      return match
-    }),
-  )
-  return block
+  const marked = pieces.map((piece, index) => (index % 2 === 0 ? piece : make('b', '', piece)))
+  return make('span', 'description-block', ...marked)
 }
 
 function secondaryText(text: string, metadata: readonly string[] = []): HTMLElement {
-  const element = span('secondary-text', text.slice(0, MAX_TEXT_LENGTH))
-  for (const info of metadata) element.prepend(span('md-info', info))
+  const element = make('span', 'secondary-text', text.slice(0, MAX_TEXT_LENGTH))
+  for (const info of metadata) element.prepend(make('span', 'md-info', info))
   return element
 }
 
 function actionButton({ icon: name, title = '', fn }: NonNullable<SearchbarItem['button']>): HTMLElement {
-  const button = document.createElement('button')
-  button.type = 'button'
-  button.className = 'action-button ignores-keyboard-focus'
-  button.tabIndex = -1
-  button.title = title
+  const button = make('button', 'action-button ignores-keyboard-focus', icon(name))
+  Object.assign(button, { type: 'button', tabIndex: -1, title })
   button.addEventListener('click', event => {
     event.stopPropagation()
     fn(button)
   })
-  button.append(icon(name))
   return button
 }
 
 function textActionButton({ text, icon: name, fn, default: isDefault }: TextActionButton): HTMLElement {
-  const button = document.createElement('button')
-  button.type = 'button'
-  button.className = 'action-button-horizontal'
-  button.tabIndex = -1
+  const button = make('button', 'action-button-horizontal', ...(name ? [icon(name)] : []), text)
+  Object.assign(button, { type: 'button', tabIndex: -1 })
   if (isDefault) button.classList.add('ignores-keyboard-focus', 'default-action')
-  if (name) button.append(icon(name))
-  button.append(text)
   if (fn) {
     button.addEventListener('click', event => {
       event.stopPropagation()
@@ -160,21 +137,20 @@ function clickOnEnter(event: KeyboardEvent): void {
 
 /** Draws a row. Every text of the record is shown as it is and never read as markup. */
 export function createItem(item: SearchbarItem): HTMLElement {
-  const row = document.createElement('div')
-  row.className = 'searchbar-item'
+  const row = make('div', 'searchbar-item')
   row.tabIndex = -1
   row.classList.add(...(item.classList ?? []))
   row.classList.toggle('fakefocus', item.fakeFocus === true)
   if (item.opacity) row.style.opacity = String(item.opacity)
 
   if (item.colorCircle) {
-    const swatch = span('image color-circle', '')
+    const swatch = make('span', 'image color-circle')
     swatch.style.backgroundColor = item.colorCircle
     row.append(swatch)
   }
   if (item.icon && !item.iconImage) row.append(icon(item.icon))
   if (item.title) {
-    const title = span('title', item.title.slice(0, MAX_TEXT_LENGTH))
+    const title = make('span', 'title', item.title.slice(0, MAX_TEXT_LENGTH))
     title.classList.toggle('wide', !item.secondaryText)
     row.append(title)
   }
@@ -184,7 +160,7 @@ export function createItem(item: SearchbarItem): HTMLElement {
 
   const block = item.descriptionBlock ? description(item) : undefined
   if (block) row.append(block)
-  if (item.attribution) (block ?? row).append(span('attribution', item.attribution))
+  if (item.attribution) (block ?? row).append(make('span', 'attribution', item.attribution))
 
   const remove = () => {
     item.delete?.(row)
@@ -199,9 +175,7 @@ export function createItem(item: SearchbarItem): HTMLElement {
     row.append(actionButton(button))
   }
   if (item.textActionButtons) {
-    const buttons = span('text-action-button-row', '')
-    buttons.append(...item.textActionButtons.map(textActionButton))
-    row.append(buttons)
+    row.append(make('span', 'text-action-button-row', ...item.textActionButtons.map(textActionButton)))
   }
 
   if (item.click) row.addEventListener('click', item.click)
@@ -209,9 +183,5 @@ export function createItem(item: SearchbarItem): HTMLElement {
   return row
 }
 
-export function createHeading({ text = '' }: { text?: string }): HTMLElement {
-  const heading = document.createElement('h4')
-  heading.className = 'searchbar-heading'
-  heading.textContent = text
-  return heading
-}
+export const createHeading = ({ text = '' }: { text?: string }): HTMLElement =>
+  make('h4', 'searchbar-heading', text)

@@ -1,5 +1,6 @@
 import { l } from '../../localization/index.ts'
 import type { Place } from '../../messages/places/places.ts'
+import { make } from '../elements/make.ts'
 import { clearHistory, deletePlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { formatRelativeDate } from '../searchbar/formatRelativeDate.ts'
@@ -13,11 +14,8 @@ const NAME = 'bangs'
 const MAX_ROWS = 1000
 
 function createClearButton(): HTMLElement {
-  const button = document.createElement('button')
-  button.type = 'button'
-  button.className = 'searchbar-floating-button button'
-  button.tabIndex = -1
-  button.textContent = l('clearHistory')
+  const button = make('button', 'searchbar-floating-button button', l('clearHistory'))
+  Object.assign(button, { type: 'button', tabIndex: -1 })
   button.addEventListener('click', async () => {
     if (await clearHistory()) searchbar.showResults('!history ')
   })

@@ -1,4 +1,5 @@
 import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 
@@ -11,12 +12,8 @@ const shortcuts: [icon: IconName, text: string][] = [
 ]
 
 function createButton(iconName: IconName, text: string, input: HTMLInputElement): HTMLElement {
-  const button = document.createElement('button')
-  button.type = 'button'
-  button.className = 'searchbar-shortcut'
-  button.tabIndex = -1
-  button.title = text
-  button.append(icon(iconName))
+  const button = make('button', 'searchbar-shortcut', icon(iconName))
+  Object.assign(button, { type: 'button', tabIndex: -1, title: text })
   button.addEventListener('click', () => {
     input.value = text
     input.focus()

@@ -1,6 +1,7 @@
 import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
 import { shortSizeText } from '../../util/sizeText.ts'
 import { icon } from '../icon.ts'
+import { make } from '../make.ts'
 import { createTypeAhead } from '../typeAhead.ts'
 
 const rowsOfAPage = 10
@@ -62,18 +63,15 @@ export class FileList {
   }
 
   #drawRow(entry: FolderEntry, index: number): HTMLElement {
-    const row = document.createElement('div')
-    row.className = 'file-row'
-    row.id = `file-row-${index}`
-    row.role = 'option'
-    row.ariaSelected = 'false'
-    row.append(
+    const row = make(
+      'div',
+      'file-row',
       icon(entry.isFolder ? 'carbon:folder' : 'carbon:document'),
-      cell('file-name', entry.name),
-      cell('file-size', entry.isFolder ? '' : shortSizeText(entry.size, this.#options.language)),
-      cell('file-modified', this.#date.format(entry.modified)),
+      make('span', 'file-name', entry.name),
+      make('span', 'file-size', entry.isFolder ? '' : shortSizeText(entry.size, this.#options.language)),
+      make('span', 'file-modified', this.#date.format(entry.modified)),
     )
-    return row
+    return Object.assign(row, { id: `file-row-${index}`, role: 'option', ariaSelected: 'false' })
   }
 
   #indexAt(event: Event): number {
@@ -148,11 +146,4 @@ export class FileList {
     else return
     event.preventDefault()
   }
-}
-
-function cell(className: string, text: string): HTMLElement {
-  const element = document.createElement('span')
-  element.className = className
-  element.textContent = text
-  return element
 }

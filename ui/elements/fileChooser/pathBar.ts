@@ -1,4 +1,5 @@
 import type { FolderListing } from '../../../messages/windows/fileChooser.ts'
+import { make } from '../make.ts'
 
 interface PathBarOptions {
   onOpen(path: string): void
@@ -40,12 +41,8 @@ export class PathBar {
   }
 
   #drawCrumb({ name, path }: FolderListing['crumbs'][number]): HTMLElement {
-    const crumb = document.createElement('button')
+    const crumb = make('button', 'crumb', make('span', '', name))
     crumb.type = 'button'
-    crumb.className = 'crumb'
-    const caption = document.createElement('span')
-    caption.textContent = name
-    crumb.append(caption)
     if (path === this.#crumbs.at(-1)?.path) crumb.ariaCurrent = 'location'
     crumb.addEventListener('click', () => this.#options.onOpen(path))
     return crumb
