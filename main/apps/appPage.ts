@@ -1,8 +1,10 @@
 import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.ts'
 import { errorPageFor, isErrorPage } from '../../ext/netErrors/errorPage.ts'
+import { documentOfViewer, isViewable, PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import type { AppPageState } from '../../messages/appWindow.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { NavigationHistory, PageView } from '../../platform/pages/pageView.ts'
+import { opensInPDFViewer } from '../downloads/fileView.ts'
 import { neighbours } from '../neighbours.ts'
 import { type PermissionPrompts, queuePermissions } from './permissionPrompts.ts'
 import { inScope, placeOf } from './values.ts'
@@ -31,12 +33,17 @@ const PAGE_EVENTS = [
   'render-process-gone',
 ] as const
 
-/** An error page and the address that it stands for are left together, and neither is gone back to. */
+/** The address that a page of ours stands for: of one that could not be had, or of a PDF. */
+const shownBy = (url: string): string | undefined =>
+  isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : documentOfViewer(url)?.href
+
+/** A page of ours and the address that it stands for are left together, and an error is nothing to go back to. */
 function offsetBack({ activeIndex, entries }: NavigationHistory): number {
-  const isPartOfError = (index: number) =>
-    [index, index + 1].some(each => isErrorPage(entries[each]?.url ?? ''))
+  const addressAt = (index: number) => entries[index]?.url ?? ''
+  const isPassed = (index: number) =>
+    isErrorPage(addressAt(index)) || shownBy(addressAt(index + 1)) !== undefined
   let target = activeIndex - 1
-  while (target >= 0 && isPartOfError(target)) target--
+  while (target >= 0 && isPassed(target)) target--
   return target < 0 ? 0 : target - activeIndex
 }
 
@@ -85,6 +92,9 @@ export class AppPage {
     page.on('did-fail-load', (code, _description, url, isMainFrame) => {
       if (isMainFrame && url && code !== 0 && code !== ABORTED) page.load(errorPageFor(code, url))
     })
+    page.on('did-navigate', url => {
+      if (isViewable(url) && opensInPDFViewer(page)) page.load(viewerAddress(PDF_VIEWER, url))
+    })
     page.on('render-process-gone', ({ reason }) => {
       if (reason !== 'clean-exit') page.load(errorPageFor('crash', this.address))
     })
@@ -93,10 +103,10 @@ export class AppPage {
     })
   }
 
-  /** What the user asked for, also while an error page stands in its place. */
+  /** What the user asked for, also while a page of ours stands in its place. */
   get address(): string {
     const { url } = this.page
-    return isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : url
+    return shownBy(url) ?? url
   }
 
   async state(): Promise<AppPageState> {

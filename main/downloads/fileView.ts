@@ -1,7 +1,14 @@
 import { platform } from '../../platform/index.ts'
 import { VIEW_SOURCE } from '../../platform/pages/addresses.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
 import { neighbours } from '../neighbours.ts'
 import { listenerOf, onTabPage } from '../tabs/viewManager.ts'
+
+/** The viewer asks for the address again, without what a form has sent. */
+export const opensInPDFViewer = (page: PageView): boolean =>
+  page.contentType === 'application/pdf' &&
+  !platform.pages.wasPosted(page) &&
+  !neighbours.extensions?.filtersRequests(page)
 
 /** Tells the window whether a tab shows a page or a file, and hands a PDF to the viewer. */
 export function initialize(): void {
@@ -10,13 +17,7 @@ export function initialize(): void {
       const type = url.startsWith(VIEW_SOURCE) ? '' : page.contentType
       const window = listenerOf(page)
       window?.send('set-file-view', { tabId, url, isFileView: type !== '' && type !== 'text/html' })
-      // The viewer asks for the address again, without what a form has sent.
-      if (
-        type === 'application/pdf' &&
-        !platform.pages.wasPosted(page) &&
-        !neighbours.extensions?.filtersRequests(page)
-      )
-        window?.send('openPDF', { tabId, url })
+      if (type && opensInPDFViewer(page)) window?.send('openPDF', { tabId, url })
     })
   })
 }

@@ -16,6 +16,7 @@ const web = await openWeb((request, response) => {
   const { url = '', method, headers } = request
   if (url === '/worker.js') response.setHeader('Content-Type', 'text/javascript')
   if (url === '/app/file') response.setHeader('Content-Disposition', 'attachment; filename=report.txt')
+  if (url === '/app/report.pdf') response.setHeader('Content-Type', 'application/pdf')
   if (url === '/app/login') response.writeHead(302, { Location: `${web.origin('login')}/` })
   if (url === '/app/secret' && !headers.authorization)
     response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="secrets"' })
@@ -126,6 +127,14 @@ test('with no browser window open the app asks, signs in, downloads and uploads'
 test('a page that can not be had is told of, and is nothing to go back to', async () => {
   await page.evaluate(`location.href = 'dead'`)
   await page.until(`location.pathname.endsWith('/error/index.html') && ${isLoaded}`)
+  assert.equal(await host(), undefined)
+  browser.press('alt+Left')
+  await page.until(`location.pathname === '/app/' && ${isLoaded}`)
+})
+
+test('a PDF is shown by the browser, as the app that it belongs to, and left with one step', async () => {
+  await page.evaluate(`location.href = 'report.pdf'`)
+  await page.until(`location.pathname.endsWith('/pdfViewer/index.html') && ${isLoaded}`)
   assert.equal(await host(), undefined)
   browser.press('alt+Left')
   await page.until(`location.pathname === '/app/' && ${isLoaded}`)
