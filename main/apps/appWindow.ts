@@ -31,9 +31,6 @@ function placeIn(area: Rectangle, saved: SavedBounds | null, openWindows: number
   return fitInto(area, { x, y, width, height })
 }
 
-const fills = (bounds: Rectangle, area: Rectangle) =>
-  bounds.width >= area.width && bounds.height >= area.height
-
 interface Popup {
   page: AppPage
   /** As the page that opened it has asked. */
@@ -56,8 +53,6 @@ export class AppWindow {
   readonly #main: AppPage
   #popups: Popup[] = []
   #isFullScreen = false
-  /** The last place that the window had while it was neither maximised nor minimised. */
-  #normalBounds: Rectangle
   #lastState = 0
 
   constructor({ app, url, openWindows, startRecord }: AppWindowOptions) {
@@ -65,11 +60,9 @@ export class AppWindow {
     // Without a window nobody knows the screen yet.
     const area = platform.windows.all().find(({ workArea }) => workArea)?.workArea
     const saved = app.bounds
-    this.#normalBounds =
-      saved && !area ? saved : placeIn(area ?? { x: 0, y: 0, ...FIRST_SIZE }, saved, openWindows)
     this.window = platform.windows.create({
       kind: 'appWindow',
-      bounds: this.#normalBounds,
+      bounds: saved && !area ? saved : placeIn(area ?? { x: 0, y: 0, ...FIRST_SIZE }, saved, openWindows),
       isMaximized: app.bounds?.maximized ?? false,
       minimumSize: MINIMUM_SIZE,
       startRecord,
@@ -93,7 +86,7 @@ export class AppWindow {
 
   /** Where the window would come back. */
   get bounds(): SavedBounds {
-    return { ...this.#normalBounds, maximized: this.window.state === 'maximized' }
+    return { ...this.window.normalBounds, maximized: this.window.state === 'maximized' }
   }
 
   /** Takes over a window that one of the pages asked for. In a native window of its own it would lose its opener. */
@@ -147,12 +140,7 @@ export class AppWindow {
       const isThere = Object.entries(wanted).every(([side, value]) => window.bounds[side as 'x'] === value)
       if (!isThere) window.setBounds(wanted).catch(swallow)
     })
-    window.on('resize', () => {
-      const { state, bounds, workArea } = window
-      // On its way into the maximised state a window has that size already.
-      if (state === 'normal' && !(workArea && fills(bounds, workArea))) this.#normalBounds = bounds
-      this.#layOut()
-    })
+    window.on('resize', () => this.#layOut())
     // Again when the engine was started anew.
     window.on('loaded', () => {
       window.setTitle(app.name).catch(swallow)

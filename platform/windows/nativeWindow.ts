@@ -101,9 +101,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #focusTimer: NodeJS.Timeout | undefined
   /** Ends the engine's say in the place of a new window. */
   readonly #placed = new AbortController()
-  /** For a window that the engine makes maximised: it knows no place to which that could come back. */
-  #comesBackTo: Rectangle | undefined
-  #hasBeenMaximized = false
+  /**
+   * For a window that the engine makes maximised: it knows no place to which that could come back. The place is due
+   * once the window has been maximised, as it can be a normal one for a moment before.
+   */
+  #comesBackTo: { place: Rectangle; isDue: boolean } | undefined
 
   constructor(engine: Engine, pageScript: string, id: number, options: WindowOptions) {
     super()
@@ -302,8 +304,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const { browser } = this.#engine
     const { x, y, width, height } = this.#normalBounds
     const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
-    this.#comesBackTo = hasPlace ? undefined : this.#normalBounds
-    this.#hasBeenMaximized = false
+    this.#comesBackTo = hasPlace ? undefined : { place: this.#normalBounds, isDue: false }
     const { targetId } = await browser.send('Target.createTarget', {
       url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`,
       newWindow: true,
@@ -418,13 +419,12 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#contentSize = contentSize
     // A minimised window has no place of its own.
     if (state !== 'minimized') this.#bounds = bounds
-    // A new window can be a normal one for a moment before it is maximised.
-    if (state === 'maximized') this.#hasBeenMaximized = true
-    const comesBackTo = state === 'normal' && this.#hasBeenMaximized ? this.#comesBackTo : undefined
-    if (comesBackTo) {
+    const comesBackTo = this.#comesBackTo
+    if (comesBackTo && state === 'maximized') comesBackTo.isDue = true
+    if (comesBackTo?.isDue && state === 'normal') {
       this.#comesBackTo = undefined
-      this.#placeForGood(comesBackTo, bounds).catch(swallow)
-    } else if (state === 'normal' && !this.#comesBackTo) this.#normalBounds = bounds
+      this.#placeForGood(comesBackTo.place, bounds).catch(swallow)
+    } else if (!comesBackTo) this.#keepNormalBounds()
     if (state !== before) this.emit('state', state, before)
     this.emit('resize')
     this.#keepMinimumSize()
@@ -510,7 +510,14 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     if (windowState !== 'normal') return
     this.#state = windowState
     this.#bounds = { x: left ?? 0, y: top ?? 0, width: width ?? 0, height: height ?? 0 }
-    this.#normalBounds = this.#bounds
+    this.#keepNormalBounds()
+  }
+
+  /** On its way into the maximised state a window is still a normal one, and has that size already. */
+  #keepNormalBounds(): void {
+    const { width, height } = this.#bounds
+    const isFilling = this.#workArea && width >= this.#workArea.width && height >= this.#workArea.height
+    if (this.#state === 'normal' && !isFilling) this.#normalBounds = this.#bounds
   }
 
   async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
