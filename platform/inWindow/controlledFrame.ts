@@ -90,6 +90,7 @@ export interface NewWindowEvent extends Event {
 
 /** The element's events by name. */
 export interface GuestElementEvents {
+  loadstart: LoadEvent
   loadcommit: LoadEvent
   loadstop: Event
   loadredirect: LoadRedirectEvent

@@ -79,7 +79,8 @@ export interface LoanCommands {
 }
 
 export interface GuestCommands extends ElementCommands, LoanCommands {
-  create(id: string, partition: string, bounds: Rectangle): Promise<void>
+  /** Settles when the guest can be sent to its first page. `isHeld`: by then it only waits for one. */
+  create(id: string, partition: string, bounds: Rectangle, isHeld: boolean): Promise<void>
   /** Makes an element for the window that a page asked for. */
   adopt(id: string, partition: string, bounds: Rectangle, question: number): Promise<void>
 
@@ -97,5 +98,13 @@ export interface GuestCommands extends ElementCommands, LoanCommands {
  * own, apart from the other guests of its partition.
  */
 export const startAddress = (id: string): string => `about:blank#${id}`
+
+/**
+ * A guest that has no other to share a process with can do without: it waits here, as its request gets no answer, and
+ * needs no process before it has a page to show.
+ */
+export const heldAddress = (id: string): string => `https://${id}${HELD}`
+const HELD = '.start.invalid/'
+export const isHeldAddress = (url: string): boolean => url.endsWith(HELD)
 
 export const GUESTS = 'corvellaGuests'

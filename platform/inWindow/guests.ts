@@ -7,7 +7,13 @@ import {
   type NewWindowEvent,
 } from './controlledFrame.ts'
 import { type Cover, coverGuest } from './cover.ts'
-import { type GuestCommands, type GuestEvent, type GuestQuestion, startAddress } from './guestWire.ts'
+import {
+  type GuestCommands,
+  type GuestEvent,
+  type GuestQuestion,
+  heldAddress,
+  startAddress,
+} from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { shrink, toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
@@ -233,14 +239,16 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
 
   return {
     ...loans,
-    async create(id, partition, bounds) {
+    async create(id, partition, bounds, isHeld) {
       const guest = await make(id, partition, bounds, element => {
-        element.src = startAddress(id)
+        element.src = isHeld ? heldAddress(id) : startAddress(id)
       })
-      await new Promise(resolve => listen(guest, 'loadstop', resolve))
+      const next = (name: 'loadstart' | 'loadstop') => new Promise(resolve => listen(guest, name, resolve))
+      await next(isHeld ? 'loadstart' : 'loadstop')
       guest.element.setZoomMode('per-view')
       // Sites would be told that the browser is a "ControlledFrame". The page loads anew with it.
       guest.element.setClientHintsUABrandEnabled(false)
+      if (isHeld) await next('loadstart')
     },
     async adopt(id, partition, bounds, question) {
       const request: NewWindowEvent | undefined = take<'newwindow'>(question)

@@ -226,6 +226,7 @@ export class Frames extends EventEmitter<FrameEvents> {
 
   /** Tells all documents, and each new one too as long as the message stands under its name. */
   tellAll(name: string, message: ToFrame, isStanding: boolean): void {
+    if (isStanding && this.#standing.get(name) === message) return
     if (isStanding) this.#standing.set(name, message)
     else this.#standing.delete(name)
     this.renewScripts(message)

@@ -6,6 +6,8 @@ import {
   GUESTS,
   type GuestCommands,
   type GuestEvent,
+  heldAddress,
+  isHeldAddress,
   startAddress,
 } from '../inWindow/guestWire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
@@ -16,7 +18,7 @@ import type { GuestTargets } from './targets.ts'
 const FIRST_PAGE = /^(:?|about:blank#[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/
 
 /** The empty page that a guest starts on, with the guest's id behind it; that of a new window has no address. */
-export const isFirstPage = (url: string): boolean => FIRST_PAGE.test(url)
+export const isFirstPage = (url: string): boolean => FIRST_PAGE.test(url) || isHeldAddress(url)
 
 /** Takes a fifth of a second, and far longer on a busy computer. */
 const MAKE_LIMIT = 20_000
@@ -56,8 +58,8 @@ export interface Guest {
 }
 
 export interface GuestMaker {
-  /** Makes a hidden guest on an empty page. */
-  make(window: NativeWindow, partition: string, bounds: Rectangle): Promise<Guest>
+  /** Makes a hidden guest on an empty page; one that is held has none, and answers most calls with its first. */
+  make(window: NativeWindow, partition: string, bounds: Rectangle, isHeld: boolean): Promise<Guest>
   /**
    * Takes over the window that a page asked for; `targetId` is the engine's name for it. Calls that `prepare` sends
    * reach the window's first document before its own scripts do.
@@ -108,14 +110,14 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
   }
 
   return {
-    async make(window, partition, bounds) {
+    async make(window, partition, bounds, isHeld) {
       await window.whenHeard()
       watch(window)
       const id = randomUUID()
       try {
         const [targetId] = await Promise.all([
-          targets.at(startAddress(id), MAKE_LIMIT),
-          callWindow(window, 'create', id, partition, bounds),
+          targets.at(isHeld ? heldAddress(id) : startAddress(id), MAKE_LIMIT),
+          callWindow(window, 'create', id, partition, bounds, isHeld),
         ])
         return await attach(id, window, partition, targetId)
       } catch (error) {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Engine } from '../engine/engine.ts'
 import type { BoundKey } from '../inPage/wire.ts'
 import { type InternalPages, namesReservedHost } from '../internalPages.ts'
+import { isHeldAddress } from '../inWindow/guestWire.ts'
 import type { Session } from '../protocol/session.ts'
 import type { RequestPipeline } from '../requests.ts'
 import type { WindowHost } from '../windows/host.ts'
@@ -21,6 +22,8 @@ import { listGuests } from './targets.ts'
 import type { ScriptWorlds } from './worlds.ts'
 
 export type { BoundKey } from '../inPage/wire.ts'
+
+const NEVER = new Promise<undefined>(() => {})
 
 export interface PageHost {
   create(options: PageOptions): PageView
@@ -118,7 +121,9 @@ export function hostPages(options: PageHostOptions): PageHost {
       for (const listener of creationListeners) listener(page)
       page.once('destroyed', () => pages.delete(page))
       // The next new tab is likely to be of the same kind.
-      page.once('did-stop-loading', () => livePages.prepare(pageOptions.window, page.partition, page.bounds))
+      const { window } = pageOptions
+      if (window.kind === 'window')
+        page.once('did-stop-loading', () => livePages.prepare(window, page.partition, page.bounds))
       return page
     },
 
@@ -149,9 +154,12 @@ export function hostPages(options: PageHostOptions): PageHost {
   }
 
   requests.use('fences', keepInside(context.fences))
-  requests.use('newWindows', ({ frameId }) =>
-    targets.mayOpenedLoad(frameId)?.then(mayLoad => (mayLoad ? undefined : { action: 'stay' })),
-  )
+  requests.use('newWindows', ({ frameId, url }) => {
+    if (!isHeldAddress(url))
+      return targets.mayOpenedLoad(frameId)?.then(mayLoad => (mayLoad ? undefined : { action: 'stay' }))
+    targets.isAt(url, frameId)
+    return NEVER
+  })
   requests.use('initiators', initiators.note)
   requests.use('leaving', request =>
     request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
-import { type BoundKey, type FrameStart, START } from '../inPage/wire.ts'
+import { type BoundKey, type FrameStart, START, type ToFrame } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import { WORLD_START, type WorldStart } from '../pageWorld/wire.ts'
@@ -29,8 +29,23 @@ export interface FrameScripts {
   pageWorld: string
 }
 
+export interface WantedPage {
+  partition: string
+  bounds: Rectangle
+  /** What each of its documents is told first, by name. */
+  standing?: ReadonlyMap<string, ToFrame>
+  /** The page is sent to an address as soon as it is there. */
+  loadsAtOnce?: boolean
+}
+
+/** How a guest comes by its first page, and what it is told at once. */
+interface GuestKind extends Pick<WantedPage, 'standing'> {
+  isAdopted?: boolean
+  isHeld?: boolean
+}
+
 export interface LivePages {
-  open(window: NativeWindow, partition: string, bounds: Rectangle): Promise<LivePage>
+  open(window: NativeWindow, wanted: WantedPage): Promise<LivePage>
   adopt(opener: LivePage, question: number, targetId: string, bounds: Rectangle): Promise<LivePage>
   /** Ends the page. The last one of a private partition takes all of the partition's data with it. */
   end(page: LivePage): Promise<void>
@@ -68,8 +83,11 @@ export function keepLivePages(
     return `globalThis.${START}=${JSON.stringify(start)};${scripts.isolated}`
   }
 
-  /** Sends all calls at once; `isSet` settles with their answers. */
-  function settle(guest: Guest, isAdopted: boolean): { page: LivePage; isSet: Promise<void> } {
+  /** Sends all calls at once; `isSet` settles with their answers, which can take as long as the page's server. */
+  function settle(
+    guest: Guest,
+    { isAdopted = false, isHeld = false, standing }: GuestKind,
+  ): { page: LivePage; isSet: Promise<void> } {
     const { session, targetId, window } = guest
     const frames = new Frames(engine, targetId, internalPages, source, each => {
       each.tell('Page.addScriptToEvaluateOnNewDocument', {
@@ -79,24 +97,30 @@ export function keepLivePages(
       worlds.serve(each, guest.partition, isAdopted && each === session)
       onSession(each, window)
     })
+    for (const [name, message] of standing ?? []) frames.tellAll(name, message, true)
     live.set(guest, frames)
     session.onEnd(() => live.delete(guest))
     // The first, empty page has the keyboard for as long as the real one waits for its server.
     const isSet = frames
-      .watch(session, isAdopted ? Number.POSITIVE_INFINITY : undefined)
+      .watch(session, isAdopted || isHeld ? Number.POSITIVE_INFINITY : undefined)
       .then(() => frames.takeUp(session))
     return { page: { guest, frames, isAdopted }, isSet }
   }
 
-  async function make(window: NativeWindow, partition: string, bounds: Rectangle): Promise<LivePage> {
+  async function make(
+    window: NativeWindow,
+    { partition, bounds, standing, loadsAtOnce }: WantedPage,
+  ): Promise<LivePage> {
     // A window that goes while one of its guests is being made takes the whole engine with it.
     if (window.isClosing) throw new Error('The window is closing')
-    const making = maker.make(window, partition, bounds)
+    const isHeld = loadsAtOnce === true && live.size === 0
+    const making = maker.make(window, partition, bounds, isHeld)
     const stopHolding = window.onClose(async () => {
       await making
     })
-    const { page, isSet } = settle(await making.finally(stopHolding), false)
-    await isSet
+    const { page, isSet } = settle(await making.finally(stopHolding), { isHeld, standing })
+    if (isHeld) isSet.catch(swallow)
+    else await isSet
     return page
   }
 
@@ -109,16 +133,16 @@ export function keepLivePages(
   }
 
   return {
-    async open(window, partition, bounds) {
-      const page = await takePrepared(window, partition)
-      if (!page) return make(window, partition, bounds)
-      await page.guest.command('setBounds', bounds)
+    async open(window, wanted) {
+      const page = await takePrepared(window, wanted.partition)
+      if (!page) return make(window, wanted)
+      await page.guest.command('setBounds', wanted.bounds)
       return page
     },
 
     adopt: (opener, question, targetId, bounds) =>
       maker.adopt(opener.guest, question, targetId, bounds, guest => {
-        const { page, isSet } = settle(guest, true)
+        const { page, isSet } = settle(guest, { isAdopted: true })
         // It answers only once its first document is there, however long the server takes.
         isSet.catch(swallow)
         return page
@@ -139,7 +163,7 @@ export function keepLivePages(
 
     prepare(window, partition, bounds) {
       if (isPrivate(partition) || prepared.has(window) || window.isClosed) return
-      const page = make(window, partition, bounds).catch(swallow)
+      const page = make(window, { partition, bounds }).catch(swallow)
       prepared.set(window, { partition, page })
     },
 

@@ -56,6 +56,8 @@ export interface PageOptions {
   runsScripts?: boolean
   /** Keeps the page and its frames to these addresses: a link or redirect to any other does nothing. */
   mayLoad?(url: string): boolean
+  /** Its first address follows at once, which brings that page sooner. */
+  loadsAtOnce?: boolean
   /** For the program's eyes only: the page is drawn unseen, and whatever it asks for is refused. */
   isUnattended?: boolean
   /** The page gets no permissions, downloads, windows or other programs, and nobody is asked. */
@@ -110,6 +112,7 @@ export class PageView extends EventEmitter<PageEvents> {
       runsScripts = true,
       isUnattended = false,
       isConfined = false,
+      loadsAtOnce = false,
       mayLoad,
     }: PageOptions,
     make?: () => Promise<LivePage>,
@@ -127,6 +130,8 @@ export class PageView extends EventEmitter<PageEvents> {
     const resident = {
       page: this,
       bounds: () => this.#bounds,
+      standing: this.#standing,
+      loadsAtOnce,
       raise: this.emit.bind(this) as Raise,
       dress: live => {
         const { guest, frames } = live

@@ -1,5 +1,5 @@
 import { swallow } from '../debug.ts'
-import type { PageMemory } from '../inPage/wire.ts'
+import type { PageMemory, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
@@ -17,6 +17,9 @@ const ARRIVAL_LIMIT = 10_000
 export interface Resident {
   page: PageView
   bounds(): Rectangle
+  standing: ReadonlyMap<string, ToFrame>
+  /** It is sent to an address right after it was made. */
+  loadsAtOnce: boolean
   raise: Raise
   /** Gives a new guest what the page has set. */
   dress(live: RunningPage): void
@@ -136,7 +139,13 @@ export class Residence {
   }
 
   #make(): Promise<LivePage> {
-    return this.#context.livePages.open(this.#window, this.#resident.page.partition, this.#resident.bounds())
+    const { page, bounds, standing, loadsAtOnce } = this.#resident
+    return this.#context.livePages.open(this.#window, {
+      partition: page.partition,
+      bounds: bounds(),
+      standing,
+      loadsAtOnce: loadsAtOnce && this.history.entries.length === 0,
+    })
   }
 
   async #start(live: LivePage): Promise<RunningPage> {

@@ -11,6 +11,8 @@ type Crash = { status: string; errorCode: number }
 export interface GuestTargets {
   /** The guest that shows this address, as soon as there is one. */
   at(url: string, limit: number): Promise<string>
+  /** Its request tells of a guest that has no document yet. */
+  isAt(url: string, targetId: string): void
   /** Windows that a page opened and that wait for a place, the oldest first. */
   takeOpenedBy(openerId: string): OpenedTarget | undefined
   /** The engine begins to load such a window at once. Says whether its request may leave; absent for all other frames. */
@@ -24,6 +26,8 @@ export function listGuests(engine: Engine): GuestTargets {
   const crashListeners = new Map<string, (crash: Crash) => void>()
   const opened: OpenedTarget[] = []
   const undecided = new Map<string, { mayLoad: Promise<boolean>; decide(mayLoad: boolean): void }>()
+
+  const isAt = (url: string, targetId: string) => waiting.get(url)?.(targetId)
 
   function onOpened(target: OpenedTarget): void {
     let decide!: (mayLoad: boolean) => void
@@ -42,7 +46,7 @@ export function listGuests(engine: Engine): GuestTargets {
       if (targetInfo.type === 'other' && targetInfo.openerId) onOpened(targetInfo)
     })
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      if (targetInfo.type === 'webview') waiting.get(targetInfo.url)?.(targetInfo.targetId)
+      if (targetInfo.type === 'webview') isAt(targetInfo.url, targetInfo.targetId)
     })
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       const index = opened.findIndex(target => target.targetId === targetId)
@@ -74,6 +78,7 @@ export function listGuests(engine: Engine): GuestTargets {
         waiting.set(url, targetId => settle(() => resolve(targetId)))
       })
     },
+    isAt,
     takeOpenedBy(openerId) {
       const index = opened.findIndex(target => target.openerId === openerId)
       return index < 0 ? undefined : opened.splice(index, 1)[0]
