@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ProfileResult } from '../../messages/profiles.ts'
 import { profileFolder } from '../startup/profile.ts'
 import { listAvatars } from './avatars.ts'
@@ -111,6 +112,17 @@ test('a look from another computer keeps the avatar only when this computer lack
     await service.setLook({ name: 'Job', color: '#ABCDEF', avatar })
     assert.deepEqual(await service.getLook(), { name: 'Job', color: '#abcdef', avatar: kept })
   }
+})
+
+test('a profile is listed from its first change on, and no more when the list is lost', async () => {
+  const { base, service } = setUp('default')
+  rmSync(join(base, 'profiles.json'))
+  assert.equal(await service.listedSince(), null)
+  await service.setLook({ name: 'Job', color: '#abcdef' })
+  const since = await service.listedSince()
+  assert.ok(since)
+  await sleep(5)
+  assert.equal(await service.listedSince(), since)
 })
 
 test('only a name that nobody chose gives way to the address', async () => {

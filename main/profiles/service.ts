@@ -228,7 +228,8 @@ export function createProfileService(options: ServiceOptions) {
 
     async listedSince(): Promise<string | null> {
       const read = await registry.readRegistry().catch(swallow)
-      return (read && ownEntry(read.reg)?.createdAt) ?? null
+      // Without a file, the main profile's entry is made anew each time.
+      return (read && !read.fresh && ownEntry(read.reg)?.createdAt) || null
     },
 
     /** An avatar that this computer lacks leaves the own one as it is. */
