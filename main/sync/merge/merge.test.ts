@@ -118,8 +118,14 @@ test('an item that is too large stays here, and the others travel', async () => 
 test("another computer's bot setup waits for the user", async () => {
   const notices: string[] = []
   const setup = (model: string): PageBotSnapshot => ({
-    config: { engine: 'api', model, ollama_model: null, knowledge_bases: [], groups: [] },
-    kbNotes: {},
+    config: {
+      engine: 'api',
+      model,
+      ollama_model: null,
+      knowledge_bases: [{ id: 'main', name: 'Main' }],
+      groups: [],
+    },
+    kbNotes: { main: 'Tea costs 3.' },
   })
   const bots = { first: setup('one'), second: setup('two') }
   const profile: EngineOptions['profile'] = {
@@ -171,4 +177,11 @@ test("another computer's bot setup waits for the user", async () => {
   await run(first, second)
   assert.deepEqual([await waiting(first), (await waiting(second))?.model], [null, 'four'])
   assert.deepEqual(notices, ['second', 'first', 'first', 'second'])
+
+  // A bot that has lost its configuration sends no defaults, and is offered what it had.
+  const untouched = { ...setup('default'), kbNotes: {} }
+  bots.first = untouched
+  await run(first, second)
+  assert.equal((await waiting(first))?.model, 'four')
+  assert.equal((await waiting(second))?.model, 'four')
 })
