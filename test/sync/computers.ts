@@ -35,6 +35,12 @@ export async function openPanel(browser: Browser): Promise<void> {
   await browser.until(`document.querySelector('#sync-panel')?.checkVisibility()`)
 }
 
+/** With a click, after which the keyboard is this computer's. */
+export async function closePanel(browser: Browser): Promise<void> {
+  await browser.click('#sync-panel .house-close')
+  await browser.until(`!document.querySelector('#sync-panel')`)
+}
+
 /** Puts a text in place of what a field of the panel holds. */
 export async function fill(browser: Browser, id: string, text: string): Promise<void> {
   await browser.click(`#${id}`)
@@ -69,11 +75,11 @@ export async function unlock(browser: Browser, passphrase = PASSPHRASE): Promise
 
 export const statusOf = (browser: Browser): Promise<SyncStatus> => invoke(browser, 'sync:getStatus')
 
-/** Waits until sync is on and nothing runs. */
-export const isSynced = (browser: Browser): Promise<SyncStatus> =>
+/** Waits until a run has ended well after this time, and nothing runs. */
+export const isSynced = (browser: Browser, since = 0): Promise<SyncStatus> =>
   keepTrying('sync has finished', async () => {
     const status = await statusOf(browser)
-    return status.state === 'idle' && status.lastSync ? status : undefined
+    return status.state === 'idle' && Number(status.lastSync) > since ? status : undefined
   })
 
 /** Ends with a run that has begun after the call. */
