@@ -9,7 +9,7 @@ export interface Block {
   /** Follows the status. */
   update?(): void
   /** Asks the main process for what it lists. */
-  load?(): void
+  load?(): Promise<void>
 }
 
 export function section(id: string, title: string, picture: IconName, ...content: Node[]): HTMLElement {

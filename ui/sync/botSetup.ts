@@ -5,7 +5,7 @@ import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
 import { type Block, fact, makeBox, section } from './block.ts'
-import { isBusy, sayInView, setDisabled, whileBusy } from './frame.ts'
+import { isBusy, overlay, sayInView, setDisabled, whileBusy } from './frame.ts'
 import { action, actions, messageLine, remark } from './parts.ts'
 import { ask, status } from './syncStatus.ts'
 import { relativeTime } from './times.ts'
@@ -107,6 +107,8 @@ export function botSetup(): Block {
     setDisabled(other, false)
     if (answer?.ok) {
       show(null)
+      // The pressed button is gone.
+      overlay.focusFirst()
       sayInView(done)
     } else if (answer) {
       // A newer setup may have taken its place.

@@ -2,7 +2,7 @@ import { confirmView, unavailableView } from './accountViews.ts'
 import { overlay, showPanel, showView, updateView, type View } from './frame.ts'
 import { createView, unlockView } from './passphraseViews.ts'
 import { hideSetupNotice } from './setupNotice.ts'
-import { signedInView } from './signedInView.ts'
+import { reviewBotSetup, signedInView } from './signedInView.ts'
 import { signInView } from './signInView.ts'
 import { isStatusKnown, loadStatus, onStatus, status } from './syncStatus.ts'
 
@@ -48,5 +48,10 @@ export const panel = {
     if (!isStatusKnown()) await loaded
     showPanel()
     render()
+  },
+
+  async reviewBotSetup(): Promise<void> {
+    await panel.open()
+    await reviewBotSetup()
   },
 }

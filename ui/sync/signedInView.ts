@@ -71,11 +71,11 @@ function deleteData(): Block {
 /** All that the user can see and do while sync is on. `reopen` opens the panel once more. */
 export function signedInView(reopen: () => void): View {
   const state = stateBlock(load)
-  lists = { tabs: remoteTabs(), extensions: offers(reopen) }
+  lists = { tabs: remoteTabs(), extensions: offers(reopen), pagebot: botSetup() }
   const blocks: Block[] = [
     state,
     typeSwitches(reload),
-    botSetup(),
+    lists.pagebot!,
     lists.tabs!,
     lists.extensions!,
     deviceList(),
@@ -101,6 +101,14 @@ export function signedInView(reopen: () => void): View {
 function reload(type: Collection): void {
   const list = lists[type]
   if (list?.element.isConnected) list.load?.()
+}
+
+/** Takes the user to the setup that waits, which is below the window's edge where that is low. */
+export async function reviewBotSetup(): Promise<void> {
+  await lists.pagebot?.load?.()
+  const box = lists.pagebot?.element.querySelector<HTMLElement>('.sync-box')
+  box?.focus()
+  box?.parentElement?.scrollIntoView()
 }
 
 ipc.on('sync:remoteTabsChanged', () => reload('tabs'))

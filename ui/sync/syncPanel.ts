@@ -80,7 +80,7 @@ function markProfileButton(): void {
 async function announceBotSetup(): Promise<void> {
   if (status.state === 'unavailable' || document.getElementById('sync-panel')) return
   const { showSetupNotice } = await import('./setupNotice.ts')
-  showSetupNotice(async () => (await panel()).open())
+  showSetupNotice(async () => (await panel()).reviewBotSetup())
 }
 
 neighbours.syncPanel = { profileMenuRow }
