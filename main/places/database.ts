@@ -43,11 +43,17 @@ const schema = `
 `
 
 const sessionsSchema = `
-  CREATE TABLE sessions (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, changes INTEGER NOT NULL);
+  DROP TABLE IF EXISTS sessions;
+  CREATE TABLE sessions (
+    number INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    changes INTEGER NOT NULL,
+    forgotUntil INTEGER NOT NULL DEFAULT 0
+  );
   CREATE TRIGGER forget_sessions AFTER INSERT ON sessions BEGIN
     DELETE FROM sessions WHERE number <= NEW.number - 200;
   END;
-  PRAGMA user_version = 2;
+  PRAGMA user_version = 3;
 `
 
 const codeOf = (error: unknown): string => (error instanceof Sqlite.SqliteError ? error.code : '')
@@ -84,7 +90,7 @@ export function openDatabase(file: string) {
     const version = Number(db.pragma('user_version', { simple: true }))
     db.transaction(() => {
       if (version < 1) db.exec(schema)
-      if (version < 2) db.exec(sessionsSchema)
+      if (version < 3) db.exec(sessionsSchema)
     })()
     return prepare(db)
   } catch (error) {
@@ -118,7 +124,10 @@ function prepare(db: Sqlite.Database) {
   const countChange = db.prepare(
     `INSERT INTO sessions (id, changes) VALUES (?, 1) ON CONFLICT (id) DO UPDATE SET changes = changes + 1`,
   )
-  const readSessions = db.prepare<[], PlacesSession>('SELECT id, changes FROM sessions ORDER BY number')
+  const setForgotUntil = db.prepare('UPDATE sessions SET forgotUntil = max(forgotUntil, ?) WHERE id = ?')
+  const readSessions = db.prepare<[], PlacesSession>(
+    'SELECT id, changes, forgotUntil FROM sessions ORDER BY number',
+  )
 
   function writeText(id: number, text: string): void {
     const packed = deflateRawSync(text, { level: 3 })
@@ -154,6 +163,11 @@ function prepare(db: Sqlite.Database) {
         countChange.run(session)
         return work()
       })()
+    },
+
+    /** Call it in a transaction that removes what nobody has visited since a time. */
+    forgetUntil(time: number): void {
+      setForgotUntil.run(time, session)
     },
 
     /** The latest sessions, this one last. */

@@ -22,6 +22,12 @@ export const hasOwnName = ({ isBookmarked, title, url }: PlaceDraft): boolean =>
 export const formatTags = (tags: readonly unknown[]): string[] =>
   tags.map(tag => String(tag).replace(/\s/g, '-')).filter(Boolean)
 
+interface Changes {
+  save?: PlaceDraft[]
+  remove?: Place[]
+  forgetUntil?: number
+}
+
 export type PlaceStore = ReturnType<typeof openPlaceStore>
 
 /** Moves a damaged database away and starts a new one with the places that are still known. */
@@ -76,10 +82,11 @@ export function openPlaceStore(file: string, onDamage: (aside: string) => void) 
     historyInMemoryCache,
     tagIndex,
 
-    /** Stores all of it or, with an error, nothing. */
-    commit({ save = [], remove = [] }: { save?: PlaceDraft[]; remove?: Place[] }): void {
+    /** Stores all of it or, with an error, nothing. `forgetUntil`: what is removed is only too old. */
+    commit({ save = [], remove = [], forgetUntil }: Changes): void {
       const saved = withDatabase(database =>
         database.transaction(() => {
+          if (forgetUntil !== undefined) database.forgetUntil(forgetUntil)
           for (const place of remove) database.remove(place)
           return save.map(place => database.save(place))
         }),

@@ -46,22 +46,24 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
     }
   }
 
-  /** Removes what was visited in a stretch of time, but no bookmark. */
-  function removeVisited(from: number, to: number): number {
-    const remove = historyInMemoryCache
-      .all()
-      .filter(({ isBookmarked, lastVisit }) => !isBookmarked && lastVisit >= from && lastVisit < to)
-    store.commit({ remove })
-    historyInMemoryCache.sort()
-    return remove.length
-  }
+  const visited = (isMeant: (lastVisit: number) => boolean) =>
+    historyInMemoryCache.all().filter(({ isBookmarked, lastVisit }) => !isBookmarked && isMeant(lastVisit))
 
   function deleteHistorySince(since: number): number {
-    const deleted = removeVisited(since, Number.POSITIVE_INFINITY)
+    const remove = visited(lastVisit => lastVisit >= since)
+    store.commit({ remove })
+    historyInMemoryCache.sort()
     corvSyncPing()
     // Whoever clears everything expects that the file does not keep it.
     if (since === 0) attempt(store.compact, () => undefined, 'compacting the history failed')
-    return deleted
+    return remove.length
+  }
+
+  function forgetOld(): void {
+    const forgetUntil = Date.now() - maxItemAge
+    const remove = visited(lastVisit => lastVisit < forgetUntil)
+    if (remove.length > 0) store.commit({ remove, forgetUntil })
+    historyInMemoryCache.sort()
   }
 
   const actions: Actions = {
@@ -173,11 +175,7 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
 
     /** Forgets what nobody visited for six weeks. */
     cleanupHistoryDatabase(): void {
-      attempt(
-        () => void removeVisited(0, Date.now() - maxItemAge),
-        () => undefined,
-        'removing old history failed',
-      )
+      attempt(forgetOld, () => undefined, 'removing old history failed')
     },
 
     close: store.close,

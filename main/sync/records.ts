@@ -117,6 +117,8 @@ export interface Adapter {
 export interface StoreState {
   id: string
   changes: number
+  /** Of the history: what nobody had visited since then was forgotten in that session. */
+  forgotUntil?: number
 }
 
 /** What the adapters share during one run. */

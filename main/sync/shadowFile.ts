@@ -33,8 +33,9 @@ function fromStored(entry: unknown): ShadowEntry | undefined {
 }
 
 function storeFrom(value: unknown): StoreState | null {
-  const { id, changes } = asRecord(value)
-  return typeof id === 'string' && typeof changes === 'number' ? { id, changes } : null
+  const { id, changes, forgotUntil } = asRecord(value)
+  if (typeof id !== 'string' || typeof changes !== 'number') return null
+  return { id, changes, ...(typeof forgotUntil === 'number' && { forgotUntil }) }
 }
 
 export async function shadowToFile(

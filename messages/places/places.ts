@@ -73,6 +73,8 @@ export interface PlacesSyncPart {
 export interface PlacesSession {
   id: string
   changes: number
+  /** Pages that nobody had visited since then were forgotten in it, by the clock of that time. 0 for none. */
+  forgotUntil: number
 }
 
 /** A change that came from another computer: one of the two deletions, or new fields. */

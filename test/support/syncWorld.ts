@@ -344,7 +344,8 @@ export async function simulate(
     }
     for (const computer of computers) {
       written.add(`look ${computer.look.name}`)
-      await run(computer)
+      // The others begin to sync when they have something of their own.
+      if (!isRough) await run(computer)
     }
     server.intervene = interfere
     for (let count = 0; count < 40; count++) await step()

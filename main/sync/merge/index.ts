@@ -16,7 +16,7 @@ import {
 } from './localChanges.ts'
 import { applyChanges, reassertUnreadable, takeRecords } from './pulled.ts'
 import { push } from './push.ts'
-import { hasKept, putBack, type Turn } from './turn.ts'
+import { forgottenSince, hasKept, putBack, type Turn } from './turn.ts'
 
 async function takeSnapshot(
   adapter: Adapter,
@@ -66,6 +66,7 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
     local,
     shadow: stored.items,
     staged: new Map(),
+    forgotUntil: forgottenSince(stored.store, local),
     store: local.store?.at(-1) ?? null,
     hasNewSetup: false,
   }

@@ -53,13 +53,13 @@ export async function stageDeletions(turn: Turn): Promise<void> {
       stageAged(turn, key, entry, past)
     } else if (!entry.seen) {
       return
-    } else if (!adapter.dropSilently(key, entry, now)) {
-      stage(turn, key, { kind: 'del' }, deletion(Math.max(now, entry.m + 1)))
-    } else if (isHistory) {
-      // A clock that is ahead has made the store forget the row too early. `forgottenTooEarly` gets it back.
+    } else if (isHistory && (entry.extra < turn.forgotUntil || adapter.dropSilently(key, entry, now))) {
+      // With a clock that was ahead, the store has forgotten the row too early. `forgottenTooEarly` gets it back.
       shadow.set(key, { ...entry, seen: false })
-    } else {
+    } else if (adapter.dropSilently(key, entry, now)) {
       shadow.delete(key)
+    } else {
+      stage(turn, key, { kind: 'del' }, deletion(Math.max(now, entry.m + 1)))
     }
   })
 }

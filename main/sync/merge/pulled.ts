@@ -121,12 +121,13 @@ export async function takeRecords(
   return pulled
 }
 
-/** Rows that a computer could not read. The next run tries them again, in case they were only spoilt on the way. */
-const unreadBefore = new WeakMap<SyncContext, Set<string>>()
+/** How often rows could not be read. The next runs try them again, in case they were only spoilt on the way. */
+const attempts = new WeakMap<SyncContext, Map<string, number>>()
+const MAX_ATTEMPTS = 12
 
 /**
  * Rows that nobody can read are written over by this computer's own version. False when there are some of which it has
- * none, and which it has not tried twice.
+ * none, and which are worth another try.
  */
 export async function reassertUnreadable(
   turn: Turn,
@@ -142,11 +143,10 @@ export async function reassertUnreadable(
     pulled.reassert.add(key)
     if (deleted || local.L.has(key)) unread.delete(id)
   })
-  const before = unreadBefore.get(sync) ?? new Set()
-  unreadBefore.set(sync, before)
-  const isKnown = [...unread].every(id => before.has(id))
-  for (const id of unread) before.add(id)
-  return isKnown
+  const counts = attempts.get(sync) ?? new Map<string, number>()
+  attempts.set(sync, counts)
+  for (const id of unread) counts.set(id, (counts.get(id) ?? 0) + 1)
+  return [...unread].every(id => counts.get(id)! >= MAX_ATTEMPTS)
 }
 
 /** Writes down what became of changes. */

@@ -22,6 +22,8 @@ export interface Turn {
   readonly local: LocalSnapshot
   readonly shadow: Shadow
   readonly staged: Map<string, StagedChange>
+  /** Since the last turn, the history has forgotten what nobody had visited since then. */
+  readonly forgotUntil: number
   /** The local store that the shadow speaks of. */
   store: StoreState | null
   /** A bot setup that this turn has brought waits for the user. */
@@ -66,3 +68,11 @@ export function surelyPast({ clock, client }: SyncContext): number {
 /** Whether the local store still has all that it had at an earlier time. */
 export const hasKept = (known: StoreState | null | undefined, { store = [] }: LocalSnapshot): boolean =>
   !known || store.some(({ id, changes }) => id === known.id && changes >= known.changes)
+
+/** Until when a history has forgotten pages by itself since an earlier time; 0 for not at all. */
+export function forgottenSince(known: StoreState | null, { store = [] }: LocalSnapshot): number {
+  const from = store.findIndex(({ id }) => id === known?.id)
+  const times = store.slice(Math.max(from, 0)).map(({ forgotUntil = 0 }) => forgotUntil)
+  if (from >= 0 && times[0] === known?.forgotUntil) times[0] = 0
+  return Math.max(0, ...times)
+}
