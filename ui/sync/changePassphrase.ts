@@ -50,16 +50,15 @@ export function changePassphrase(): Block {
       }),
     )
     if (!answer) return
-    const code = 'code' in answer ? answer.code : undefined
     if (answer.ok) {
       element.reset()
       next.input.dispatchEvent(new Event('input'))
       const others = isRotation ? 'will ask for the new passphrase once' : 'keep syncing'
       line.say(`${isRotation ? 'Done' : 'Passphrase changed'}. Your other PCs ${others}.`)
-    } else if (code === 'wrong-passphrase') {
+    } else if (answer.code === 'wrong-passphrase') {
       current.input.value = ''
       refuse(['Your current passphrase is not right.', current.input])
-    } else if (code === 'too-short') refuse([answer.error, next.input])
+    } else if (answer.code === 'too-short') refuse([answer.error, next.input])
     else line.say(answer.error, true)
   }
 

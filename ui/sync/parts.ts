@@ -1,5 +1,6 @@
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { type StatusLine, statusLine } from '../elements/statusLine.ts'
 import { textButton } from '../sites/parts.ts'
 import { status } from './syncStatus.ts'
 
@@ -14,20 +15,13 @@ export function remark(text: string, picture: 'carbon:warning-alt' | 'carbon:inf
   return make('p', `sync-remark${isWarning ? ' is-warning' : ''}`, icon(picture), make('span', '', text))
 }
 
-export interface MessageLine {
-  element: HTMLElement
-  say(text: string, isError?: boolean): void
-}
-
-/** Read out whenever it gets a text, and unseen without one. */
-export function messageLine(): MessageLine {
-  const element = make('p', 'sync-message')
-  element.role = 'status'
+/** Comes into sight whenever it gets a text. */
+export function messageLine(): StatusLine {
+  const { element, say } = statusLine('sync-message')
   return {
     element,
-    say(text, isError = false) {
-      element.textContent = text
-      element.classList.toggle('is-error', isError)
+    say(text, isError) {
+      say(text, isError)
       if (text) element.scrollIntoView({ block: 'nearest' })
     },
   }

@@ -15,7 +15,7 @@ import {
 } from './parts.ts'
 import { isTooShort, strengthMeter } from './passphrase.ts'
 import { signOut } from './signOut.ts'
-import { applyStatus, ask, status } from './syncStatus.ts'
+import { ask, status } from './syncStatus.ts'
 
 const WHY =
   'Your synced data is encrypted on this PC with this passphrase before it leaves. You will enter it once on each PC you turn sync on.'
@@ -85,16 +85,12 @@ export function createView(): View {
       ask('sync:setupPassphrase', { passphrase: first.input.value }),
     )
     if (!answer) return
-    const { code } = answer as { code?: string }
-    if (code === 'keys-exist') {
-      applyStatus({ ...status, state: 'needs-passphrase', passphraseMode: 'unlock' })
-      remarkInView(
-        remark('Sync was already set up from another device. Enter that passphrase.', 'carbon:information'),
-      )
-    } else if (answer.ok) line.say('Sync is on.')
+    if (answer.ok) line.say('Sync is on.')
+    // The view that asks for that passphrase is there by now.
+    else if (answer.code === 'keys-exist') remarkInView(remark(answer.error, 'carbon:information'))
     else {
       line.say(answer.error, true)
-      if (code === 'too-short') first.input.focus()
+      if (answer.code === 'too-short') first.input.focus()
     }
   }
 
@@ -153,10 +149,7 @@ export function unlockView(): View {
     if (!answer) return
     input.value = ''
     if (answer.ok) line.say('Unlocked.')
-    else {
-      const isWrong = 'code' in answer && answer.code === 'wrong-passphrase'
-      refuse(isWrong ? 'That passphrase is not right.' : answer.error)
-    }
+    else refuse(answer.code === 'wrong-passphrase' ? 'That passphrase is not right.' : answer.error)
   }
 
   return {

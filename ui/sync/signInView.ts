@@ -1,8 +1,9 @@
-import { DEFAULT_SYNC_SERVER, type SyncAnswer } from '../../messages/sync.ts'
+import { DEFAULT_SYNC_SERVER } from '../../messages/sync.ts'
 import { make } from '../elements/make.ts'
+import type { StatusLine } from '../elements/statusLine.ts'
 import { data as profiles } from '../profiles/profileData.ts'
 import { isBusy, type View, viewElement, whileBusy } from './frame.ts'
-import { action, details, field, form, type MessageLine, messageLine, remark, submitButton } from './parts.ts'
+import { action, details, field, form, messageLine, remark, submitButton } from './parts.ts'
 import { ask, status } from './syncStatus.ts'
 
 const EXAMPLE = 'name@quillpost.example'
@@ -10,6 +11,9 @@ const NO_SERVER = 'No sync server is set. Enter the address of yours under Advan
 const INTRODUCTION =
   'Sync your history, bookmarks, open tabs, settings, profile look, new tab shortcuts and extensions list across your PCs. Everything is end-to-end encrypted with a passphrase only you know. Passwords and cookies are never synced.'
 const EXPIRED = 'Your sync sign-in expired or was revoked. Sign in again.'
+
+/** The user has closed the sign-in window, or has it open already. */
+const NO_FAULTS: unknown[] = ['cancelled', 'in-progress']
 
 const isServerMissing = (): boolean =>
   status.serverUrlIsDefault && URL.parse(status.serverUrl)?.hostname.endsWith('.invalid') === true
@@ -98,7 +102,7 @@ export function signInView(): View {
   }
 
   /** For both ways to sign in, of which one excludes the other. */
-  function mayBegin(to: MessageLine): boolean {
+  function mayBegin(to: StatusLine): boolean {
     if (isBusy('sign-in')) return false
     clearLines()
     if (!isServerMissing()) return true
@@ -142,7 +146,7 @@ export function signInView(): View {
     )
     if (!answer) return
     if (answer.ok) brimvaleLine.say('Signed in.')
-    else brimvaleLine.say(answer.error, isFault(answer))
+    else brimvaleLine.say(answer.error, !NO_FAULTS.includes(answer.code))
   }
 
   server.element.open = isServerMissing()
@@ -177,7 +181,3 @@ export function signInView(): View {
     },
   }
 }
-
-/** A sign-in window that was closed, or that is open already, is none. */
-const isFault = (answer: Partial<SyncAnswer>): boolean =>
-  answer.code !== 'cancelled' && answer.code !== 'in-progress'

@@ -1,15 +1,16 @@
 import { make } from '../elements/make.ts'
+import type { StatusLine } from '../elements/statusLine.ts'
 import { focusKey } from '../sites/parts.ts'
 import { type Block, makeBox, section } from './block.ts'
 import { overlay, sayInView, whileBusy } from './frame.ts'
-import { action, actions, type MessageLine, messageLine } from './parts.ts'
+import { action, actions, messageLine } from './parts.ts'
 import { ask } from './syncStatus.ts'
 
 const WHAT_HAPPENS =
   'Sync stops on this PC and it signs out. Your data on this PC stays, and your other PCs keep syncing.'
 
 /** Turns sync off on this computer; a failure is told in the line. */
-export async function signOut(button: HTMLButtonElement, line: MessageLine): Promise<void> {
+export async function signOut(button: HTMLButtonElement, line: StatusLine): Promise<void> {
   const answer = await whileBusy('sign-out', button, 'Signing out...', () => ask('sync:signOut'))
   if (!answer) return
   if (answer.ok) sayInView('Sync is off on this PC.')

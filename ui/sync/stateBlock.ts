@@ -1,5 +1,6 @@
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import type { StatusLine } from '../elements/statusLine.ts'
 import type { Block } from './block.ts'
 import { isBusy, setDisabled, whileBusy } from './frame.ts'
 import { accountLine, action, actions, messageLine } from './parts.ts'
@@ -35,7 +36,7 @@ function lastSyncText(): string {
 }
 
 /** How sync is doing, and the buttons that start and pause it. Its line is the main one of the view. */
-export function stateBlock(onSynced: () => void): Block & Pick<ReturnType<typeof messageLine>, 'say'> {
+export function stateBlock(onSynced: () => void): Block & StatusLine {
   const chip = make('span', 'sync-chip')
   const lastSync = make('p', 'sync-hint')
   const fault = make('span')

@@ -51,6 +51,12 @@ export function applyStatus(next: SyncStatus): void {
 
 export const onStatus = (listener: () => void): void => void listeners.add(listener)
 
+interface Failure {
+  ok: false
+  error: string
+  code?: undefined
+}
+
 type Request = keyof typeof syncMessages & keyof ToMain
 
 /**
@@ -60,7 +66,7 @@ type Request = keyof typeof syncMessages & keyof ToMain
 export async function ask<Name extends Request>(
   name: Name,
   ...data: Payload<DataOf<ToMain[Name]>>
-): Promise<AnswerOf<ToMain[Name]> | { ok: false; error: string }> {
+): Promise<AnswerOf<ToMain[Name]> | Failure> {
   try {
     const answer = await ipc.invoke(name, ...data)
     if (answer && typeof answer === 'object' && 'status' in answer) applyStatus(answer.status as SyncStatus)

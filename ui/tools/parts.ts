@@ -1,6 +1,7 @@
 import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { statusLine as plainStatusLine, type StatusLine } from '../elements/statusLine.ts'
 
 export function toolButton(caption: string, name: IconName, onClick: () => void): HTMLButtonElement {
   const element = button(caption, onClick)
@@ -10,23 +11,8 @@ export function toolButton(caption: string, name: IconName, onClick: () => void)
 
 export const row = (...content: Node[]): HTMLElement => make('div', 'tools-row', ...content)
 
-export interface StatusLine {
-  element: HTMLElement
-  say(text: string, isError?: boolean): void
-}
-
 /** Takes no room until it has something to say. */
-export function statusLine(): StatusLine {
-  const element = make('p', 'tools-status')
-  element.role = 'status'
-  return {
-    element,
-    say(text, isError = false) {
-      element.textContent = text
-      element.classList.toggle('error', isError)
-    },
-  }
-}
+export const statusLine = (): StatusLine => plainStatusLine('tools-status')
 
 /** A cancelled dialog says nothing. */
 export function saySaved(
