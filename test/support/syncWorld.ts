@@ -235,6 +235,7 @@ export async function simulate(
       server.intervene = interfere
     }
     if (disaster.needsSync) for (let count = 0; count < 2; count++) await undisturbed()
+    if (computer.isDead) return
     note(`${computer.name} ${disaster.name}`)
     async function happen(): Promise<string | undefined> {
       const pass = (time: number) => {
