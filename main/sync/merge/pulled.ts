@@ -114,10 +114,12 @@ export async function takeRecords(
     previous: new Map(),
   }
   await eachInSlices(records, record => takeRecord(turn, pulled, record, isJoin))
-  for (const [key, { isUnconfirmed, ...entry }] of turn.shadow) {
-    if (isUnconfirmed && pulled.onServer.has(key)) turn.shadow.set(key, entry)
-    else if (isUnconfirmed) pulled.reassert.add(key)
-  }
+  await eachInSlices([...turn.shadow], ([key, entry]) => {
+    if (!entry.isUnconfirmed) return
+    const { isUnconfirmed: _, ...confirmed } = entry
+    if (pulled.onServer.has(key)) turn.shadow.set(key, confirmed)
+    else pulled.reassert.add(key)
+  })
   return pulled
 }
 

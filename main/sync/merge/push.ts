@@ -61,7 +61,7 @@ export async function push(turn: Turn, reassert: ReadonlySet<string>): Promise<v
   const records = await toPush(turn, reassert)
   if (records.size === 0) return
   await sync.client.push(collection, [...records.values()])
-  for (const key of records.keys()) shadow.set(key, { ...shadow.get(key)!, isUnconfirmed: true })
+  await eachInSlices(records.keys(), key => shadow.set(key, { ...shadow.get(key)!, isUnconfirmed: true }))
   sync.runtime.counts.pushed += records.size
   if (collection === 'pagebot') replacePendingSetup(turn, records.get('setup'))
 }
