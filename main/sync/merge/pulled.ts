@@ -40,6 +40,39 @@ function takeSetup(turn: Turn, key: string, m: number, value: unknown): void {
   turn.hasNewSetup = true
 }
 
+/** A change of this computer that gives way before the times are compared. */
+function withdrawWeak(turn: Turn, key: string, value: unknown): void {
+  const change = turn.staged.get(key)
+  const oldest = surelyPast(turn.sync) - HISTORY_AGE
+  // Somebody has visited the page since, so it is not too old.
+  const isWanted = change?.aged && value !== undefined && (value as HistoryValue).lastVisit > oldest
+  // What a user has done elsewhere goes before a side effect. The next run finds what is left of it.
+  if (isWanted || change?.isSideEffect) restoreStaged(turn, key)
+}
+
+/** Takes the server's version of an item, which is the newer one. */
+function accept(turn: Turn, pulled: Pulled, change: PulledChange, isJoin: boolean): void {
+  const { sync, collection, adapter, local, shadow, staged } = turn
+  const { k: key, v: value, m, deleted } = change
+  const known = staged.get(key)
+  if (!pulled.previous.has(key)) pulled.previous.set(key, known ? known.prev : shadow.get(key))
+  pulled.settled.add(key)
+  pulled.reassert.delete(key)
+  staged.delete(key)
+  sync.runtime.counts.pulled++
+  if (collection === 'pagebot') {
+    takeSetup(turn, key, m, value)
+    return
+  }
+  // A join keeps what is here, and sends it again.
+  if (deleted && isJoin && local.L.has(key)) pulled.settled.delete(key)
+  else pulled.changes.set(key, change)
+  // The store keeps the later visit.
+  const extraOf = (each: unknown) => adapter.extraOf?.(each) ?? 0
+  const extra = Math.max(extraOf(value), extraOf(change.local))
+  shadow.set(key, deleted ? deletion(m) : { m, hash: adapter.hashOf(value), deleted, seen: false, extra })
+}
+
 function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: boolean): void {
   const { sync, collection, adapter, local, shadow, staged } = turn
   const { key, deleted, modified: m } = record
@@ -51,53 +84,23 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
   }
   pulled.onServer.add(key)
   const value = deleted ? undefined : adapter.norm(record.value, key)
-  const isValid = deleted || value !== undefined
-
-  // Somebody has visited the page since, so it is not too old.
-  if (staged.get(key)?.aged && value !== undefined) {
-    const { lastVisit } = value as HistoryValue
-    if (lastVisit > surelyPast(sync) - HISTORY_AGE) restoreStaged(turn, key)
-  }
-
-  // What the user has done elsewhere goes before it. The next run finds what is left of it.
-  if (staged.get(key)?.isSideEffect) restoreStaged(turn, key)
-
+  withdrawWeak(turn, key, value)
   const entry = shadow.get(key)
-  const hash = value === undefined ? '' : adapter.hashOf(value)
   if (entry && m < entry.m) {
     pulled.settled.add(key)
     pulled.reassert.add(key)
     return
   }
+  const isValid = deleted || value !== undefined
+  const isSame = () => entry?.hash === (deleted ? '' : adapter.hashOf(value))
   // Two computers can give their versions the same time. All take the server's then, but for one that is about to
   // replace it.
-  const isAgreed = !isValid || entry?.hash === hash || staged.has(key) || collection === 'pagebot'
-  if (entry && m === entry.m && isAgreed) {
+  if (m === entry?.m && (!isValid || staged.has(key) || collection === 'pagebot' || isSame())) {
     pulled.settled.add(key)
-    return
-  }
-  if (!isValid) {
-    sync.runtime.counts.skipped++
-    return
-  }
-
-  const previous = staged.has(key) ? staged.get(key)!.prev : entry
-  if (!pulled.previous.has(key)) pulled.previous.set(key, previous)
-  pulled.settled.add(key)
-  pulled.reassert.delete(key)
-  staged.delete(key)
-  sync.runtime.counts.pulled++
-  if (collection === 'pagebot') {
-    takeSetup(turn, key, m, value)
-  } else if (deleted && isJoin && local.L.has(key)) {
-    shadow.set(key, deletion(m))
-    pulled.settled.delete(key)
+  } else if (isValid) {
+    accept(turn, pulled, { k: key, v: value, deleted, m, local: local.L.get(key) }, isJoin)
   } else {
-    // The store keeps the later visit.
-    const extraOf = (each: unknown) => (!deleted && adapter.extraOf?.(each)) || 0
-    const extra = Math.max(extraOf(value), extraOf(local.L.get(key)))
-    shadow.set(key, { m, hash, deleted, seen: false, extra })
-    pulled.changes.set(key, { k: key, v: value, deleted, m, local: local.L.get(key) })
+    sync.runtime.counts.skipped++
   }
 }
 
@@ -152,16 +155,20 @@ export async function reassertUnreadable(
 }
 
 /** Writes down what became of changes. */
-function settle({ adapter, shadow }: Turn, changes: Iterable<PulledChange>, { written }: ApplyResult): void {
-  for (const { k: key } of changes) {
+function settle(
+  { adapter, shadow }: Turn,
+  changes: readonly PulledChange[],
+  { written }: ApplyResult,
+): Promise<void> {
+  return eachInSlices(changes, ({ k: key }) => {
     const entry = shadow.get(key)
-    if (!entry) continue
+    if (!entry) return
     const result = written.get(key)
     // One that was not written met a newer edit of the user, which the next run finds: a missing item is a deletion.
     const seen = result ? result.seen : !entry.deleted
     const hasReadback = result?.readback !== undefined && !entry.deleted
     shadow.set(key, { ...entry, seen, ...(hasReadback && { hash: adapter.hashOf(result.readback) }) })
-  }
+  })
 }
 
 /**
@@ -178,17 +185,14 @@ export async function applyChanges(
   const all = [...changes.values()]
   try {
     const result = await turn.adapter.apply(all, turn.run)
-    settle(turn, all, result)
+    await settle(turn, all, result)
     turn.store = result.store ?? turn.store
     return result
   } catch (error) {
     const result: ApplyResult = error instanceof ApplyError ? error.result : { written: new Map() }
     turn.store = result.store ?? turn.store
-    settle(
-      turn,
-      all.filter(({ k }) => result.written.has(k)),
-      result,
-    )
+    const done = all.filter(({ k }) => result.written.has(k))
+    await settle(turn, done, result)
     for (const { k } of all) if (!result.written.has(k)) putBack(turn.shadow, k, previous.get(k))
     for (const key of turn.staged.keys()) restoreStaged(turn, key)
     await saveShadow().catch(() => {})
