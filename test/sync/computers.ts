@@ -41,9 +41,19 @@ export async function closePanel(browser: Browser): Promise<void> {
   await browser.until(`!document.querySelector('#sync-panel')`)
 }
 
+/** Clicks what the panel may first have to scroll to. */
+export async function press(browser: Browser, selector: string): Promise<void> {
+  await browser.until(`(() => {
+    const element = document.querySelector(${JSON.stringify(selector)})
+    element?.scrollIntoView({ block: 'center' })
+    return element
+  })() !== null`)
+  await browser.click(selector)
+}
+
 /** Puts a text in place of what a field of the panel holds. */
 export async function fill(browser: Browser, id: string, text: string): Promise<void> {
-  await browser.click(`#${id}`)
+  await press(browser, `#${id}`)
   await browser.until(`document.hasFocus() && document.activeElement.id === '${id}'`)
   browser.press('ctrl+a')
   browser.type(text)
@@ -64,8 +74,8 @@ export async function signIn(browser: Browser, email = EMAIL, password = MAILBOX
 export async function createPassphrase(browser: Browser, passphrase = PASSPHRASE): Promise<void> {
   await fill(browser, 'sync-pass-new', passphrase)
   await fill(browser, 'sync-pass-repeat', passphrase)
-  await browser.click('#sync-understand')
-  await browser.click('#sync-create')
+  await press(browser, '#sync-understand')
+  await press(browser, '#sync-create')
 }
 
 export async function unlock(browser: Browser, passphrase = PASSPHRASE): Promise<void> {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Place } from '../../messages/places/places.ts'
@@ -15,17 +15,22 @@ import {
   closePanel,
   createPassphrase,
   EMAIL,
+  fill,
   isSynced,
   newProfile,
   openPanel,
   PASSPHRASE,
   panelSays,
+  press,
   removeProfile,
   signIn,
   startComputer,
   syncNow,
   unlock,
 } from './computers.ts'
+
+const SECOND_PASSPHRASE = 'another four words entirely'
+const THIRD_PASSPHRASE = 'and yet four more'
 
 const folders = [newProfile(), newProfile()] as const
 const output: string[] = []
@@ -56,7 +61,10 @@ after(async () => {
 
 const bookmarksOf = async (browser: Browser) => {
   const places = await invoke<Place[]>(browser, 'placesRequest', { action: 'getAllPlaces' })
-  return places.filter(place => place.isBookmarked).map(({ url, title, tags }) => ({ url, title, tags }))
+  return places
+    .filter(place => place.isBookmarked)
+    .map(({ url, title, tags }) => ({ url, title, tags }))
+    .sort((a, b) => a.url.localeCompare(b.url))
 }
 
 const setSetting = (browser: Browser, key: string, value: unknown) =>
@@ -171,12 +179,66 @@ test('another program needs only the passphrase to read the bookmarks, and to ad
   await right.until(`${CHIPS}.includes('From afar') && ${CHIPS}.includes('Čaj')`)
 })
 
+async function changePassphrase(from: string, to: string, isLeaked: boolean): Promise<void> {
+  await openPanel(left)
+  if (!(await left.evaluate(`document.getElementById('sync-change-form').checkVisibility()`))) {
+    await press(left, '#sync-sec-change-pass summary')
+  }
+  await fill(left, 'sync-change-current', from)
+  await fill(left, 'sync-change-new', to)
+  await fill(left, 'sync-change-repeat', to)
+  if (isLeaked) await press(left, '#sync-change-rotate')
+  await press(left, '#sync-change-submit')
+}
+
+test('the other computer asks for a new passphrase only after a new encryption, and loses nothing', async () => {
+  const bookmarks = await bookmarksOf(left)
+  await changePassphrase(PASSPHRASE, SECOND_PASSPHRASE, false)
+  await panelSays(left, 'Your other PCs keep syncing.')
+  assert.equal((await syncNow(right)).ok, true)
+
+  await changePassphrase(SECOND_PASSPHRASE, THIRD_PASSPHRASE, true)
+  await panelSays(left, 'Your other PCs will ask for the new passphrase once.')
+  assert.equal((await syncNow(right)).ok, false)
+  await right.until(`document.getElementById('corv-profile-button').dataset.syncAlert === '1'`)
+  await openPanel(right)
+  await unlock(right, THIRD_PASSPHRASE)
+  await isSynced(right, Date.now())
+  for (const browser of [left, right]) {
+    assert.equal((await syncNow(browser)).ok, true)
+    assert.deepEqual(await bookmarksOf(browser), bookmarks)
+  }
+})
+
+test('a computer whose history is damaged gets it back, and takes it from no other', async () => {
+  const bookmarks = await bookmarksOf(left)
+  await right.close()
+  const [database, ...leftovers] = ['', '-wal', '-shm'].map(end =>
+    join(folders[1], `browsingData2.sqlite${end}`),
+  )
+  writeFileSync(database!, 'This is no database.')
+  for (const file of leftovers) rmSync(file, { force: true })
+  right = await startComputer('right', folders[1], server.address)
+  for (const browser of [right, left]) {
+    assert.equal((await syncNow(browser)).ok, true)
+    assert.deepEqual(await bookmarksOf(browser), bookmarks)
+  }
+})
+
 test('neither the server, nor a file of sync, nor the log holds anything in the clear', () => {
   const received = server.requests.map(({ url, body }) => `${url}${body}`)
   const files = folders.flatMap(folder =>
     readdirSync(join(folder, 'sync')).map(name => readFileSync(join(folder, 'sync', name), 'latin1')),
   )
-  const secrets = ['greentea', 'blacktea', 'Tea house', 'tea.example', PASSPHRASE]
+  const secrets = [
+    'greentea',
+    'blacktea',
+    'Tea house',
+    'tea.example',
+    PASSPHRASE,
+    SECOND_PASSPHRASE,
+    THIRD_PASSPHRASE,
+  ]
   const tokens = [...server.accounts.get(EMAIL)!.devices.keys()]
   assert.ok(files.length > 8 && tokens.length === 2)
   for (const secret of secrets) assert.ok(!received.some(text => text.includes(secret)), secret)
