@@ -42,7 +42,7 @@ export interface PushedRecord {
   modified: number
 }
 
-export interface PullResult {
+interface PullResult {
   /** In the order of the server. */
   records: PulledRecord[]
   cursor: number
@@ -55,8 +55,8 @@ export interface PullResult {
 /** What is sealed; spaces follow it. Other programs rely on the order. */
 type Plaintext = { k: string; v: unknown; d: false; m: number } | { k: string | null; d: true; m: number }
 
-export const PUSH_MAX_ITEMS = 500
-export const PUSH_MAX_BYTES = 4 * 2 ** 20
+const PUSH_MAX_ITEMS = 500
+const PUSH_MAX_BYTES = 4 * 2 ** 20
 const PULL_LIMIT = 1000
 /** More than any account has: a server must not fill the memory. */
 const PULL_MAX_ITEMS = 500_000

@@ -50,7 +50,7 @@ export interface SyncState {
 }
 
 /** `secret.bin`, encrypted. */
-export interface SyncSecret {
+interface SyncSecret {
   /** The device's, for the server. */
   token: string | null
   /** In base64. */

@@ -20,17 +20,18 @@ const CIPHER = 'aes-256-gcm'
 const KEY_SIZE = 32
 const NONCE_SIZE = 12
 const TAG_SIZE = 16
-export const SEAL_OVERHEAD = NONCE_SIZE + TAG_SIZE
+const SEAL_OVERHEAD = NONCE_SIZE + TAG_SIZE
 /** Of one sealed item. */
-export const ITEM_MAX_BYTES = 65_536
-const LARGEST_PADDED = ITEM_MAX_BYTES - SEAL_OVERHEAD
+const ITEM_MAX_BYTES = 65_536
+/** What can be sealed in one item. */
+export const LARGEST_PADDED = ITEM_MAX_BYTES - SEAL_OVERHEAD
 
 const KEY_CHECK_TEXT = 'corvella-sync/key-check/v1'
 
 export const DEFAULT_SCRYPT = { N: 2 ** 17, r: 8, p: 1 }
 
 /** A server can neither make us derive a weak key, nor one that takes all memory. */
-export const KDF_LIMITS = {
+const KDF_LIMITS = {
   scrypt: { N: [2 ** 16, 2 ** 20], r: [8, 16], p: [1, 4] },
   argon2id: { m: [19_456, 1_048_576], t: [1, 10], p: [1, 8] },
 } as const

@@ -62,7 +62,7 @@ export function makeClient(sync: SyncContext): void {
 }
 
 /** A run keeps the client that it began with. */
-export function rebuildClientSoon(sync: SyncContext): void {
+function rebuildClientSoon(sync: SyncContext): void {
   if (sync.runtime.syncing) sync.runtime.rebuildClient = true
   else makeClient(sync)
 }

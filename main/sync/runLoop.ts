@@ -33,7 +33,7 @@ const DEBOUNCE: Readonly<Record<Collection, number>> = {
   tabs: MINUTE,
 }
 
-export type SyncCollection = (sync: SyncContext, collection: Collection) => Promise<void>
+type SyncCollection = (sync: SyncContext, collection: Collection) => Promise<void>
 
 function failureText(error: unknown): string {
   if (error instanceof UnreachableError || isAbort(error)) return 'Could not reach the sync server.'
@@ -204,5 +204,3 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
     },
   }
 }
-
-export type RunLoop = ReturnType<typeof createRunLoop>

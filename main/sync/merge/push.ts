@@ -1,10 +1,11 @@
 import type { PushedRecord } from '../client.ts'
+import { LARGEST_PADDED } from '../crypto.ts'
 import { eachInSlices } from '../slices.ts'
 import { plaintextBytes } from '../values.ts'
 import { restoreStaged, type Turn } from './turn.ts'
 
-/** The server takes items of 64 KiB; sealing adds some. */
-const MAX_PLAINTEXT = 65_536 - 28 - 64
+/** Of one item, before it is sealed. */
+const MAX_PLAINTEXT = LARGEST_PADDED - 64
 
 /** Collects what the server is to get, always with the shadow's times. */
 async function toPush(turn: Turn, reassert: ReadonlySet<string>): Promise<Map<string, PushedRecord>> {
