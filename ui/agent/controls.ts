@@ -73,7 +73,7 @@ export function checkBox(
 ): HTMLLabelElement {
   const box = Object.assign(make('input'), { type: 'checkbox', checked })
   box.addEventListener('change', () => onChange(box.checked))
-  return make('label', 'agent-check', box, make('span', '', caption))
+  return make('label', 'agent-check check', box, make('span', '', caption))
 }
 
 /** One record of a list, with a short fact opposite its name. */

@@ -46,7 +46,7 @@ function row(app: PublicApp): HTMLElement {
   const { id, name, icon, scopeLabel, shortcuts } = app
   const count = shortcuts > 0 ? ` \u00b7 ${plural(shortcuts, 'shortcut')}` : ''
   const lines = make('div', 'app-lines', make('span', 'app-title', name))
-  lines.append(make('span', 'app-scope', scopeLabel + count))
+  lines.append(make('span', 'corv-sd-muted', scopeLabel + count))
   const item = make('li', 'app-row', appIcon(icon, name, ''), lines)
   item.dataset.app = id
   if (confirmed === id) {

@@ -40,7 +40,7 @@ function noteOn({ fromManifest, manifestError }: InstallPreview): HTMLElement[] 
   const why = manifestError
     ? `The site's app manifest could not be read (${manifestError})`
     : 'This site has no app manifest'
-  return [make('p', 'app-note', `${why}, so the app uses the page title and icon.`)]
+  return [make('p', 'corv-sd-muted', `${why}, so the app uses the page title and icon.`)]
 }
 
 function nameField(value: string): HTMLInputElement {
@@ -53,7 +53,7 @@ function nameField(value: string): HTMLInputElement {
 function shortcutBox(caption: string, glyph: IconName) {
   const box = make('input')
   box.type = 'checkbox'
-  return { box, row: make('label', 'app-shortcut', box, icon(glyph), caption) }
+  return { box, row: make('label', 'check', box, icon(glyph), caption) }
 }
 
 function renderInstalled(form: HTMLElement, id: string): void {
@@ -72,7 +72,7 @@ function renderInstall(preview: InstallPreview): void {
   const field = nameField(preview.name)
   const label = make('label', 'app-field', 'Name', field)
   const head = make('div', 'app-head', appIcon(picture, preview.name, 'is-large'), label)
-  const form = make('form', '', head, make('p', 'app-scope', `Opens ${scopeLabel}`), ...noteOn(preview))
+  const form = make('form', '', head, make('p', 'corv-sd-muted', `Opens ${scopeLabel}`), ...noteOn(preview))
   form.noValidate = true
   ov.body.replaceChildren(form)
   if (installedId) {

@@ -36,7 +36,7 @@ function createForm(bookmark: Place): HTMLFormElement {
     'form',
     'bookmark-form',
     make('label', 'labelled', 'Name', title),
-    make('p', 'bookmark-address', url),
+    make('p', 'corv-sd-muted', url),
     make('label', 'labelled', 'Tags (comma separated)', tagText),
     make('label', 'check', onBar, 'Show on the bookmarks bar (tag "bar")'),
     buttonRow(button('Cancel', overlay.close), save),

@@ -83,7 +83,7 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
     title.append(...tags.filter(Boolean).map(tag => make('span', 'chip', tag)))
     if (errors.length > 0) title.append(make('span', 'chip is-error', plural(errors.length, 'error')))
     const lines = make('div', 'ext-lines', title)
-    if (extension.description) lines.append(make('p', 'ext-quiet', extension.description))
+    if (extension.description) lines.append(make('p', 'corv-sd-muted', extension.description))
     if (extension.needsNetworking && enabled && !data.networkingActive)
       lines.append(make('p', 'ext-warning', NEEDS_NETWORKING))
     if (developerMode) lines.append(make('dl', 'ext-facts', ...pair('ID', id), ...pair('Path', path)))
@@ -166,11 +166,11 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
       clear.ariaLabel = `Clear errors of ${extension.name || 'extension'}`
       head.append(clear)
     }
-    panel.append(errors.length > 0 ? errorList(errors, 50) : make('p', 'ext-quiet', NO_ERRORS))
+    panel.append(errors.length > 0 ? errorList(errors, 50) : make('p', 'corv-sd-muted', NO_ERRORS))
     if (unverified.length > 0) {
       panel.append(
         make('h4', '', 'Reported by web pages (unverified)'),
-        make('p', 'ext-quiet', UNVERIFIED),
+        make('p', 'corv-sd-muted', UNVERIFIED),
         errorList(unverified, 20, 'is-unverified'),
       )
     }

@@ -18,7 +18,7 @@ function placeOf({ url = '', line }: ExtensionError): string {
 function errorRow(error: ExtensionError): HTMLElement {
   const { message, source, time, count = 1 } = error
   const facts = [source, placeOf(error), formatTime(time), count > 1 ? `x${count}` : ''].filter(Boolean)
-  return make('li', '', make('pre', '', message), make('p', 'ext-quiet', facts.join(SEPARATOR)))
+  return make('li', '', make('pre', '', message), make('p', 'corv-sd-muted', facts.join(SEPARATOR)))
 }
 
 /** The newest first. */

@@ -66,7 +66,7 @@ const act: Act = async (action, id) => {
 }
 
 function note(text: string, more = ''): HTMLElement {
-  return make('li', 'corv-sd-empty', make('p', '', text), ...(more ? [make('p', 'ext-quiet', more)] : []))
+  return make('li', 'corv-sd-empty', make('p', '', text), ...(more ? [make('p', 'corv-sd-muted', more)] : []))
 }
 
 function drawList(): HTMLElement[] {

@@ -133,7 +133,7 @@ const installButton = button('Install', installFromStore)
 
 const developerSwitch = switchButton('developer', false, switchDeveloperMode)
 const networkSwitch = switchButton('networking', false, switchNetworking)
-const networkNote = Object.assign(make('p', 'ext-quiet'), { id: 'ext-network-note' })
+const networkNote = Object.assign(make('p', 'corv-sd-muted'), { id: 'ext-network-note' })
 networkSwitch.setAttribute('aria-describedby', networkNote.id)
 
 const loadButton = iconic('Load unpacked', 'carbon:folder', () => loadUnpacked())
@@ -157,7 +157,7 @@ const newForm = make(
   button('Cancel', closeForm),
   make(
     'p',
-    'ext-quiet',
+    'corv-sd-muted',
     'Creates a Manifest V3 starter in a folder you pick, loads it, and opens the folder so you can edit it.',
   ),
 )
@@ -167,7 +167,7 @@ const forDevelopers = make(
   'ext-developer',
   make('div', 'ext-tool-row', loadButton, newButton, guideLink),
   newForm,
-  make('p', 'ext-quiet', 'Errors are collected either way.'),
+  make('p', 'corv-sd-muted', 'Errors are collected either way.'),
 )
 
 /** What stands above the list. It stays as it is from one opening to the next, texts in its fields included. */

@@ -45,7 +45,7 @@ function eventItem(event: BotEvent): HTMLElement {
 export const renderEvents = (events: readonly BotEvent[]): HTMLElement[] =>
   events.length > 0
     ? events.map(eventItem)
-    : [make('li', 'bot-note', 'Nothing yet. Activity appears here once the bot is running.')]
+    : [make('li', 'corv-sd-muted', 'Nothing yet. Activity appears here once the bot is running.')]
 
 /** `resume` is given the button that was pressed. */
 export function renderPaused(

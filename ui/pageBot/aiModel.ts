@@ -42,7 +42,7 @@ export function createAiModel(editor: Editor): Panel {
     editor.draft.model = model.value
     updateNotes()
   })
-  const modelNote = make('p', 'bot-note')
+  const modelNote = make('p', 'corv-sd-muted')
   const claudeBox = make('div', 'bot-card', field('Claude model', model), modelNote)
 
   const ollamaModel = select()
@@ -51,7 +51,7 @@ export function createAiModel(editor: Editor): Panel {
     updateOllamaNote()
   })
   const refreshButton = button('Refresh', loadOllama)
-  const note = Object.assign(make('p', 'bot-note'), { role: 'status' })
+  const note = Object.assign(make('p', 'corv-sd-muted'), { role: 'status' })
   const ollamaBox = make(
     'div',
     'bot-card',

@@ -12,7 +12,7 @@ const CONNECT = "Connect this group's Gmail"
 
 /** The inbox that a group answers. The main process keeps the sign-in of each group. */
 export function createGmail({ editor, currentGroup }: GroupEditor) {
-  const status = Object.assign(make('p', 'bot-note'), { role: 'status' })
+  const status = Object.assign(make('p', 'corv-sd-muted'), { role: 'status' })
   const fileButton = button('Choose Google file', gmailFile)
   const connectButton = button(CONNECT, gmailConnect)
   const disconnectButton = button('Disconnect', gmailDisconnect)

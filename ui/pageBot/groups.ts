@@ -47,7 +47,7 @@ export function createGroups(editor: Editor): Panel {
     channels.element,
     make('div', 'bot-row', checkButton),
     checkResult,
-    make('p', 'bot-note', 'Tokens are encrypted and kept on this computer only.'),
+    make('p', 'corv-sd-muted', 'Tokens are encrypted and kept on this computer only.'),
     deleteLink,
   )
 
@@ -141,7 +141,7 @@ export function createGroups(editor: Editor): Panel {
       'bot-panel',
       make(
         'p',
-        'bot-note',
+        'corv-sd-muted',
         'A group is one business. Give it a name, the knowledge it uses, and its own channels. Make another group for another business.',
       ),
       make('div', 'bot-split', make('div', 'bot-aside', list, button('New group', newGroup)), form),

@@ -12,7 +12,7 @@ import { bind, confirmed, drawEntries, link } from './parts.ts'
 const USUAL_MAX_CHARS = 150_000
 
 const heading = (text: string) => make('h3', '', text)
-const note = (text = '') => make('p', 'bot-note', text)
+const note = (text = '') => make('p', 'corv-sd-muted', text)
 
 function sizeNote({ total_chars = 0, max_chars = USUAL_MAX_CHARS }: Partial<Knowledge>): string {
   const share = Math.min(100, Math.round((100 * total_chars) / max_chars))
@@ -90,8 +90,8 @@ export function createKnowledge(editor: Editor): Panel {
         remove(() => ipc.invoke('pageBot:removeUrl', { base, url })),
       ),
     )
-    files.replaceChildren(...(ofFiles.length > 0 ? ofFiles : [make('li', 'bot-note', 'No files yet.')]))
-    urls.replaceChildren(...(ofUrls.length > 0 ? ofUrls : [make('li', 'bot-note', 'No links yet.')]))
+    files.replaceChildren(...(ofFiles.length > 0 ? ofFiles : [make('li', 'corv-sd-muted', 'No files yet.')]))
+    urls.replaceChildren(...(ofUrls.length > 0 ? ofUrls : [make('li', 'corv-sd-muted', 'No links yet.')]))
     size.textContent = sizeNote(knowledge ?? {})
   }
 

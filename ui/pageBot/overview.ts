@@ -50,7 +50,7 @@ export function createOverview(editor: Editor): Panel {
     heading('Paused chats'),
     make(
       'p',
-      'bot-note',
+      'corv-sd-muted',
       'The bot is not answering these right now, usually because a team member replied. Resume a chat to let the bot answer it again.',
     ),
     pausedList,

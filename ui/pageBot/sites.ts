@@ -62,7 +62,7 @@ export function createSites({ editor, currentGroup }: GroupEditor) {
     shown = group.websites
     const all = shown.map(site => card(group, site))
     cards.replaceChildren(
-      ...(all.length > 0 ? all : [make('p', 'bot-note', 'No websites in this group yet.')]),
+      ...(all.length > 0 ? all : [make('p', 'corv-sd-muted', 'No websites in this group yet.')]),
     )
   }
 

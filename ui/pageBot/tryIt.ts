@@ -56,7 +56,7 @@ export function createTryIt(editor: Editor): Panel {
       'bot-panel',
       make(
         'p',
-        'bot-note',
+        'corv-sd-muted',
         'Type a message like a customer would. Nothing is sent anywhere. Unsaved changes are saved first.',
       ),
       make('div', 'bot-row', field('Group', group), field('Customer is on', channel)),

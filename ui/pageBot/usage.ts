@@ -27,7 +27,9 @@ function row({ name, includes }: Period, usage: GroupUsage, rate: number): HTMLE
 export function renderUsage({ usage, usdToPhp }: BotStatus, { groups }: Draft): HTMLElement[] {
   const entries = Object.entries(usage)
   if (entries.length === 0) {
-    return [make('p', 'bot-note', 'No AI replies counted yet. Totals appear here after the bot answers.')]
+    return [
+      make('p', 'corv-sd-muted', 'No AI replies counted yet. Totals appear here after the bot answers.'),
+    ]
   }
   const rows = periods(day(Date.now()))
   const tables = entries.flatMap(([id, record]) => {
@@ -43,7 +45,7 @@ export function renderUsage({ usage, usdToPhp }: BotStatus, { groups }: Draft): 
     ...tables,
     make(
       'p',
-      'bot-note',
+      'corv-sd-muted',
       `Estimated at API list prices, ${usdToPhp} PHP per USD. With My Claude Code, replies use your Claude subscription instead of being billed. Details: usage.md in the bot folder.`,
     ),
   ]

@@ -28,7 +28,7 @@ function itemRow({ id, kind, url, title, time }: InboxRow): HTMLElement {
   remove.ariaLabel = `Remove item ${id} from the inbox`
   remove.addEventListener('click', () => ipc.invoke('tools:inbox-remove', { id }).catch(swallow))
   const label = make('span', 'chip', KIND_LABELS[kind])
-  return make('li', 'tools-item', label, name, make('span', 'tools-note', minute(time)), remove)
+  return make('li', 'tools-item', label, name, make('span', 'corv-sd-muted', minute(time)), remove)
 }
 
 export function inboxSection() {
@@ -49,7 +49,7 @@ export function inboxSection() {
   function renderInbox(items: InboxRow[]): void {
     const hadFocus = list.contains(document.activeElement)
     list.replaceChildren(...items.map(itemRow).reverse())
-    if (items.length === 0) list.append(make('li', 'tools-item tools-note', 'The inbox is empty.'))
+    if (items.length === 0) list.append(make('li', 'tools-item corv-sd-muted', 'The inbox is empty.'))
     if (hadFocus) (list.querySelector('button') ?? view).focus()
   }
 
@@ -82,7 +82,7 @@ export function inboxSection() {
     toolButton('URL + console errors', 'carbon:terminal', () => sendToClaude('url-console')),
   )
   return {
-    content: [make('p', 'tools-note', ABOUT), senders, row(count, view, clear), list, status.element],
+    content: [make('p', 'corv-sd-muted', ABOUT), senders, row(count, view, clear), list, status.element],
     refreshCount,
     expand: () => setShown(true),
   }

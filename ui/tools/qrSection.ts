@@ -34,10 +34,10 @@ export function qrSection() {
   const qrText = make('p', 'tools-address')
   /** Stays as the user has left it, also over pages for which it is not offered. */
   const lanBox = Object.assign(make('input'), { type: 'checkbox' })
-  const lanRow = make('label', 'tools-check', lanBox, "Use this PC's network address (for your phone)")
+  const lanRow = make('label', 'check', lanBox, "Use this PC's network address (for your phone)")
   const lanSelect = make('select', 'field')
   lanSelect.ariaLabel = 'Network address'
-  const lanHint = make('p', 'tools-note')
+  const lanHint = make('p', 'corv-sd-muted')
   const copy = smallButton('Copy URL', copyUrl, { icon: 'carbon:copy-link' })
   const save = smallButton('Save QR as PNG', saveCode, { icon: 'carbon:download' })
 
@@ -99,7 +99,7 @@ export function qrSection() {
   lanSelect.addEventListener('change', renderQr)
 
   const side = make('div', 'tools-qr-side', qrText, lanRow, lanSelect, lanHint, row(copy, save))
-  const promise = make('p', 'tools-note', 'Made on this computer. Nothing is sent anywhere.')
+  const promise = make('p', 'corv-sd-muted', 'Made on this computer. Nothing is sent anywhere.')
   return { content: [make('div', 'tools-qr-box', canvas, side), promise, status.element], prepareQr }
 }
 

@@ -61,7 +61,7 @@ export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId
     toolButton('Save PNG', 'carbon:download', save),
   )
   overlay.show()
-  if (tab?.private) overlay.body.append(make('p', 'tools-note', PRIVATE))
+  if (tab?.private) overlay.body.append(make('p', 'corv-sd-muted', PRIVATE))
   else {
     buttons.append(
       toolButton('Send to agent', 'carbon:magic-wand', sendToAgent),
@@ -73,7 +73,7 @@ export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId
       src: dataUrl,
       alt: `Screenshot of ${tab?.title || 'the page'}`,
     }),
-    make('p', 'tools-note', `${width} x ${height} px${note && `. ${note}`}`),
+    make('p', 'corv-sd-muted', `${width} x ${height} px${note && `. ${note}`}`),
     buttons,
     status.element,
   )

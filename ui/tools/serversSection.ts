@@ -26,7 +26,7 @@ function serverRow(server: DevServer, open: () => void): HTMLElement {
     'span',
     'tools-words',
     make('span', 'tools-name', title || hostOf(url)),
-    make('span', 'tools-name tools-note', detail),
+    make('span', 'tools-name corv-sd-muted', detail),
   )
   const element = make(
     'button',
@@ -44,7 +44,7 @@ function serverRow(server: DevServer, open: () => void): HTMLElement {
 
 export function serversSection(closeDialog: () => void) {
   const status = statusLine()
-  const progress = make('span', 'tools-note')
+  const progress = make('span', 'corv-sd-muted')
   progress.ariaLive = 'polite'
   const list = make('ul', 'tools-list')
   const field = make('input', 'field')
@@ -79,7 +79,7 @@ export function serversSection(closeDialog: () => void) {
     progress.textContent = servers.length > 0 ? `${servers.length} found` : ''
     list.replaceChildren(...servers.map(server => serverRow(server, () => open(server))))
     if (servers.length === 0)
-      list.append(make('li', 'tools-item tools-note', 'No dev servers found on the usual ports'))
+      list.append(make('li', 'tools-item corv-sd-muted', 'No dev servers found on the usual ports'))
   }
 
   function showExtraPorts(): void {
