@@ -60,6 +60,7 @@ export const passwordMessages = {
   'passwordPin:verify': fromWindow<string, PinAnswer>(),
   'passwordPin:create': fromWindow<string, PinAnswer>(),
   'passwordPin:change': fromWindow<{ current: string; next: string }, PinAnswer>(),
+  'passwordPin:lock': fromWindow(),
 
   /** What there is to set up; null when the manager can be used. */
   'passwordSetup:check': fromWindow<ToolManagerName, ToolSetup | null>(),

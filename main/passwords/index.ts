@@ -32,6 +32,7 @@ function answerWindows(): void {
     'passwordPin:create': async typed => (await pin()).create(typed),
     'passwordPin:change': async ({ current, next }) => (await pin()).change(current, next),
   })
+  handle('passwordPin:lock', async () => (await pin()).lock())
 
   handle('passwordSetup:check', async name => (await setup()).checkSetup(name))
   handle('passwordSetup:install', async (name, window) => (await setup()).installDroppedFile(name, window))
