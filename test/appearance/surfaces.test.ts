@@ -74,7 +74,7 @@ async function isAccessible({ evaluate }: Pick<TabPage, 'evaluate'>, selector: s
   assert.deepEqual(faults, [])
 }
 
-/** Presses the keys, or walks through the browser's menu by its items. */
+/** Presses the keys, and goes on by the items of the menu or card that they bring. */
 async function open(...way: string[]): Promise<void> {
   // A click into the page is how most of them are left behind.
   await page.click('h1')
@@ -83,8 +83,8 @@ async function open(...way: string[]): Promise<void> {
   browser.press(first!)
   for (const label of more) {
     await browser.until(`(() => {
-      const items = [...document.querySelectorAll('.menu-item')]
-      const item = items.findLast(each => each.querySelector('.menu-label').textContent === '${label}')
+      const items = [...document.querySelectorAll('.menu-item, .profile-action')]
+      const item = items.findLast(each => (each.querySelector('.menu-label') ?? each).textContent === '${label}')
       item?.focus()
       return item && document.activeElement === item
     })()`)
@@ -113,10 +113,14 @@ async function walkOutOf(selector: string): Promise<string[]> {
 }
 
 const MENU = 'ctrl+m'
+const PROFILES = 'ctrl+shift+o'
 const DIALOG = 'dialog:modal'
 
 const overlays: [name: string, selector: string, ...way: string[]][] = [
-  ['profile card', '.corv-profile-popover', 'ctrl+shift+o'],
+  ['profile card', '.corv-profile-popover', PROFILES],
+  ['new profile', DIALOG, PROFILES, 'Add profile'],
+  ['all profiles', DIALOG, PROFILES, 'Manage profiles'],
+  ['sync', DIALOG, PROFILES, 'Sync is not available'],
   ['tab search', DIALOG, 'ctrl+shift+f'],
   ['downloads', DIALOG, 'ctrl+j'],
   ['saved passwords', DIALOG, 'ctrl+shift+k'],
