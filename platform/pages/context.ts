@@ -1,4 +1,5 @@
 import type { Engine } from '../engine/engine.ts'
+import type { ToFrame } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { Departure } from './departure.ts'
@@ -10,6 +11,9 @@ import type { PermissionOverrides } from './permissionOverrides.ts'
 import type { Questions } from './questions.ts'
 import type { GuestTargets } from './targets.ts'
 
+/** Gives the page of the engine that a page starts with; `standing` is what its first document must know. */
+export type MakeLivePage = (standing: ReadonlyMap<string, ToFrame>) => Promise<LivePage>
+
 /** What all pages share. */
 export interface PageContext {
   engine: Engine
@@ -20,7 +24,7 @@ export interface PageContext {
   permissionOverrides: PermissionOverrides
   findScript: string
   sandboxedScript: string
-  create(options: PageOptions, make?: () => Promise<LivePage>): PageView
+  create(options: PageOptions, make?: MakeLivePage): PageView
   withHiddenPage<Result>(partition: string, work: (page: PageView) => Promise<Result>): Promise<Result>
   /** By frame, as every request names one. A page that has moved or closed is listed until its old guest ends. */
   owners: Map<string, { page: PageView; frames: Frames }>

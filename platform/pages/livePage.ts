@@ -46,7 +46,12 @@ interface GuestKind extends Pick<WantedPage, 'standing'> {
 
 export interface LivePages {
   open(window: NativeWindow, wanted: WantedPage): Promise<LivePage>
-  adopt(opener: LivePage, question: number, targetId: string, bounds: Rectangle): Promise<LivePage>
+  adopt(
+    opener: LivePage,
+    question: number,
+    targetId: string,
+    wanted: Pick<WantedPage, 'bounds' | 'standing'>,
+  ): Promise<LivePage>
   /** Ends the page. The last one of a private partition takes all of the partition's data with it. */
   end(page: LivePage): Promise<void>
   /** Makes a page ahead of its use, as most of the time to a new tab's first page goes into that. */
@@ -140,9 +145,9 @@ export function keepLivePages(
       return page
     },
 
-    adopt: (opener, question, targetId, bounds) =>
+    adopt: (opener, question, targetId, { bounds, standing }) =>
       maker.adopt(opener.guest, question, targetId, bounds, guest => {
-        const { page, isSet } = settle(guest, { isAdopted: true })
+        const { page, isSet } = settle(guest, { isAdopted: true, standing })
         // It answers only once its first document is there, however long the server takes.
         isSet.catch(swallow)
         return page

@@ -34,7 +34,9 @@ export function adoptWindow(
     page.load(fromEngineAddress(url))
     return page
   }
-  const page = context.create(options, () => context.livePages.adopt(live, id, target.targetId, bounds))
+  const page = context.create(options, standing =>
+    context.livePages.adopt(live, id, target.targetId, { bounds, standing }),
+  )
   page.whenReady().then(
     () => context.targets.settleOpened(target.targetId, true),
     () => context.targets.settleOpened(target.targetId, false),

@@ -10,7 +10,7 @@ import { evaluate } from '../protocol/evaluate.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { isForOtherProgram, isScript, VIEW_SOURCE } from './addresses.ts'
 import { capture } from './capture.ts'
-import type { PageContext } from './context.ts'
+import type { MakeLivePage, PageContext } from './context.ts'
 import { clickDownloadLink, isMadeInPage, loadAsAttachment, withinHostOf } from './download.ts'
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
@@ -115,7 +115,7 @@ export class PageView extends EventEmitter<PageEvents> {
       loadsAtOnce = false,
       mayLoad,
     }: PageOptions,
-    make?: () => Promise<LivePage>,
+    make?: MakeLivePage,
   ) {
     super()
     this.#context = context
@@ -146,7 +146,7 @@ export class PageView extends EventEmitter<PageEvents> {
       },
     } satisfies Resident
     this.#residence = new Residence(context, resident, window)
-    this.#residence.open(make)
+    this.#residence.open(make && (() => make(this.#standing)))
   }
 
   get isPrivate(): boolean {
