@@ -48,7 +48,8 @@ export function reportPlace(send: (message: FromPage) => void): void {
   addEventListener('resize', reportTwice)
   addEventListener('move', report)
   // One that was maximised before it had a size tells of no change. One that is yet to be would count as normal.
-  addEventListener('load', () => matchMedia('(display-state: maximized)').matches && reportTwice())
+  for (const type of ['DOMContentLoaded', 'load'])
+    addEventListener(type, () => matchMedia('(display-state: maximized)').matches && reportTwice())
   report()
 
   const reportFocus = (hasFocus: boolean) => {

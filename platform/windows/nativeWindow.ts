@@ -330,7 +330,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === BINDING) this.#receive(JSON.parse(payload), channel)
     })
-    session.on('Page.loadEventFired', () => this.#onLoaded())
+    // An app's page comes at once, and keeps back the load event of its window for as long as its server takes.
+    const isThere = this.kind === 'window' ? 'Page.loadEventFired' : 'Page.domContentEventFired'
+    session.on(isThere, () => this.#onLoaded())
     decideLeaving(session, {
       isWanted: () => this.#isReloading,
       onReload: () => this.emit('reloadRefused'),
