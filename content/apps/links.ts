@@ -5,7 +5,9 @@ import type { LinkScope } from '../../messages/appWindow.ts'
  * makes no request. A redirect, a form that posts and the history lead on in the window: the bar shows where it is.
  */
 export function keepAppLinks(): void {
-  if (!corvellaPage.isTopFrame || corvellaPage.isInternal) return
+  // An error page leads on to the address that it stands for, wherever a sign-in had gone.
+  const isErrorPage = corvellaPage.isInternal && location.pathname.startsWith('/pages/error/')
+  if (!corvellaPage.isTopFrame || isErrorPage) return
   let scope: LinkScope | undefined
   corvellaPage.on('app-links', given => {
     scope = given
