@@ -10,6 +10,7 @@ import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { toast } from '../elements/toast.ts'
 import { rememberFocus } from '../elements/topLayer.ts'
 import { colorBorder } from '../util/border.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 import { markBody } from '../util/windowState.ts'
 import { dialogs } from '../windows/dialogs.ts'
@@ -79,6 +80,11 @@ function showPopups(shown: AppState['popups'], isFullScreen: boolean): void {
 }
 
 function applyState(state: AppState): void {
+  // A page in full screen covers all bars, and with them what it asks.
+  if (state.full && [state, ...state.popups].some(({ perm }) => perm)) {
+    document.exitFullscreen().catch(swallow)
+    return
+  }
   bar.element.hidden = state.full
   bar.update(state)
   back.disabled = !state.canGoBack
