@@ -38,6 +38,7 @@ const PAGES: Record<string, string> = {
   '/app/': `<a id=outer href=/outer>outer</a> <a id=login href=login>login</a>
     <a id=window href=three target=_blank>three</a> <a id=file href=file>file</a> <input id=upload type=file>
     <button id=popup onclick="open('${login}/popup', 'sign-in', 'width=500,height=400')">Sign in</button>
+    <button id=note onclick="open('note', 'note', 'width=500,height=400')">note</button>
     <button id=ask onclick="document.title = confirm('Sure?')">ask</button>
     <button id=microphone onclick="${MICROPHONE}">microphone</button>
     <button id=full onclick="document.body.requestFullscreen()">full</button> <h1>Notes</h1>
@@ -185,7 +186,9 @@ test('a question stands in the bar, and what is allowed holds in tabs too', asyn
   browser.press('Escape')
   await becomes(title, 'NotAllowedError')
 
-  await page.click('#microphone')
+  await page.click('#full')
+  await page.until('document.fullscreenElement')
+  await page.evaluate(`${MICROPHONE}; 0`)
   await browser.until(isAsked)
   await page.evaluate('location.reload()')
   await becomes(() => shown(browser, '.as-perm'), undefined)
@@ -221,6 +224,13 @@ test('a link out of the app opens one tab, also one that a service worker would 
   await page.click('h1')
   browser.press('ctrl+plus')
   await tab.until(`devicePixelRatio > ${zoom}`)
+
+  await page.click('#note')
+  const note = await browser.findPage('/app/note')
+  await note.evaluate(`location.href = '/outer'`)
+  await showsTabs(window, 'heard', '[from the worker]')
+  assert.equal(await note.evaluate('location.pathname'), '/app/note')
+  await note.evaluate('close()')
 })
 
 test('a web page and the bar have no more rights than they need', async () => {
@@ -250,7 +260,7 @@ test('browser and app go on without one another, and the last window ends the pr
 
 test('a window that was closed maximised comes back so, and from there to its place', async () => {
   const again = await startBrowser(options)
-  await again.until(IS_MAXIMIZED)
+  await again.until(`document.body.classList.contains('maximized')`)
   await again.click('#maximize-button')
   await again.until('screenX === 200 && screenY === 100 && outerWidth === 1100')
   await again.close()
