@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -22,6 +22,7 @@ const NEW_PASSPHRASE = 'battery staple'
 let base: string
 let clock: SimulatedClock
 let server: SyncServer
+let engines: SyncEngine[]
 
 interface Computer {
   engine: SyncEngine
@@ -49,8 +50,12 @@ beforeEach(() => {
   base = mkdtempSync(join(tmpdir(), 'corvella-sync-'))
   clock = createSimulatedClock()
   server = createSyncServer(clock)
+  engines = []
 })
-afterEach(() => rmSync(base, { recursive: true, force: true }))
+afterEach(async () => {
+  await Promise.all(engines.map(engine => engine.stop()))
+  rmSync(base, { recursive: true })
+})
 
 async function signIn({ engine }: Computer, passphrase = PASSPHRASE) {
   const { status } = await engine.request('sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD })
@@ -151,6 +156,21 @@ test('a new sync key that the server does not take leaves nothing behind', async
     await settle(one)
     assert.equal(liveRows(), 1, error)
   }
+
+  // The program ends before it has written all of the new key's files.
+  const secret = join(one.folder, 'secret.bin')
+  const before = readFileSync(secret)
+  assert.equal((await change(one, true)).ok, true)
+  await settle(one)
+  writeFileSync(secret, before)
+  one.restart()
+  assert.equal((await one.engine.status()).state, 'needs-passphrase')
+  assert.equal((await one.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
+  await one.engine.request('sync:changePassphrase', {
+    current: NEW_PASSPHRASE,
+    next: PASSPHRASE,
+    rotate: false,
+  })
 
   // The server has taken the key, but nobody here learns of it.
   server.intervene = refuse('PUT', faults.lostAnswer)

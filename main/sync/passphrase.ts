@@ -1,10 +1,9 @@
 import { COLLECTIONS } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { type AccountResult, refusal } from './account.ts'
-import type { KnownKeys, SyncContext } from './context.ts'
-import { keyCheck, subKeys } from './crypto.ts'
+import type { SyncContext } from './context.ts'
 import { KeyChangedError, KeyCheckError, SyncError, WrongPassphraseError } from './errors.ts'
-import { answerFailure, makeClient, phase, retire, toKeyChanged } from './phase.ts'
+import { answerFailure, checkOf, knownKeys, makeClient, phase, retire, toKeyChanged } from './phase.ts'
 import { removeOldRows, rotateSyncKey } from './rotation.ts'
 import { orderJoin, saveState, startFullResync } from './state.ts'
 
@@ -20,11 +19,6 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 const isTooShort = (passphrase: string): boolean => [...passphrase.normalize('NFKC')].length < SHORTEST
 const statusOf = (error: unknown): number | undefined =>
   error instanceof SyncError ? error.status : undefined
-
-const checkOf = (syncKey: Buffer): string => keyCheck(subKeys(syncKey)).toString('base64')
-
-const knownKeys = ({ state }: SyncContext): KnownKeys | null =>
-  state.knownKeys?.accountKey === state.accountKey ? state.knownKeys : null
 
 /** Remembers the client's key. Gives how it follows on the one before. */
 async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other'> {

@@ -2,6 +2,7 @@ import type { Collection, SyncPhase } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { isUnsetAddress } from '../util/serviceAddress.ts'
 import type { KnownKeys, SyncContext } from './context.ts'
+import { keyCheck, subKeys } from './crypto.ts'
 import { type KeyChangedError, SyncError } from './errors.ts'
 import { errorText } from './errorText.ts'
 import { saveState } from './state.ts'
@@ -50,6 +51,12 @@ export const effectiveTypes = (sync: SyncContext): Record<Collection, boolean> =
   pagebot: sync.state.types.pagebot && pagebotAllowed(sync),
 })
 
+/** The keys that this computer has used for the account that it belongs to. */
+export const knownKeys = ({ state }: SyncContext): KnownKeys | null =>
+  state.knownKeys?.accountKey === state.accountKey ? state.knownKeys : null
+
+export const checkOf = (syncKey: Buffer): string => keyCheck(subKeys(syncKey)).toString('base64')
+
 /** Takes up the token and the key that are remembered. */
 export function makeClient(sync: SyncContext): void {
   const { token, syncKey } = sync.secret
@@ -57,7 +64,9 @@ export function makeClient(sync: SyncContext): void {
   sync.client = sync.createClient({ token, email })
   if (!token || !syncKey || keyGen === null) return
   const key = Buffer.from(syncKey, 'base64')
-  if (key.length === 32) sync.client.useStoredKey(key, keyVersion ?? 1, keyGen)
+  const latest = knownKeys(sync)?.check ?? checkOf(key)
+  // Key and generation lie in two files. What is sealed with the key of another generation, nobody can open.
+  if (key.length === 32 && checkOf(key) === latest) sync.client.useStoredKey(key, keyVersion ?? 1, keyGen)
   else sync.secret.syncKey = null
 }
 

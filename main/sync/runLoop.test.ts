@@ -64,7 +64,10 @@ beforeEach(async () => {
   await until(async () => (await engine.status()).lastSync !== null)
   server.requests.length = 0
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+afterEach(async () => {
+  await engine.stop()
+  rmSync(folder, { recursive: true })
+})
 
 test('a server in trouble is asked less and less often', async () => {
   server.intervene = faults.status(500)

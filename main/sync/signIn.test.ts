@@ -46,7 +46,10 @@ beforeEach(() => {
   engine = start()
   signOn = undefined
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+afterEach(async () => {
+  await engine.stop()
+  rmSync(folder, { recursive: true })
+})
 
 const signIn = (email = ADA) => engine.request('sync:signIn', { email, password: MAILBOX_PASSWORD })
 const outcome = ({ status, ...answer }: SyncAnswer) => answer
