@@ -35,12 +35,7 @@ function pruneRemote({ sync, collection, shadow }: Turn, { settled, onServer }: 
  * rather tell of a broken server: then the server gets the items again, as old as they are. False when the next run has
  * to compare anew.
  */
-export async function takeFullSet(
-  turn: Turn,
-  pulled: Pulled,
-  isKeyChange: boolean,
-  saveShadow: () => Promise<void>,
-): Promise<boolean> {
+export async function takeFullSet(turn: Turn, pulled: Pulled, isKeyChange: boolean): Promise<boolean> {
   const { collection, local, shadow } = turn
   const missing = await missingOnServer(turn, pulled)
   pruneRemote(turn, pulled)
@@ -62,7 +57,7 @@ export async function takeFullSet(
     changes.set(key, { k: key, deleted: true, m: entry.m, local: local.L.get(key) })
     previous.set(key, entry)
   }
-  const { written } = await applyChanges(turn, changes, previous, saveShadow)
+  const { written } = await applyChanges(turn, changes, previous)
   for (const key of written.keys()) {
     shadow.delete(key)
     pulled.settled.add(key)

@@ -36,6 +36,73 @@ async function takeSnapshot(
 const isSame = (one: Shadow, other: Shadow): boolean =>
   one.size === other.size && [...one].every(([key, entry]) => other.get(key) === entry)
 
+/** Gives nothing when the collection sits this run out. */
+async function beginTurn(sync: SyncContext, collection: Collection): Promise<Turn | undefined> {
+  const adapter = sync.adapters[collection]
+  const run: RunContext = { sync, signal: sync.runtime.abort!.signal }
+  const local = await takeSnapshot(adapter, collection, run)
+  if (!local) return undefined
+
+  let stored = await loadShadow(sync, collection)
+  if (!hasKept(stored.store, local)) {
+    console.warn(`sync: this computer has lost its ${collection} or got an old copy back, and joins again`)
+    await orderJoin(sync, [collection])
+    stored = await loadShadow(sync, collection)
+  }
+  const isJoin = !sync.state.joined[collection]
+  let saved = isJoin ? undefined : { items: new Map(stored.items), store: stored.store }
+  const turn: Turn = {
+    sync,
+    collection,
+    adapter,
+    run,
+    local,
+    isJoin,
+    shadow: stored.items,
+    staged: new Map(),
+    forgotUntil: forgottenSince(stored.store, local),
+    store: local.store?.at(-1) ?? null,
+    hasNewSetup: false,
+    async save(items = turn.shadow) {
+      // First what the user is to be asked or shown: with the shadow written, it would not come again.
+      if (sync.remoteDirty) await sync.files.saveRemote(sync.remote)
+      sync.remoteDirty = false
+      const { store } = turn
+      // A long shadow is copied before this, and compared and copied after it.
+      await nextTurn()
+      if (saved && isSame(saved.items, items) && isDeepStrictEqual(saved.store, store)) return
+      await sync.files.saveShadow(collection, { items, store })
+      saved = { items: new Map(items), store }
+    },
+    async joinAgain() {
+      await orderJoin(sync, [collection])
+      saved = undefined
+      turn.isJoin = true
+      turn.staged.clear()
+      turn.shadow.clear()
+    },
+  }
+  return turn
+}
+
+/** Sends what is staged, and what the server has an older version of. */
+async function send(turn: Turn, reassert: ReadonlySet<string>): Promise<void> {
+  // If the sending fails, what was applied must not look like edits of this computer, and what was not sent must.
+  const agreed = new Map(turn.shadow)
+  for (const [key, { prev }] of turn.staged) putBack(agreed, key, prev)
+  await turn.save(agreed)
+  await push(turn, reassert)
+  pruneTombstones(turn)
+  await turn.save()
+}
+
+async function announceSetup({ sync, hasNewSetup }: Turn): Promise<void> {
+  const { pagebotPending } = sync.remote
+  if (!hasNewSetup || !pagebotPending) return
+  const summary = await pagebotSummary(sync, pagebotPending.value)
+  sync.tell('sync:pagebotPending', { m: pagebotPending.m, summary })
+}
+
 /**
  * Brings one collection together with the server: compares what is here with the shadow, which is what both last agreed
  * on, takes what others have changed since, and sends the rest. The newer change of an item wins.
@@ -44,47 +111,10 @@ const isSame = (one: Shadow, other: Shadow): boolean =>
  * server no longer has.
  */
 export async function syncCollection(sync: SyncContext, collection: Collection): Promise<void> {
-  const { state, client } = sync
-  const adapter = sync.adapters[collection]
-  const run: RunContext = { sync, signal: sync.runtime.abort!.signal }
-  const local = await takeSnapshot(adapter, collection, run)
-  if (!local) return
-
-  let stored = await loadShadow(sync, collection)
-  if (!hasKept(stored.store, local)) {
-    console.warn(`sync: the ${collection} of this computer were lost or put back, and are fetched again`)
-    await orderJoin(sync, [collection])
-    stored = await loadShadow(sync, collection)
-  }
-  let isJoin = !state.joined[collection]
-  let saved = isJoin ? undefined : { items: new Map(stored.items), store: stored.store }
-  const turn: Turn = {
-    sync,
-    collection,
-    adapter,
-    run,
-    local,
-    shadow: stored.items,
-    staged: new Map(),
-    forgotUntil: forgottenSince(stored.store, local),
-    store: local.store?.at(-1) ?? null,
-    hasNewSetup: false,
-  }
-
-  async function saveShadow(items: Shadow): Promise<void> {
-    // First what the user is to be asked or shown: with the shadow written, it would not come again.
-    if (sync.remoteDirty) await sync.files.saveRemote(sync.remote)
-    sync.remoteDirty = false
-    const { store } = turn
-    // A long shadow is copied before this, and compared and copied after it.
-    await nextTurn()
-    if (saved && isSame(saved.items, items) && isDeepStrictEqual(saved.store, store)) return
-    await sync.files.saveShadow(collection, { items, store })
-    saved = { items: new Map(items), store }
-  }
-  const saveAll = () => saveShadow(turn.shadow)
-
-  if (!isJoin) {
+  const turn = await beginTurn(sync, collection)
+  if (!turn) return
+  const { state } = sync
+  if (!turn.isJoin) {
     await stageEdits(turn)
     await stageDeletions(turn)
     if (collection === 'bookmarks' || collection === 'history') await confirmMassDelete(turn)
@@ -92,40 +122,25 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
   const forgotten = forgottenTooEarly(turn)
   for (const key of forgotten) turn.shadow.delete(key)
   const since = forgotten.length > 0 ? 0 : (state.cursors[collection] ?? 0)
-  const { records, cursor, resetReason, skippedIds } = await client.pull(collection, since)
-  if (resetReason === 'ahead') {
-    await orderJoin(sync, [collection])
-    turn.staged.clear()
-    turn.shadow.clear()
-    isJoin = true
-  }
+  const { records, cursor, resetReason, skippedIds } = await sync.client.pull(collection, since)
+  if (resetReason === 'ahead') await turn.joinAgain()
+
   const isKeyChange = state.forceFull[collection] === true
-  const isFullSet = !isJoin && (isKeyChange || resetReason === 'purged')
-
-  const pulled = await takeRecords(turn, records, isJoin)
+  const isFullSet = !turn.isJoin && (isKeyChange || resetReason === 'purged')
+  const pulled = await takeRecords(turn, records)
   const isAllRead = await reassertUnreadable(turn, skippedIds, pulled)
-  await applyChanges(turn, pulled.changes, pulled.previous, saveAll)
-  const isComplete = !isFullSet || (await takeFullSet(turn, pulled, isKeyChange, saveAll))
-  if (isJoin || isFullSet) await stageEdits(turn, pulled.settled)
+  await applyChanges(turn, pulled.changes, pulled.previous)
+  const isComplete = !isFullSet || (await takeFullSet(turn, pulled, isKeyChange))
+  if (turn.isJoin || isFullSet) await stageEdits(turn, pulled.settled)
+  await send(turn, pulled.reassert)
 
-  // If the sending fails, what was applied must not look like edits of this computer, and what was not sent must.
-  const agreed = new Map(turn.shadow)
-  for (const [key, { prev }] of turn.staged) putBack(agreed, key, prev)
-  await saveShadow(agreed)
-  await push(turn, pulled.reassert)
-
-  pruneTombstones(turn)
-  await saveAll()
   const again = resetReason || !isComplete ? 0 : since
   const next = isComplete && isAllRead ? cursor : again
-  if (state.cursors[collection] !== next || isJoin || isFullSet) {
+  if (state.cursors[collection] !== next || turn.isJoin || isFullSet) {
     state.cursors[collection] = next
     state.joined[collection] = true
     delete state.forceFull[collection]
     await sync.files.saveState(state)
   }
-  const { pagebotPending } = sync.remote
-  if (!turn.hasNewSetup || !pagebotPending) return
-  const summary = await pagebotSummary(sync, pagebotPending.value)
-  sync.tell('sync:pagebotPending', { m: pagebotPending.m, summary })
+  await announceSetup(turn)
 }

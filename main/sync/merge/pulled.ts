@@ -1,4 +1,5 @@
 import type { PagebotSetup } from '../../../messages/sync.ts'
+import { swallow } from '../../../platform/debug.ts'
 import type { HistoryValue } from '../../places/syncedValues.ts'
 import type { PulledRecord } from '../client.ts'
 import type { SyncContext } from '../context.ts'
@@ -40,18 +41,21 @@ function takeSetup(turn: Turn, key: string, m: number, value: unknown): void {
   turn.hasNewSetup = true
 }
 
-/** A change of this computer that gives way before the times are compared. */
-function withdrawWeak(turn: Turn, key: string, value: unknown): void {
-  const change = turn.staged.get(key)
-  const oldest = surelyPast(turn.sync) - HISTORY_AGE
+/** Some changes of this computer give way to a record whatever their times are. */
+function withdrawWeak(turn: Turn, key: string, value: unknown, m: number): void {
+  const { sync, adapter, staged } = turn
+  const change = staged.get(key)
+  if (!change) return
+  const { aged, isSideEffect, prev } = change
   // Somebody has visited the page since, so it is not too old.
-  const isWanted = change?.aged && value !== undefined && (value as HistoryValue).lastVisit > oldest
+  const isVisited = value !== undefined && (value as HistoryValue).lastVisit > surelyPast(sync) - HISTORY_AGE
   // What a user has done elsewhere goes before a side effect. The next run finds what is left of it.
-  if (isWanted || change?.isSideEffect) restoreStaged(turn, key)
+  const isNews = () => m !== prev?.m || prev.hash !== adapter.hashOf(value)
+  if ((aged && isVisited) || (isSideEffect && isNews())) restoreStaged(turn, key)
 }
 
 /** Takes the server's version of an item, which is the newer one. */
-function accept(turn: Turn, pulled: Pulled, change: PulledChange, isJoin: boolean): void {
+function accept(turn: Turn, pulled: Pulled, change: PulledChange): void {
   const { sync, collection, adapter, local, shadow, staged } = turn
   const { k: key, v: value, m, deleted } = change
   const known = staged.get(key)
@@ -65,7 +69,7 @@ function accept(turn: Turn, pulled: Pulled, change: PulledChange, isJoin: boolea
     return
   }
   // A join keeps what is here, and sends it again.
-  if (deleted && isJoin && local.L.has(key)) pulled.settled.delete(key)
+  if (deleted && turn.isJoin && local.L.has(key)) pulled.settled.delete(key)
   else pulled.changes.set(key, change)
   // The store keeps the later visit.
   const extraOf = (each: unknown) => adapter.extraOf?.(each) ?? 0
@@ -73,7 +77,7 @@ function accept(turn: Turn, pulled: Pulled, change: PulledChange, isJoin: boolea
   shadow.set(key, deleted ? deletion(m) : { m, hash: adapter.hashOf(value), deleted, seen: false, extra })
 }
 
-function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: boolean): void {
+function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord): void {
   const { sync, collection, adapter, local, shadow, staged } = turn
   const { key, deleted, modified: m } = record
   // Left by a change of the sync key.
@@ -84,7 +88,7 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
   }
   pulled.onServer.add(key)
   const value = deleted ? undefined : adapter.norm(record.value, key)
-  withdrawWeak(turn, key, value)
+  withdrawWeak(turn, key, value, m)
   const entry = shadow.get(key)
   if (entry && m < entry.m) {
     pulled.settled.add(key)
@@ -98,17 +102,13 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord, isJoin: bo
   if (m === entry?.m && (!isValid || staged.has(key) || collection === 'pagebot' || isSame())) {
     pulled.settled.add(key)
   } else if (isValid) {
-    accept(turn, pulled, { k: key, v: value, deleted, m, local: local.L.get(key) }, isJoin)
+    accept(turn, pulled, { k: key, v: value, deleted, m, local: local.L.get(key) })
   } else {
     sync.runtime.counts.skipped++
   }
 }
 
-export async function takeRecords(
-  turn: Turn,
-  records: readonly PulledRecord[],
-  isJoin: boolean,
-): Promise<Pulled> {
+export async function takeRecords(turn: Turn, records: readonly PulledRecord[]): Promise<Pulled> {
   const pulled: Pulled = {
     settled: new Set(),
     onServer: new Set(),
@@ -116,7 +116,7 @@ export async function takeRecords(
     changes: new Map(),
     previous: new Map(),
   }
-  await eachInSlices(records, record => takeRecord(turn, pulled, record, isJoin))
+  await eachInSlices(records, record => takeRecord(turn, pulled, record))
   await eachInSlices([...turn.shadow], ([key, entry]) => {
     if (!entry.isUnconfirmed) return
     const { isUnconfirmed: _, ...confirmed } = entry
@@ -128,7 +128,7 @@ export async function takeRecords(
 
 /** How often rows could not be read. The next runs try them again, in case they were only spoilt on the way. */
 const attempts = new WeakMap<SyncContext, Map<string, number>>()
-const MAX_ATTEMPTS = 12
+const MAX_ATTEMPTS = 6
 
 /**
  * Rows that nobody can read are written over by this computer's own version. False when there are some of which it has
@@ -179,7 +179,6 @@ export async function applyChanges(
   turn: Turn,
   changes: ReadonlyMap<string, PulledChange>,
   previous: ReadonlyMap<string, ShadowEntry | undefined>,
-  saveShadow: () => Promise<void>,
 ): Promise<ApplyResult> {
   if (changes.size === 0) return { written: new Map() }
   const all = [...changes.values()]
@@ -195,7 +194,7 @@ export async function applyChanges(
     await settle(turn, done, result)
     for (const { k } of all) if (!result.written.has(k)) putBack(turn.shadow, k, previous.get(k))
     for (const key of turn.staged.keys()) restoreStaged(turn, key)
-    await saveShadow().catch(() => {})
+    await turn.save().catch(swallow)
     throw error
   }
 }

@@ -20,6 +20,8 @@ export interface Turn {
   readonly adapter: Adapter
   readonly run: RunContext
   readonly local: LocalSnapshot
+  /** Nothing is deleted, and the server's version wins. */
+  isJoin: boolean
   readonly shadow: Shadow
   readonly staged: Map<string, StagedChange>
   /** Since the last turn, the history has forgotten what nobody had visited since then. */
@@ -28,6 +30,10 @@ export interface Turn {
   store: StoreState | null
   /** A bot setup that this turn has brought waits for the user. */
   hasNewSetup: boolean
+  /** Writes the shadow, or this other one, if that is news. */
+  save(items?: Shadow): Promise<void>
+  /** Forgets all that was agreed on: the server is no longer the one it was. */
+  joinAgain(): Promise<void>
 }
 
 /** Sets a key's entry for a change that is to be sent. The first entry of the turn is kept, in case it is not. */
