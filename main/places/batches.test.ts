@@ -173,9 +173,9 @@ test('another browser is merged, and a second time changes nothing', () => {
   })
   const places = snapshot()
   assert.deepEqual(places, [
-    { url, title: 'Imported', visitCount: 0, lastVisit: 300, isBookmarked: true, tags: ['to-read', 'x'] },
-    { ...createPlace('https://b.example/', 400), title: 'B', visitCount: 4 },
     createPlace('https://c.example/', now),
+    { ...createPlace('https://b.example/', 400), title: 'B', visitCount: 4 },
+    { url, title: 'Imported', visitCount: 0, lastVisit: 300, isBookmarked: true, tags: ['to-read', 'x'] },
   ])
 
   const second = corvImportPlaces(store, items, now + 1)

@@ -21,7 +21,7 @@ const MAX_ITEMS = 1000
 export function createSnapshots({ historyInMemoryCache, sessions }: PlaceStore) {
   let places: Place[] = []
   return (from: number): PlacesSyncPart => {
-    if (from === 0) places = historyInMemoryCache.all()
+    if (from === 0) places = historyInMemoryCache.all().sort((a, b) => b.lastVisit - a.lastVisit)
     const end = from + SNAPSHOT_PART
     const part = places.slice(from, end).map(({ id, ...snapshot }): PlaceSnapshot => snapshot)
     const isLast = end >= places.length

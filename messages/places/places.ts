@@ -159,7 +159,7 @@ export interface WindowPlacesActions {
 }
 
 export interface PlacesActions extends WindowPlacesActions {
-  /** Gives the places in parts, all as they are when the first is asked for. */
+  /** Gives the places in parts, the latest visited first, and all as they are when the first part is asked for. */
   syncSnapshot: { fields: { from: number }; answer: PlacesSyncPart }
   /** Fails when another session has begun since the snapshot. */
   syncApply: {

@@ -56,7 +56,7 @@ const aPlace = (url: string, lastVisit: number): PlaceSnapshot => ({
 test('of a long history only the latest pages are sent, and all count as here', async () => {
   const places = Array.from({ length: 20_001 }, (_, age) => aPlace(`https://a.example/${age}`, now - age))
   const old = aPlace('https://old.example/', now - 43 * DAY)
-  const { history } = placesWith([old, ...places.reverse()], () => undefined)
+  const { history } = placesWith([...places, old], () => undefined)
   const { L, pushable } = (await history.snapshot(aRun()))!
   assert.deepEqual([L.size, pushable!.size], [20_001, 20_000])
   assert.ok(!pushable!.has('https://a.example/20000'))

@@ -69,17 +69,16 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
     return rows
   }
 
-  /** `written` tells what becomes of each change once the service has written it. */
+  /** `written` has what became of the changes for which there is nothing to write. */
   async function placesApply(
     changes: readonly PlacesSyncChange[],
     written: ApplyResult['written'],
     { signal }: RunContext,
   ): Promise<ApplyResult> {
-    if (changes.length === 0) return { written }
+    const result: ApplyResult = { written }
+    if (changes.length === 0) return result
     snapshots.delete(signal)
     const session = sessionOf.get(signal)!
-    const result: ApplyResult = { written: new Map(written) }
-    for (const { url } of changes) result.written.delete(url)
     try {
       for (let start = 0; start < changes.length; start += PLACES_BATCH) {
         const batch = changes.slice(start, start + PLACES_BATCH)
@@ -88,11 +87,10 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
         if ('error' in answer) throw new Error(`history update failed: ${answer.error}`)
         result.store = answer.session
         for (const { url, fields } of batch) {
-          const { seen } = written.get(url)!
           const title = answer.keptTitles[url]
           // Sent back and forth for ever, were it taken for a change of this computer.
           const readback = title === undefined ? undefined : { ...fields, title }
-          if (!answer.skipped.includes(url)) result.written.set(url, { seen, readback })
+          if (!answer.skipped.includes(url)) written.set(url, { seen: fields !== undefined, readback })
         }
       }
     } catch (error) {
@@ -117,8 +115,10 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
       const written: ApplyResult['written'] = new Map()
       const toWrite: PlacesSyncChange[] = []
       await eachInSlices(changes, ({ k: url, v, deleted, local }) => {
-        written.set(url, { seen: !deleted })
-        if (!deleted && isDeepStrictEqual(v, local)) return
+        if (!deleted && isDeepStrictEqual(v, local)) {
+          written.set(url, { seen: true })
+          return
+        }
         const expected = (local as BookmarkValue | undefined) ?? null
         const fields = { ...(v as BookmarkValue), isBookmarked: true }
         toWrite.push({ url, expected, ...(deleted ? { unbookmark: true } : { fields }) })
@@ -132,13 +132,11 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
     async snapshot(run): Promise<LocalSnapshot> {
       const { places, sessions } = await placesSnapshot(run)
       const oldest = run.sync.clock.now() - HISTORY_AGE
-      const visited = places
-        .filter(({ visitCount, lastVisit }) => visitCount > 0 && lastVisit > oldest)
-        .sort((a, b) => b.lastVisit - a.lastVisit)
       const L = new Map<string, unknown>()
       const pushable = new Set<string>()
-      await eachInSlices(visited, place => {
-        const value = history.validKey(place.url) ? normHistory(place) : undefined
+      await eachInSlices(places, place => {
+        const isVisited = place.visitCount > 0 && place.lastVisit > oldest
+        const value = isVisited && history.validKey(place.url) ? normHistory(place) : undefined
         if (!value) return
         if (L.size < HISTORY_CAP) pushable.add(place.url)
         L.set(place.url, value)
@@ -150,12 +148,11 @@ export function createPlacesAdapters({ request, tellChange }: PlacesService) {
       const written: ApplyResult['written'] = new Map()
       const toWrite: PlacesSyncChange[] = []
       await eachInSlices(changes, change => {
-        const { k: url, deleted } = change
         const value = change.v as HistoryValue | undefined
-        const isTooOld = value !== undefined && value.lastVisit < oldest
-        written.set(url, { seen: !deleted && !isTooOld })
-        if (isTooOld || (value && isDeepStrictEqual(value, change.local))) return
-        toWrite.push(value ? visit(change, value) : forget(change, oldest))
+        if (!value) toWrite.push(forget(change, oldest))
+        else if (value.lastVisit < oldest) written.set(change.k, { seen: false })
+        else if (isDeepStrictEqual(value, change.local)) written.set(change.k, { seen: true })
+        else toWrite.push(visit(change, value))
       })
       return placesApply(toWrite, written, run)
     },
