@@ -58,6 +58,8 @@ const first = await start(full)
 await reportRun('first upload', 20_000, first, () =>
   invoke(first.browser, 'sync:setupPassphrase', { passphrase: PASSPHRASE }),
 )
+// The first run after an upload still reads that back.
+await invoke(first.browser, 'sync:syncNow')
 await reportRun('quiet run', 1000, first, () => invoke(first.browser, 'sync:syncNow'))
 await first.browser.close()
 const second = await start(empty)
