@@ -151,6 +151,23 @@ for (const [name, selector, ...way] of overlays) {
   })
 }
 
+test('who walks along the toolbar gets to the site information', async () => {
+  await open(PROFILES)
+  await hasKeyboard('.corv-profile-popover')
+  browser.press('Escape')
+  const focused = () => browser.evaluate<string>('document.activeElement.id')
+  for (let id = 'corv-profile-button'; id !== 'omnibox-icon'; id = await focused()) {
+    await browser.until(`document.activeElement.id === '${id}'`)
+    browser.press('shift+Tab')
+    await browser.until(`document.activeElement.id !== '${id}'`)
+  }
+  browser.press('Return')
+  await hasKeyboard('#corv-site-info')
+  await isAccessible(browser, '#corv-site-info')
+  browser.press('Escape')
+  await page.until('document.hasFocus()')
+})
+
 const panels: [name: string, selector: string, leave: string, ...way: string[]][] = [
   ['menu', '.menu', 'Escape', MENU],
   ['agent', '#agent-panel', 'ctrl+shift+a', 'ctrl+shift+a'],
