@@ -99,6 +99,7 @@ export class PageView extends EventEmitter<PageEvents> {
   #scriptsSet: Promise<void> | undefined
   #zoom = 1
   #title = ''
+  readonly #loadsAtOnce: boolean
   #loadsAsked = 0
   #isDestroyed = false
 
@@ -124,6 +125,7 @@ export class PageView extends EventEmitter<PageEvents> {
     this.isConfined = isConfined
     this.#bounds = bounds
     this.#runsScripts = runsScripts
+    this.#loadsAtOnce = loadsAtOnce
     this.on('page-title-updated', title => {
       this.#title = title
     })
@@ -260,6 +262,8 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#loadsAsked++
     try {
       const { guest, departure, navigation } = await this.#residence.page
+      // Until the page has come, an engine that is started anew would leave it empty.
+      if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#scriptsSet
       if (!(await departure.isAllowed())) {
         this.emit('did-fail-load', -3, 'ERR_ABORTED', url, true, 0, 0)

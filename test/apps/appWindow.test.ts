@@ -221,6 +221,7 @@ test('a link out of the app opens one tab, also one that a service worker would 
   await tab.evaluate(`${MICROPHONE}; 0`)
   await showsTabs(window, '[heard]')
   const zoom = await tab.evaluate<number>('devicePixelRatio')
+  xdotool('search', '--class', 'Corvella.App', 'windowactivate', '--sync')
   await page.click('h1')
   browser.press('ctrl+plus')
   await tab.until(`devicePixelRatio > ${zoom}`)
@@ -230,7 +231,7 @@ test('a link out of the app opens one tab, also one that a service worker would 
   await note.evaluate(`location.href = '/outer'`)
   await showsTabs(window, 'heard', '[from the worker]')
   assert.equal(await note.evaluate('location.pathname'), '/app/note')
-  await note.evaluate('close()')
+  await note.evaluate('setTimeout(close)')
 })
 
 test('a web page and the bar have no more rights than they need', async () => {
