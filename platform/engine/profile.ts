@@ -1,7 +1,7 @@
 import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { changePreferences, overlay, removeDamaged } from './preferences.ts'
-import { removeTraces } from './traces.ts'
+import { CRASHES, removeTraces } from './traces.ts'
 
 /** Desktop commands that Chromium runs by itself and that must do nothing: menu entries for the installed app,
  *  and opening an outside program without asking the user. */
@@ -75,6 +75,8 @@ export function prepareProfile(userDataPath: string, hasTitleBar: boolean): Engi
     environment: {
       ...process.env,
       PATH: [commands, process.env.PATH].join(delimiter),
+      // Else they would lie outside the profile, a guest's too.
+      BREAKPAD_DUMP_LOCATION: join(data, CRASHES),
       XDG_CONFIG_DIRS: [desktop, process.env.XDG_CONFIG_DIRS || '/etc/xdg'].join(delimiter),
     },
   }

@@ -3,11 +3,16 @@ import { join } from 'node:path'
 import { swallow } from '../debug.ts'
 import { changePreferences, type Preferences } from './preferences.ts'
 
+/** Chromium's own name for it, in its folder of the profile. */
+export const CRASHES = 'Crashpad'
+
 /**
  * Chromium keeps records of its own about what its pages visit, and takes private tabs for ordinary ones. Nothing
  * here reads them, so they are removed whenever it does not run.
  */
 const RECORDS = [
+  // The memory of pages that have crashed.
+  join('..', CRASHES),
   'DIPS',
   'Favicons',
   'History',

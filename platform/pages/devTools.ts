@@ -14,6 +14,16 @@ const PASS_RELOADS_ON = `import('devtools://devtools/bundled/core/sdk/sdk.js').t
   SDK.ResourceTreeModel.ResourceTreeModel.prototype.reloadPage = isHard => ${RELOAD}(isHard ? 'hard' : '')
 })`
 
+/** What was typed into the console, watched or blocked would come back with the next page's tools. */
+const FORGET_SETTINGS = `import('devtools://devtools/bundled/core/common/common.js').then(async ({ Settings }) => {
+  while (!Settings.Settings.hasInstance()) await new Promise(resolve => setTimeout(resolve))
+  const { syncedStorage, globalStorage, localStorage } = Settings.Settings.instance()
+  const nowhere = { register() {}, set() {}, async get() {}, remove() {}, clear() {} }
+  for (const storage of [syncedStorage, globalStorage, localStorage]) {
+    Object.assign(storage, { object: { ...storage.object }, backingStore: nowhere })
+  }
+})`
+
 /** Asks the tools' own modules, as they have no call for it. */
 const reveal = (node: number) => `(async () => {
   const load = name => import('devtools://devtools/bundled/core/' + name)
@@ -28,30 +38,38 @@ const reveal = (node: number) => `(async () => {
 })()`
 
 type Inspected = Pick<Guest, 'session' | 'targetId'>
-type Reload = (ignoresCache: boolean) => void
 
-function hearReloads(tools: Session, reload: Reload): void {
+interface TabTools {
+  /** Takes the place of the tools' own. */
+  reload(ignoresCache: boolean): void
+  /** Nothing that is done in them is kept. */
+  isPrivate: boolean
+}
+
+function adapt(tools: Session, { reload, isPrivate }: TabTools): void {
   tools.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === RELOAD) reload(payload === 'hard')
   })
-  const passOn = () => tools.tell('Runtime.evaluate', { expression: PASS_RELOADS_ON })
-  tools.on('Page.domContentEventFired', passOn)
+  const run = () => {
+    tools.tell('Runtime.evaluate', { expression: PASS_RELOADS_ON })
+    if (isPrivate) tools.tell('Runtime.evaluate', { expression: FORGET_SETTINGS })
+  }
+  tools.on('Page.domContentEventFired', run)
   tools.tell('Runtime.enable')
   tools.tell('Runtime.addBinding', { name: RELOAD })
   tools.tell('Page.enable')
-  passOn()
+  run()
 }
 
 /** The engine's developer tools for one page, in a window of their own. */
 export class DevTools {
   readonly #engine: Engine
   readonly #guest: Inspected
-  readonly #reload: Reload | undefined
+  readonly #tab: TabTools | undefined
   #targetId: string | undefined
 
-  /** `reload` takes the place of the tools' own. */
-  constructor(engine: Engine, guest: Inspected, reload?: Reload) {
-    this.#reload = reload
+  constructor(engine: Engine, guest: Inspected, tab?: TabTools) {
+    this.#tab = tab
     this.#engine = engine
     this.#guest = guest
   }
@@ -91,7 +109,7 @@ export class DevTools {
     session.onEnd(() => {
       this.#targetId = undefined
     })
-    if (this.#reload) hearReloads(session, this.#reload)
+    if (this.#tab) adapt(session, this.#tab)
     return targetId
   }
 }

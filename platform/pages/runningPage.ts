@@ -39,9 +39,12 @@ export function runPage(
   const { guest, frames } = live
   const navigation = new Navigation(live, raise, onHistory)
   const messages = new FrameMessages(page, live, navigation, questions)
-  const devTools = new DevTools(engine, guest, ignoresCache => {
-    const reloading = ignoresCache ? page.reloadIgnoringCache() : page.reload()
-    reloading.catch(swallow)
+  const devTools = new DevTools(engine, guest, {
+    reload: ignoresCache => {
+      const reloading = ignoresCache ? page.reloadIgnoringCache() : page.reload()
+      reloading.catch(swallow)
+    },
+    isPrivate: page.isPrivate,
   })
   const departure = new Departure(page, live, questions)
   const permissions = new PagePermissions(context, page, live)
