@@ -71,9 +71,9 @@ function cleanEntry(stored: unknown): InstalledApp | undefined {
 }
 
 function read(stored: unknown): Stored | undefined {
-  if (!isRecord(stored)) return undefined
+  if (!isRecord(stored) || !Array.isArray(stored.apps)) return undefined
   const apps = new Map<string, InstalledApp>()
-  for (const each of Array.isArray(stored.apps) ? stored.apps : []) {
+  for (const each of stored.apps) {
     const app = cleanEntry(each)
     if (app && !apps.has(app.id)) apps.set(app.id, app)
   }

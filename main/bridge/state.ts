@@ -39,8 +39,7 @@ const isPort = (value: unknown): value is number =>
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-function readRecord(stored: unknown): BridgeRecord {
-  const fields = isRecord(stored) ? stored : {}
+function readRecord(fields: Record<string, unknown>): BridgeRecord {
   const port = isPort(fields.port) ? fields.port : FIRST_PORT
   return { ...fields, port, token: textOf(fields.token), phoneToken: textOf(fields.phoneToken) }
 }
@@ -48,7 +47,7 @@ function readRecord(stored: unknown): BridgeRecord {
 export function openBridgeRecord(): void {
   store = openStore({
     file: join(userDataPath, 'claudeCodeBridge.json'),
-    read: readRecord,
+    read: stored => (isRecord(stored) ? readRecord(stored) : undefined),
     empty: () => readRecord({}),
     mode: 0o600,
     onError: swallow,

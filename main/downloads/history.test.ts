@@ -76,7 +76,8 @@ test('a stored list is read entry by entry, and what ran has failed', async () =
 })
 
 test('a damaged list is kept aside, and a full one loses its oldest entry', async () => {
-  assert.ok(readdirSync(setUp('{').folder).some(name => name.includes('damaged')))
+  for (const text of ['{', '{"items":{}}'])
+    assert.ok(readdirSync(setUp(text).folder).some(name => name.includes('damaged')))
   const items = Array.from({ length: 1000 }, (_, index) => ({ id: idOf(index), path: '' }))
   const { history, complete } = setUp(JSON.stringify({ items }))
   const id = await complete('newest')

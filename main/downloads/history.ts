@@ -37,7 +37,10 @@ const canRetry = ({ state, retry, url }: DownloadRecord) =>
 export function openDownloadHistory(file: string, onChange: () => void) {
   const store = openStore({
     file,
-    read: stored => (isRecord(stored) ? { version: 1, items: cleanRecords(stored.items) } : undefined),
+    read: stored =>
+      isRecord(stored) && Array.isArray(stored.items)
+        ? { version: 1, items: cleanRecords(stored.items) }
+        : undefined,
     empty: () => ({ version: 1, items: [] }),
     onError: error => console.warn('[downloadHistory] could not save', error.message),
   })

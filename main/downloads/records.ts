@@ -52,9 +52,9 @@ export function cleanRecord(entry: unknown): DownloadRecord | undefined {
   }
 }
 
-export function cleanRecords(entries: unknown): DownloadRecord[] {
+export function cleanRecords(entries: unknown[]): DownloadRecord[] {
   const byId = new Map<string, DownloadRecord>()
-  for (const entry of Array.isArray(entries) ? entries.slice(0, MAX_ITEMS) : []) {
+  for (const entry of entries.slice(0, MAX_ITEMS)) {
     const record = cleanRecord(entry)
     if (record && !byId.has(record.id)) byId.set(record.id, record)
   }

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../messages/define.ts'
 
@@ -56,13 +56,16 @@ export function openStateFile(folder: string): StateFile {
   function keepAside(): string {
     const copy = `${file}.corrupt-${Date.now()}`
     copyFileSync(file, copy)
+    // It would be copied again at each start.
+    rmSync(file)
     isOnlyCopy = false
     return copy
   }
 
   try {
     const text = readFileSync(file, 'utf8')
-    stored = text === '' ? undefined : parseJson(text)
+    stored = text === '' ? {} : parseJson(text)
+    if (!isRecord(stored) || !Array.isArray(stored.extensions ?? [])) throw new Error('it holds no list')
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     isOnlyCopy = code !== 'ENOENT'

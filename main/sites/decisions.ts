@@ -39,8 +39,8 @@ interface Stored {
 }
 
 function read(stored: unknown): Stored | undefined {
-  if (!isRecord(stored)) return undefined
-  const sites = Object.entries(isRecord(stored.sites) ? stored.sites : {})
+  if (!isRecord(stored) || !isRecord(stored.sites)) return undefined
+  const sites = Object.entries(stored.sites)
     .map(([origin, decisions]) => [origin, readDecisions(decisions)] as const)
     .filter(([origin, decisions]) => originOf(origin) === origin && !isEmpty(decisions))
   return { version: 1, sites: Object.fromEntries(sites) }

@@ -31,8 +31,8 @@ interface Stored {
 }
 
 function read(stored: unknown): Stored | undefined {
-  if (!isRecord(stored)) return undefined
-  const hosts = Object.entries(isRecord(stored.hosts) ? stored.hosts : {})
+  if (!isRecord(stored) || !isRecord(stored.hosts)) return undefined
+  const hosts = Object.entries(stored.hosts)
     .slice(0, MAX_HOSTS)
     .flatMap(([host, factor]) =>
       HOST_RE.test(host) && validFactor(factor) && !isSameFactor(factor, 1) ? [[host, round(factor)]] : [],

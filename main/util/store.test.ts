@@ -65,7 +65,9 @@ for (const damaged of ['{', '"text"', '[1,']) {
 
 test('what a killed program had begun to write goes, and nothing else', () => {
   const file = inFolder('numbers.json')
-  for (const name of [file, `${file}.3735928559`, `${file}.old`]) writeFileSync(name, '[]')
+  const kept = ['filters.txt.20261227', 'numbers.json', 'numbers.json.old']
+  const unfinished = ['numbers.json.3735928559', 'passwords.3735928559']
+  for (const name of [...kept, ...unfinished]) writeFileSync(join(dirname(file), name), '[]')
   removeUnfinishedFiles(dirname(file))
-  assert.deepEqual(readdirSync(dirname(file)), ['numbers.json', 'numbers.json.old'])
+  assert.deepEqual(readdirSync(dirname(file)), kept)
 })

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { withinLimit } from '../../platform/timeLimit.ts'
 
@@ -21,7 +21,7 @@ export interface StoreOptions<Value> {
 
 export interface Store<Value> {
   value: Value
-  /** Where the file was copied to when it could not be read; nobody's data is written over. */
+  /** Where the file went when it could not be read; nobody's data is written over. */
   readonly damagedCopy: string | undefined
   /** Writes the value, some time soon. */
   save(): void
@@ -34,6 +34,18 @@ export interface Store<Value> {
 const FLUSH_LIMIT = 3000
 const open = new Set<Store<unknown>>()
 
+/** A copy alone would be joined by another one at each start, until something is written. */
+function setAside(file: string): string | undefined {
+  const aside = `${file.replace(/\.json$/, '')}-damaged-${Date.now()}.json`
+  try {
+    renameSync(file, aside)
+    return aside
+  } catch (error) {
+    console.warn(`${file} could not be kept aside:`, error)
+    return undefined
+  }
+}
+
 function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
   value: Value
   damagedCopy?: string
@@ -42,8 +54,9 @@ function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
   try {
     text = readFileSync(file, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.warn(`${file} could not be read:`, error)
-    return { value: empty() }
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { value: empty() }
+    console.warn(`${file} could not be read:`, error)
+    return { value: empty(), damagedCopy: setAside(file) }
   }
   if (text === '') return { value: empty() }
   try {
@@ -52,9 +65,7 @@ function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
   } catch (error) {
     console.warn(`${file} is damaged:`, error)
   }
-  const damagedCopy = `${file.replace(/\.json$/, '')}-damaged-${Date.now()}.json`
-  copyFileSync(file, damagedCopy)
-  return { value: empty(), damagedCopy }
+  return { value: empty(), damagedCopy: setAside(file) }
 }
 
 /**
@@ -121,8 +132,11 @@ export async function flushStores(): Promise<void> {
   await withinLimit(all, FLUSH_LIMIT)
 }
 
-/** Removes what a killed program had begun to write. Call it before anybody writes in the folder. */
+/**
+ * Removes what a killed program had begun to write. Call it before anybody writes in the folder. Texts there are the
+ * user's, who may number copies of them.
+ */
 export function removeUnfinishedFiles(folder: string): void {
-  const unfinished = readdirSync(folder).filter(name => /\.(json|bin)\.\d+$/.test(name))
+  const unfinished = readdirSync(folder).filter(name => /(?<!\.txt)\.\d{6,}$/.test(name))
   for (const name of unfinished) rmSync(join(folder, name), { force: true })
 }

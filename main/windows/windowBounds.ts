@@ -1,5 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import writeFileAtomic from 'write-file-atomic'
 import type { Rectangle } from '../../platform/windows/nativeWindow.ts'
 
 export interface SavedBounds extends Rectangle {
@@ -25,7 +26,7 @@ export function readWindowBounds(userDataPath: string): SavedBounds | undefined 
 
 export function writeWindowBounds(userDataPath: string, bounds: SavedBounds): void {
   try {
-    writeFileSync(fileIn(userDataPath), JSON.stringify(bounds))
+    writeFileAtomic.sync(fileIn(userDataPath), JSON.stringify(bounds), { fsync: false })
   } catch (error) {
     console.warn('The place of the window could not be saved:', error)
   }

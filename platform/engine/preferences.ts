@@ -1,9 +1,10 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../messages/define.ts'
 
 /** Chromium's settings of a profile, as far as they are looked into. */
 export interface Preferences extends Record<string, unknown> {
+  extensions?: Record<string, unknown>
   partition?: { per_host_zoom_levels?: unknown }
   profile?: { content_settings?: { exceptions?: Record<string, Record<string, unknown>> } }
 }
@@ -32,14 +33,17 @@ export function changePreferences(folder: string, change: (preferences: Preferen
   renameSync(unfinished, file)
 }
 
-/** Chromium starts anew from a missing file, but over a damaged one it also shows a message box of its own. */
-export function removeDamaged(file: string): void {
+/**
+ * Chromium starts anew from a missing file, but over a damaged one it also shows a message box of its own. On some
+ * systems the key to the cookies is in there.
+ */
+export function setDamagedAside(file: string): void {
   try {
     if (isRecord(JSON.parse(readFileSync(file, 'utf8')))) return
   } catch (error) {
     if (!(error instanceof SyntaxError)) return
   }
-  rmSync(file)
+  renameSync(file, `${file}-damaged-${Date.now()}`)
 }
 
 /** Sets the values of `wanted`, and leaves all that stands beside them. */

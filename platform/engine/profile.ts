@@ -1,6 +1,6 @@
 import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { changePreferences, overlay, removeDamaged } from './preferences.ts'
+import { changePreferences, overlay, setDamagedAside } from './preferences.ts'
 import { CRASHES, removeTraces } from './traces.ts'
 
 /** Desktop commands that Chromium runs by itself and that must do nothing: menu entries for the installed app,
@@ -57,7 +57,7 @@ export function prepareProfile(userDataPath: string, hasTitleBar: boolean): Engi
   const records = join(data, 'Default')
   mkdirSync(records, { recursive: true })
   removeTraces(records)
-  removeDamaged(join(data, 'Local State'))
+  setDamagedAside(join(data, 'Local State'))
   changePreferences(records, stored => overlay(stored, { ...PREFERENCES, ...prepareSpelling(data) }))
   if (process.platform !== 'linux') return { data, records, environment: process.env }
 

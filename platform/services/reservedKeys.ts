@@ -1,7 +1,7 @@
-import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
+import { changePreferences } from '../engine/preferences.ts'
 import type { BoundKey } from '../inPage/wire.ts'
 import type { PageView } from '../pages/pageView.ts'
 import { boundKeyEvents } from '../pages/remote/keyEvents.ts'
@@ -61,7 +61,6 @@ const commandsOf = (keys: readonly BoundKey[]) =>
 
 /** Call it before the engine starts, which reads the keys of commands from its preferences. */
 export function bindReservedKeys(engineFolder: string, keys: readonly BoundKey[]): void {
-  const file = join(engineFolder, 'Default', 'Preferences')
   const system = SYSTEMS[process.platform] ?? 'linux'
   const extension = extensionId(NAME)
   const commands = Object.fromEntries(
@@ -71,9 +70,9 @@ export function bindReservedKeys(engineFolder: string, keys: readonly BoundKey[]
     ]),
   )
   try {
-    const preferences = JSON.parse(readFileSync(file, 'utf8'))
-    preferences.extensions = { ...preferences.extensions, commands }
-    writeFileSync(file, JSON.stringify(preferences))
+    changePreferences(join(engineFolder, 'Default'), preferences => {
+      preferences.extensions = { ...preferences.extensions, commands }
+    })
   } catch (error) {
     // The engine replaces a damaged file; until the next start the pages report these keys as they do all others.
     swallow(error)

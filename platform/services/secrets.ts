@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import writeFileAtomic from 'write-file-atomic'
 
@@ -53,7 +53,9 @@ export function openSecrets(userDataPath: string, openKeyring = openSystemKeyrin
 
   async function fileKey(): Promise<Buffer | undefined> {
     try {
-      return decodeKey(await readFile(file, 'utf8'))
+      const key = decodeKey(await readFile(file, 'utf8'))
+      if (!key) await rename(file, `${file}-damaged-${Date.now()}`)
+      return key
     } catch (error) {
       // A key that only can't be read now must not be replaced.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { openSite } from '../support/site.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 
@@ -14,6 +15,26 @@ const bounds = 'JSON.stringify([screenX, screenY, outerWidth, outerHeight])'
 const titles = `[...document.querySelectorAll('.tab-item .title')].map(title => title.textContent).join()`
 const warnsOfKeyring = `document.activeElement?.closest('dialog')?.innerText.includes('No password keyring was found') &&
   document.hasFocus()`
+
+/** A profile has them once a feature was used. */
+const FILES_OF_LATER_USE = [
+  ...['agentKey', 'agentKeyOther', 'bookmarksBackup.html', 'customFilters.txt', 'downloadHistory.json'],
+  ...['extensions.json', 'installedApps.json', 'lockhavenPin', 'newTabBackground', 'passwordPin.json'],
+  ...[
+    'passwordStore',
+    'secrets.key',
+    'sitePermissions.json',
+    'siteZoom.json',
+    'skills.json',
+    'watchers.json',
+  ],
+]
+/** It is made anew from the lists. */
+const PACKED_LISTS = 'filterLists.packed'
+const READING = [
+  ...['agent:hasKey', 'apps:list', 'credentialStoreGetCredentials', 'dl:list', 'extensions:list'],
+  ...['passwordPin:status', 'profiles:get', 'site:permissions', 'skills:list', 'watchers:list'],
+]
 
 let browser: Browser | undefined
 after(async () => {
@@ -74,16 +95,32 @@ test('without a keyring the user is warned, once', async () => {
   await becomes(() => readJson('settings.json').keyringWarningShown, true)
 })
 
-test("damaged settings are kept aside and stop nothing, nor do the engine's", async () => {
+test('every file may be damaged: the browser starts, and what was in the file is still there', async () => {
   await browser!.close()
   writeFileSync(join(profile, 'engine/Local State'), '{"browser":')
-  writeFileSync(join(profile, 'settings.json'), '{"searchEngine":')
-  // The warning about the keyring is among what was lost, and takes the keyboard.
-  browser = await startBrowser({ userDataPath: profile, isReady: warnsOfKeyring })
-  const copy = readdirSync(profile).find(name => name.startsWith('settings-damaged'))
-  assert.equal(readFileSync(join(profile, copy!), 'utf8'), '{"searchEngine":')
+  const filesOf = () => readdirSync(profile, { withFileTypes: true }).filter(entry => entry.isFile())
+  const names = new Set([...filesOf().map(({ name }) => name), ...FILES_OF_LATER_USE])
+  const damaged = (name: string) => `{"${name}":`
+  for (const name of names) writeFileSync(join(profile, name), damaged(name))
+
+  // The warning about the keyring is among what was lost, and the other dialog tells of the history.
+  browser = await startBrowser({
+    userDataPath: profile,
+    isReady: `document.querySelectorAll('dialog[open]').length === 2 && document.hasFocus()`,
+  })
+  // What reads a file only when it is used refuses or starts anew.
+  for (const message of READING) await invoke(browser, message).catch(() => {})
+  const found = filesOf().map(({ name }) => readFileSync(join(profile, name), 'latin1'))
+  const isLost = (name: string) => !found.some(text => text.startsWith(damaged(name)))
+  assert.deepEqual(
+    [...names].filter(name => name !== PACKED_LISTS && isLost(name)),
+    [],
+  )
+
   browser.press('Return')
-  await browser.until(`!document.querySelector('dialog')`)
+  await browser.until(`document.querySelectorAll('dialog[open]').length === 1`)
+  browser.press('Return')
+  await browser.until(`!document.querySelector('dialog[open]')`)
 })
 
 test('what one window sets shows in the others, the colours too', async () => {
