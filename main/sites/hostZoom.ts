@@ -105,6 +105,12 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
       if (host) announce(host)
     },
 
+    forgetAll(): void {
+      for (const host of Object.keys(hosts)) delete hosts[host]
+      store.save()
+      for (const page of unsaved.keys()) apply(page)
+    },
+
     describe(page: PageView): ZoomState {
       const host = hostOf(page.url)
       return {

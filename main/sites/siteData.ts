@@ -5,6 +5,7 @@ import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { platform } from '../../platform/index.ts'
 import type { PartitionData } from '../../platform/pages/partitionData.ts'
 import { handle } from '../../platform/router.ts'
+import { neighbours } from '../neighbours.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { answerAll, refuse } from '../util/answers.ts'
 import { clearDecisionsSince, decisions } from './permissions.ts'
@@ -62,10 +63,14 @@ async function clearBrowsingData(options: ClearOptions) {
     cleared.cookies = { removed: await inNormalTabs((await storedData()).clearSiteData), allTime: true }
   }
   if (cache === true) {
-    await inNormalTabs(data => data.clearCache())
+    await inNormalTabs(data => data.clearAllCaches())
     cleared.cache = { cleared: true, allTime: true }
   }
-  if (permissions === true) cleared.permissions = { removed: clearDecisionsSince(cleared.since) }
+  if (permissions === true) {
+    cleared.permissions = { removed: clearDecisionsSince(cleared.since) }
+    // Nobody knows when a zoom was chosen.
+    if (range === 'all') neighbours.corvSiteZoom?.forgetAll()
+  }
   return { ok: true as const, ...cleared }
 }
 

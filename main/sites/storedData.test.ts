@@ -13,6 +13,7 @@ function partition(domains: string[], usage: (origin: string) => number) {
     clearStorage: async (origins: readonly string[]) => void cleared.push(...origins),
     clearAllSites: async () => {},
     clearCache: async () => {},
+    clearAllCaches: async () => {},
   }
 }
 

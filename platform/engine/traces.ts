@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { swallow } from '../debug.ts'
 import { changePreferences, type Preferences } from './preferences.ts'
@@ -26,6 +26,8 @@ const RECORDS = [
   // Among much else, the address of every download.
   'shared_proto_db',
 ]
+/** Each partition has its own, and they outlive all that clears its data. */
+const NETWORK_RECORDS = ['Network Persistent State', 'Reporting and NEL', 'Shared Dictionary']
 /** What a database keeps beside its file. */
 const ENDINGS = ['', '-journal', '-shm', '-wal']
 
@@ -36,12 +38,23 @@ function forgetSites(preferences: Preferences): void {
   }
 }
 
+function remove(folder: string, records: readonly string[]): void {
+  for (const name of records.flatMap(record => ENDINGS.map(ending => record + ending))) {
+    rmSync(join(folder, name), { recursive: true, force: true })
+  }
+}
+
+function partitionsIn(folder: string): string[] {
+  const all = join(folder, 'Storage', 'ext')
+  if (!existsSync(all)) return []
+  return readdirSync(all).flatMap(owner => readdirSync(join(all, owner)).map(name => join(all, owner, name)))
+}
+
 /** `folder` is Chromium's "Default". */
 export function removeTraces(folder: string): void {
   try {
-    for (const name of RECORDS.flatMap(record => ENDINGS.map(ending => record + ending))) {
-      rmSync(join(folder, name), { recursive: true, force: true })
-    }
+    remove(folder, RECORDS)
+    for (const partition of [folder, ...partitionsIn(folder)]) remove(partition, NETWORK_RECORDS)
     // Every address with an icon would go into this file at once. Chromium does without when a folder has its name.
     mkdirSync(join(folder, 'Favicons'))
     changePreferences(folder, forgetSites)

@@ -68,4 +68,10 @@ export class PartitionData {
     const { window, id } = await this.#guest()
     await callWindow(window, 'clearCache', id)
   }
+
+  /** Also that of the browser's own loads, in which the icons of sites lie. */
+  async clearAllCaches(): Promise<void> {
+    await this.clearCache()
+    await (await this.#guest()).session.send('Network.clearBrowserCache')
+  }
 }

@@ -2,6 +2,7 @@ import { l } from '../../localization/index.ts'
 import type { Failure } from '../../messages/places/places.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { toast } from '../elements/toast.ts'
+import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { places } from './places.ts'
 import { siteIcons } from './siteIcons.ts'
@@ -16,9 +17,15 @@ async function tellFailure(text: string, deletion: Promise<Failure | null | void
 export const deletePlace = (url: string): Promise<void> =>
   tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
 
+/** Takes away what tells of visits beside the history, after that was cleared. */
+export async function forgetVisits(since: number): Promise<void> {
+  tasks.forgetClosedTabs(since)
+  siteIcons.keepOnly((await places.getAllItems()).map(({ url }) => url))
+}
+
 async function deleteVisits(): Promise<Failure | null> {
   const failure = await places.deleteAllHistory()
-  siteIcons.keepOnly((await places.getAllItems()).map(({ url }) => url))
+  await forgetVisits(0)
   return failure
 }
 

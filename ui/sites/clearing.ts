@@ -1,5 +1,7 @@
 import { type Range, startOf } from '../../messages/sites/siteData.ts'
+import { forgetVisits } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
 
@@ -40,6 +42,7 @@ const rangeNote = (range: Range) => `(${RANGE_LABELS[range].toLowerCase()})`
 
 async function clearHistory(range: Range, since: number): Promise<ResultLine> {
   const removed = await places.deleteHistorySince(since)
+  await forgetVisits(since).catch(swallow)
   return removed < 0
     ? failed(TITLES.history)
     : done('history', `${plural(removed, 'page')} ${rangeNote(range)}`)

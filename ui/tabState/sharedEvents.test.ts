@@ -139,3 +139,23 @@ test('a window that closes gives back only a task that is still its own', () => 
   replay(tasks, '2', closing)
   assert.equal(tasks.get('one')?.selectedInWindow, null)
 })
+
+test('closed tabs that were used since a time are forgotten in every window', () => {
+  const closeTwo = (tasks: TaskList) => {
+    for (const [id, lastActivity] of Object.entries({ a: 100, c: 200 })) {
+      one(tasks).update(id, { lastActivity })
+      one(tasks).destroy(id)
+    }
+  }
+  const tasks = createTasks()
+  closeTwo(tasks)
+  replay(
+    tasks,
+    '2',
+    record(other => other.forgetClosedTabs(150)),
+  )
+  assert.deepEqual(
+    tasks.get('one')?.tabHistory.stack.map(({ id }) => id),
+    ['a'],
+  )
+})

@@ -126,6 +126,9 @@ function replayEvent(tasks: TaskList, sourceWindowId: string, event: SharedEvent
       const list = tasks.get(taskId)?.tabs
       return list !== undefined && list.destroy(id, false) !== false
     }
+    case 'closed-tabs-forgotten':
+      tasks.forgetClosedTabs(event[1], false)
+      return true
     case 'tab-splice': {
       const [, taskId, splice] = event
       const list = tasks.get(taskId)?.tabs

@@ -127,6 +127,7 @@ function createBrowser(random: (limit: number) => number) {
       place(tab.id, target)
     },
     ({ tasks }) => tasks.update(pick(tasks.tasks).id, { name: `Task ${++clock}` }),
+    ({ tasks }) => tasks.forgetClosedTabs(clock - random(100)),
     ({ tasks }) => {
       const { id, tabs } = pick(tasks.tasks)
       tasks.setSelected(id)

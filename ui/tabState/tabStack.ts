@@ -26,6 +26,12 @@ export class TabStack implements ClosedTabs {
     return index === -1 ? undefined : this.stack.splice(index, 1)[0]
   }
 
+  /** Those that were used since a time. */
+  forgetSince(since: number): void {
+    const older = this.stack.filter(({ lastActivity }) => lastActivity < since)
+    this.stack.splice(0, this.stack.length, ...older)
+  }
+
   /** A tab is open again. */
   forget(tabId: string): void {
     const index = this.stack.findLastIndex(tab => tab.id === tabId)

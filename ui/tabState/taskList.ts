@@ -181,6 +181,12 @@ export class TaskList {
     return index
   }
 
+  /** Of all tasks: they tell of visits as the history does. */
+  forgetClosedTabs(since: number, emit = true): void {
+    for (const { tabHistory } of this.tasks) tabHistory.forgetSince(since)
+    if (emit) this.emit('closed-tabs-forgotten', since)
+  }
+
   /** Takes away every task without telling the listeners. */
   clear(): void {
     for (const { id } of this.tasks) this.journal?.(['task-destroyed', id])
