@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startBrowser } from '../support/browser.ts'
@@ -16,6 +16,13 @@ const ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><rect width="16" height="16"/></svg>'
 const FORM =
   '<form><input id="field" name="email"><input name="name"><input name="city"><input type="password"></form>'
+
+/** What has the keyboard inside all custom elements. */
+const FOCUSED = `(() => {
+  let element = document.activeElement
+  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  return element
+})()`
 
 /** The hosts that the engine asked for. */
 const asked = new Set<string>()
@@ -52,6 +59,18 @@ before(async () => {
     browser.type('wrnog ')
     browser.press('ctrl+plus')
     await page.until('devicePixelRatio > 1')
+
+    browser.press('ctrl+shift+i')
+    const tools = await browser.findDevTools()
+    // They name the page once they are ready.
+    await tools.until(`document.title.includes('unspoken-zq7') && document.hasFocus()`)
+    browser.press('ctrl+grave')
+    await tools.until(`${FOCUSED}.matches('.cm-content')`)
+    browser.type(`typed = 'unspoken-zq7'`)
+    browser.press('Return')
+    await page.until('globalThis.typed')
+    page.crash()
+    await showsTabs(browser, 'form', '[Something went wrong.]')
   } finally {
     await browser.close()
   }
@@ -63,13 +82,15 @@ after(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
+/** Of the profile and, where the engine keeps something outside it, of the home folder. */
 const filesWith = (text: string) =>
-  readdirSync(userDataPath, { recursive: true, withFileTypes: true })
+  [userDataPath, homedir()]
+    .flatMap(place => readdirSync(place, { recursive: true, withFileTypes: true }))
     .filter(entry => entry.isFile())
     .map(entry => join(entry.parentPath, entry.name))
     .filter(file => (['utf8', 'utf16le'] as const).some(code => readFileSync(file).includes(text, 0, code)))
 
-test("no part of a private tab's address stays in the profile", () => {
+test('nothing of a private tab stays on the disk, neither its address nor what was typed', () => {
   assert.notDeepEqual(filesWith('shop.example'), [])
   assert.deepEqual([...filesWith('hidden.localhost'), ...filesWith('unspoken-zq7')], [])
 })
