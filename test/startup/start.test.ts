@@ -120,7 +120,10 @@ test('every file may be damaged: the browser starts, and what was in the file is
   browser.press('Return')
   await browser.until(`document.querySelectorAll('dialog[open]').length === 1`)
   browser.press('Return')
-  await browser.until(`!document.querySelector('dialog[open]')`)
+  // The tab that tells of the lost ones has the keyboard.
+  await browser.until(`!document.querySelector('dialog[open]') && ${titles} === 'An error occurred'`)
+  browser.press('ctrl+t')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
 })
 
 test('what one window sets shows in the others, the colours too', async () => {

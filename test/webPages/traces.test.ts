@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { startBrowser } from '../support/browser.ts'
+import { type Browser, startBrowser } from '../support/browser.ts'
 import { engineWith } from '../support/plainChromium.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
@@ -36,11 +36,24 @@ const proxy = createServer((request, response) => {
     'Content-Type': isIcon ? 'image/svg+xml' : 'text/html',
     'Accept-CH': 'sec-ch-ua-model',
   })
-  response.end(isIcon ? ICON : `<title>form</title><link rel="icon" href="${pathname}.svg">${FORM}`)
+  const link = pathname === '/bare' ? '' : `<link rel="icon" href="${pathname}.svg">`
+  response.end(isIcon ? ICON : `<title>form</title>${link}${FORM}`)
 }).on('connect', (request, socket) => {
   asked.add(request.url?.split(':')[0] ?? '')
   socket.destroy()
 })
+
+async function clearEverything(browser: Browser): Promise<void> {
+  browser.press('ctrl+shift+Delete')
+  await browser.until(`document.activeElement.id === 'corv-cd-range'`)
+  browser.press('End')
+  await browser.until(`document.activeElement.value === 'all'`)
+  for (const kind of ['cookies', 'permissions']) await browser.click(`#corv-clear-data [name=${kind}]`)
+  browser.press('Return')
+  await browser.until(`document.querySelector('.corv-cd-done-head.is-ok')`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('dialog[open]')`)
+}
 
 before(async () => {
   await once(proxy.listen(0, '127.0.0.1'), 'listening')
@@ -53,6 +66,13 @@ before(async () => {
   try {
     await browser.launchAgain('http://shop.example/public')
     await showsTabs(browser, '[form]')
+    await openTab(browser, 'http://cleared.example/bare')
+    await showsTabs(browser, 'form', '[form]')
+    browser.press('ctrl+plus')
+    await (await browser.findPage('/bare')).until('devicePixelRatio > 1')
+    browser.press('ctrl+w')
+    await showsTabs(browser, '[form]')
+    await clearEverything(browser)
     await openTab(browser, `http://hidden.localhost:${port}/unspoken-zq7`, 'ctrl+shift+p')
     const page = await browser.findPage('/unspoken-zq7')
     await page.click('#field')
@@ -95,8 +115,12 @@ test('nothing of a private tab stays on the disk, neither its address nor what w
   assert.deepEqual([...filesWith('hidden.localhost'), ...filesWith('unspoken-zq7')], [])
 })
 
+test('nothing of a closed page stays once all browsing data is cleared', () => {
+  assert.deepEqual(filesWith('cleared.example'), [])
+})
+
 test('the engine asks for nothing but the pages', () => {
-  assert.deepEqual([...asked].sort(), ['hidden.localhost', 'shop.example'])
+  assert.deepEqual([...asked].sort(), ['cleared.example', 'hidden.localhost', 'shop.example'])
 })
 
 test('no other user can look into a profile, also one that was there before', () => {
