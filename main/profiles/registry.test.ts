@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict'
 import { execFile, spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -47,10 +55,13 @@ test('changes of several processes at once all stay, also when they meet the loc
   assert.deepEqual(readdirSync(base), ['profiles.json'])
 })
 
-test('an old lock is taken over, though its process id is in use again', async () => {
-  const { base, add, ids } = setUp()
+test('an old lock is taken over, though its process id is in use again, and what was half written goes', async () => {
+  const { base, file, add, ids } = setUp()
   utimesSync(leaveLock(base, process.ppid), 0, 0)
+  const halfWritten = `${file}.${process.ppid}-0a1b2c3d.tmp`
+  writeFileSync(halfWritten, '{')
   await add('work')
+  assert.equal(existsSync(halfWritten), false)
   assert.deepEqual(await ids(), ['default', 'work'])
 })
 

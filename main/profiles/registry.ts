@@ -76,6 +76,10 @@ export function openRegistry(base: string, onChange: () => void): ProfileRegistr
   async function writeRegistry(registry: Registry): Promise<void> {
     const temporary = `${file}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
     try {
+      // Whoever writes has the lock: these are from programs that were killed.
+      for (const name of readdirSync(base).filter(each => /^profiles\.json\..+\.tmp$/.test(each))) {
+        await rm(join(base, name), { force: true })
+      }
       await writeFile(temporary, JSON.stringify(normalizeRegistry(registry), null, 2), { flush: true })
       await renameWhenFree(temporary, file)
     } catch (error) {

@@ -45,7 +45,7 @@ const proxy = createServer((request, response) => {
 
 async function clearEverything(browser: Browser): Promise<void> {
   browser.press('ctrl+shift+Delete')
-  await browser.until(`document.activeElement.id === 'corv-cd-range'`)
+  await browser.until(`document.activeElement.id === 'corv-cd-range' && document.hasFocus()`)
   browser.press('End')
   await browser.until(`document.activeElement.value === 'all'`)
   for (const kind of ['cookies', 'permissions']) await browser.click(`#corv-clear-data [name=${kind}]`)
