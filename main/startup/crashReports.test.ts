@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -16,11 +16,15 @@ const PROGRAM = `
   for (let line = 0; line < 5; line++) await nextTurn(console.warn('unread'))
   setImmediate(() => { throw new Error('a fault') })`
 
-test('a fault leaves one report, also when nobody reads the output any more', async t => {
+test('a fault leaves one report, without the keys of the environment, also when nobody reads the output any more', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'corvella-reports-'))
   t.after(() => rmSync(folder, { recursive: true }))
-  const program = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', PROGRAM, folder])
+  const args = ['--import', 'tsx', '--input-type=module', '-e', PROGRAM, folder]
+  const program = spawn(process.execPath, args, { env: { ...process.env, API_KEY: 'dummy-key-zq7' } })
   program.stderr.destroy()
   const [code] = await once(program, 'exit')
-  assert.deepEqual([code, readdirSync(folder).length], [0, 1])
+  const [report = '', ...others] = readdirSync(folder).map(name => readFileSync(join(folder, name), 'utf8'))
+  assert.deepEqual([code, others], [0, []])
+  assert.match(report, /a fault/)
+  assert.equal(report.includes('dummy-key-zq7'), false)
 })

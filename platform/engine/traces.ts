@@ -11,8 +11,6 @@ export const CRASHES = 'Crashpad'
  * here reads them, so they are removed whenever it does not run.
  */
 const RECORDS = [
-  // The memory of pages that have crashed.
-  join('..', CRASHES),
   'DIPS',
   'Favicons',
   'History',
@@ -58,6 +56,8 @@ export function removeTraces(folder: string): void {
     // Every address with an icon would go into this file at once. Chromium does without when a folder has its name.
     mkdirSync(join(folder, 'Favicons'))
     changePreferences(folder, forgetSites)
+    // The memory of pages that have crashed. It is last, as the program that keeps it may still hold it.
+    rmSync(join(folder, '..', CRASHES), { recursive: true, force: true })
   } catch (error) {
     // A Chromium that is still ending holds its files; the next start or end removes them.
     swallow(error)
