@@ -58,7 +58,7 @@ test('arrows pick and save colours, Tab stays in the card, and Escape goes back 
   browser.press('End', 'Right', 'Right', 'Right', 'Left')
   await focusIs('color #00ff9c')
   await becomes(() => storedProfiles(base).find(({ id }) => id === 'default')?.color, '#00ff9c')
-  browser.press('shift+Tab', 'shift+Tab')
+  browser.press('shift+Tab', 'shift+Tab', 'shift+Tab')
   await focusIs('manage')
   browser.press('Tab')
   await focusIs('sign-in')
