@@ -37,8 +37,8 @@ export interface SimulatedComputer {
   tidyUp(): void
   /** Ends with the run, or with the computer. Gives what the user would be told. */
   sync(): Promise<string | undefined>
-  /** The open tabs of others, by the names of their computers. */
-  tabsElsewhere(): Promise<Map<string, string[]>>
+  /** For each other computer its name and what is open there. */
+  tabsElsewhere(): Promise<string[]>
   offers(): Promise<string[]>
   /** For a computer that has forgotten its account or key. */
   signIn(): Promise<string | undefined>
@@ -104,11 +104,9 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
     sync: () => ask(engine.request('sync:syncNow', undefined)),
     async tabsElsewhere() {
       const { devices } = await engine.request('sync:getRemoteTabs', undefined)
-      const urls = devices.map(({ deviceName, tasks }): [string, string[]] => [
-        deviceName,
-        tasks.flatMap(({ tabs }) => tabs.map(({ url }) => url)),
-      ])
-      return new Map(urls.reverse())
+      return devices.map(({ deviceName, tasks }) =>
+        [deviceName, ...tasks.flatMap(({ tabs }) => tabs.map(({ url }) => url))].join(' '),
+      )
     },
     async offers() {
       const { offers } = await engine.request('sync:getOffers', undefined)

@@ -298,10 +298,10 @@ export async function simulate(
       const tabs = await computer.tabsElsewhere()
       const offers = new Set(await computer.offers())
       const elsewhere = computers.filter(each => each !== computer)
+      // One that has forgotten who it was is listed twice for a while.
       for (const other of elsewhere) {
-        const seen = String(tabs.get(other.name))
-        if (seen !== String(other.tabs))
-          problems.push(`${computer.name} sees old tabs of ${other.name}: ${seen}`)
+        const isListed = tabs.includes([other.name, ...other.tabs].join(' '))
+        if (!isListed) problems.push(`${computer.name} sees old tabs of ${other.name}: ${tabs}`)
       }
       const wanted = new Set(elsewhere.flatMap(each => [...each.extensions]))
       for (const id of EXTENSIONS) {
