@@ -100,7 +100,8 @@ export function createSyncEngine(options: EngineOptions) {
     if (runtime.canEncrypt) sync.secret = (await files.loadSecret()) ?? sync.secret
     // Without the state nobody knows which server the token is for.
     if (!state && (sync.secret.token || sync.secret.syncKey)) await localSignOutCleanup(sync)
-    if (sync.secret.token) await loadRemote()
+    // Also while nobody is signed in: who comes back to the account goes on with it.
+    if (runtime.canEncrypt) await loadRemote()
     makeClient(sync)
     sync.installedCache = await profile.installedStoreIds()
   }
