@@ -192,6 +192,8 @@ async function changePassphrase(from: string, to: string, isLeaked: boolean): Pr
 }
 
 test('the other computer asks for a new passphrase only after a new encryption, and loses nothing', async () => {
+  // It has not heard of the reader's bookmark yet.
+  await syncNow(left)
   const bookmarks = await bookmarksOf(left)
   await changePassphrase(PASSPHRASE, SECOND_PASSPHRASE, false)
   await panelSays(left, 'Your other PCs keep syncing.')
