@@ -120,7 +120,7 @@ const overlays: [name: string, selector: string, ...way: string[]][] = [
   ['profile card', '.corv-profile-popover', PROFILES],
   ['new profile', DIALOG, PROFILES, 'Add profile'],
   ['all profiles', DIALOG, PROFILES, 'Manage profiles'],
-  ['sync', DIALOG, PROFILES, 'Sync is not available'],
+  ['sync', DIALOG, PROFILES, 'Turn on sync...'],
   ['tab search', DIALOG, 'ctrl+shift+f'],
   ['downloads', DIALOG, 'ctrl+j'],
   ['saved passwords', DIALOG, 'ctrl+shift+k'],
@@ -145,8 +145,8 @@ for (const [name, selector, ...way] of overlays) {
     assert.deepEqual(await walkOutOf(selector), [])
     browser.press('Escape')
     await browser.until(`!document.querySelector('${selector}')?.checkVisibility()`)
-    // A popover leaves the focus on its button, which a second press leaves too.
-    if (selector !== DIALOG) browser.press('Escape')
+    // What comes from the profile's button leaves the focus there, until a second press.
+    if (way[0] === PROFILES) browser.press('Escape')
     await page.until('document.hasFocus()')
   })
 }
