@@ -82,6 +82,7 @@ function showPopups(shown: AppState['popups'], isFullScreen: boolean): void {
 function applyState(state: AppState): void {
   // A page in full screen covers all bars, and with them what it asks.
   if (state.full && [state, ...state.popups].some(({ perm }) => perm)) {
+    for (const each of [bar, ...[...popups.values()].map(popup => popup.bar)]) each.askAgain()
     document.exitFullscreen().catch(swallow)
     return
   }

@@ -58,6 +58,11 @@ export class PageBar {
     this.#asked = perm?.id
   }
 
+  /** The question has lost the keyboard, and takes it once more when it is next shown. */
+  askAgain(): void {
+    this.#asked = undefined
+  }
+
   #answer(allow: boolean): void {
     if (this.#asked === undefined || (allow && this.#allow.ariaDisabled)) return
     ipc.send('appshell:permission', { id: this.#asked, allow })
