@@ -32,7 +32,7 @@ const FILES_OF_LATER_USE = [
 /** It is made anew from the lists. */
 const PACKED_LISTS = 'filterLists.packed'
 const READING = [
-  ...['agent:hasKey', 'apps:list', 'credentialStoreGetCredentials', 'dl:list', 'extensions:list'],
+  ...['agent:getConfig', 'apps:list', 'credentialStoreGetCredentials', 'dl:list', 'extensions:list'],
   ...['passwordPin:status', 'profiles:get', 'site:permissions', 'skills:list', 'watchers:list'],
 ]
 

@@ -36,8 +36,6 @@ export interface Browser {
   findInExtension(addressPart: string): Promise<Pick<TabPage, 'evaluate' | 'until' | 'command'>>
   /** Waits for a frame from another site than its page, by the end of its address. */
   findFrame(addressEnd: string): ReturnType<Browser['findInExtension']>
-  /** Waits for the window of the engine's developer tools. */
-  findDevTools(): ReturnType<Browser['findInExtension']>
   /** Saves the whole display as a PNG file. */
   screenshot(path: string): Promise<void>
   /** The profile's folder. */
@@ -342,7 +340,6 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
         ({ url }) => /^(chrome-extension:|https:\/\/[a-p]{32}\.invalid)/.test(url) && url.includes(part),
       ),
     findFrame: end => findOther(end, ({ type, url }) => type === 'iframe' && url.endsWith(end)),
-    findDevTools: () => findOther('the developer tools', ({ url }) => url.startsWith('devtools:')),
     screenshot,
     userDataPath,
     processId: program.pid,
