@@ -29,7 +29,7 @@ export interface ShadowEntry {
   seen: boolean
   /** Of history: the last visit. */
   extra: number
-  /** Sent, but not yet come back from the server. If it never does, a backup was put in the server's place. */
+  /** The next answer must hold the item again. If it does not, a backup was put in the server's place. */
   isUnconfirmed?: boolean
 }
 

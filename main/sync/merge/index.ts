@@ -14,7 +14,7 @@ import {
   stageDeletions,
   stageEdits,
 } from './localChanges.ts'
-import { applyChanges, reassertUnreadable, takeRecords } from './pulled.ts'
+import { applyChanges, confirm, type Pulled, reassertUnreadable, takeRecords } from './pulled.ts'
 import { push } from './push.ts'
 import { forgottenSince, hasKept, putBack, type Turn } from './turn.ts'
 
@@ -86,12 +86,13 @@ async function beginTurn(sync: SyncContext, collection: Collection): Promise<Tur
 }
 
 /** Sends what is staged, and what the server has an older version of. */
-async function send(turn: Turn, reassert: ReadonlySet<string>): Promise<void> {
+async function send(turn: Turn, pulled: Pulled): Promise<void> {
   // If the sending fails, what was applied must not look like edits of this computer, and what was not sent must.
   const agreed = new Map(turn.shadow)
   for (const [key, { prev }] of turn.staged) putBack(agreed, key, prev)
   await turn.save(agreed)
-  await push(turn, reassert)
+  await confirm(turn, pulled)
+  await push(turn, pulled.reassert)
   pruneTombstones(turn)
   await turn.save()
 }
@@ -132,7 +133,7 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
   await applyChanges(turn, pulled.changes, pulled.previous)
   const isComplete = !isFullSet || (await takeFullSet(turn, pulled, isKeyChange))
   if (turn.isJoin || isFullSet) await stageEdits(turn, pulled.settled)
-  await send(turn, pulled.reassert)
+  await send(turn, pulled)
 
   const again = resetReason || !isComplete ? 0 : since
   const next = isComplete && isAllRead ? cursor : again

@@ -74,7 +74,8 @@ function accept(turn: Turn, pulled: Pulled, change: PulledChange): void {
   // The store keeps the later visit.
   const extraOf = (each: unknown) => adapter.extraOf?.(each) ?? 0
   const extra = Math.max(extraOf(value), extraOf(change.local))
-  shadow.set(key, deleted ? deletion(m) : { m, hash: adapter.hashOf(value), deleted, seen: false, extra })
+  const entry = deleted ? deletion(m) : { m, hash: adapter.hashOf(value), deleted, seen: false, extra }
+  shadow.set(key, { ...entry, isUnconfirmed: true })
 }
 
 function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord): void {
@@ -117,14 +118,20 @@ export async function takeRecords(turn: Turn, records: readonly PulledRecord[]):
     previous: new Map(),
   }
   await eachInSlices(records, record => takeRecord(turn, pulled, record))
-  await eachInSlices([...turn.shadow], ([key, entry]) => {
-    if (!entry.isUnconfirmed) return
-    const { isUnconfirmed: _, ...confirmed } = entry
-    if (pulled.onServer.has(key)) turn.shadow.set(key, confirmed)
-    else pulled.reassert.add(key)
+  await eachInSlices(turn.shadow, ([key, { isUnconfirmed }]) => {
+    if (isUnconfirmed && !pulled.onServer.has(key)) pulled.reassert.add(key)
   })
   return pulled
 }
+
+/** From the next cursor on, the server does not show these again. */
+export const confirm = ({ shadow }: Turn, { onServer }: Pulled): Promise<void> =>
+  eachInSlices(onServer, key => {
+    const entry = shadow.get(key)
+    if (!entry?.isUnconfirmed) return
+    const { isUnconfirmed: _, ...confirmed } = entry
+    shadow.set(key, confirmed)
+  })
 
 /** How often rows could not be read. The next runs try them again, in case they were only spoilt on the way. */
 const attempts = new WeakMap<SyncContext, Map<string, number>>()
