@@ -21,11 +21,12 @@ export function startComputer(
   side: 'left' | 'right',
   userDataPath: string,
   serverAddress: string,
+  environment: NodeJS.ProcessEnv = {},
 ): Promise<Browser> {
   const x = side === 'left' ? 0 : WIDTH
   const bounds = { x, y: 0, width: WIDTH, height: 1000, maximized: false }
   writeFileSync(join(userDataPath, 'windowBounds.json'), JSON.stringify(bounds))
-  return startBrowser({ userDataPath, environment: { CORVELLA_SYNC_URL: serverAddress } })
+  return startBrowser({ userDataPath, environment: { ...environment, CORVELLA_SYNC_URL: serverAddress } })
 }
 
 export async function openPanel(browser: Browser): Promise<void> {
