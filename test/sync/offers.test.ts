@@ -25,8 +25,8 @@ const botWith = (group: Partial<BotGroup>) =>
     'config.json': { knowledge_bases: [{ id: 'main', name: 'Main knowledge' }], groups: [groupWith(group)] },
   })
 const bots = [
-  botWith({ name: 'Tea shop', channels: onMessenger, page_id: '7' }),
-  botWith({ id: 'old', name: 'Old shop', channels: onMessenger, page_id: '42' }),
+  botWith({ name: 'Tea shop', channels: onMessenger, page_id: '70000' }),
+  botWith({ id: 'old', name: 'Old shop', channels: onMessenger, page_id: '42000' }),
 ] as const
 const extension = writeExtension('Tea timer', {})
 const fromStore = { ...extension, source: 'webstore' }
