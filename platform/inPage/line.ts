@@ -20,9 +20,11 @@ export function receive<Type extends ToFrame['type']>(type: Type, receiver: Rece
 }
 
 function connect(): void {
-  toMain = names[BINDING] as typeof toMain
+  // A greeting for the document before can arrive in this one, ahead of its own, and has then laid the line already.
+  toMain = (names[BINDING] as typeof toMain) ?? toMain
   delete names[BINDING]
-  for (const text of held) toMain?.(text)
+  if (!toMain) return
+  for (const text of held) toMain(text)
   held = []
 }
 

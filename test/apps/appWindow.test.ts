@@ -84,7 +84,8 @@ test('the window has one bar, in the colour of the app, and is its own in the ta
   const property = (name: string) =>
     execFileSync('xprop', ['-id', xdotool('getactivewindow').trim(), name], { encoding: 'utf8' })
   await becomes(() => property('WM_CLASS').includes(`"Corvella.App.${APP_ID}"`), true)
-  assert.match(property('_NET_WM_NAME'), /Notes"/)
+  // At first the title holds the mark by which the layer finds the window.
+  await becomes(() => property('_NET_WM_NAME').includes('Notes"'), true)
 
   await browser.click('#maximize-button')
   await browser.until(IS_MAXIMIZED)
