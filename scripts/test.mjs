@@ -11,7 +11,7 @@ const keyringPrograms = ['dbus-daemon', 'dbus-send', 'gnome-keyring-daemon']
 /** They act as the user, play a program of theirs, or judge what the browser has made. */
 const otherPrograms = [
   ...['python3', 'xdotool', 'xprop', 'ps', 'curl', 'xclip', 'zbarimg', 'qrencode'],
-  ...['icotool', 'lnkinfo'],
+  ...['icotool', 'lnkinfo', 'openssl'],
 ]
 const linuxPrograms = [...displayPrograms, ...networkPrograms, ...keyringPrograms, ...otherPrograms]
 const testFiles = sources().filter(path => path.endsWith('.test.ts'))
