@@ -28,6 +28,8 @@ const DONE_PATH = '/auth/brimvale/done'
 const LIMIT = 600_000
 /** A page may send itself on after it has loaded. */
 const SHOW_DELAY = 300
+/** Of a server that keeps silent: the user has to see what is waited for, and be able to end it. */
+const LONGEST_HIDDEN = 10_000
 /** The engine's code for a load that was stopped, as the last one is. */
 const ABORTED = -3
 
@@ -95,8 +97,10 @@ export function openSignOnWindow({ server, deviceName, challenge }: SignOnReques
     clearTimeout(delay)
     delay = setTimeout(show, SHOW_DELAY)
   })
-  if (hidden) begin(hidden)
-  else show()
+  if (hidden) {
+    delay = setTimeout(show, LONGEST_HIDDEN)
+    begin(hidden)
+  } else show()
 
   result.finally(() => {
     clearTimeout(limit)
