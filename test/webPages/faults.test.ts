@@ -65,7 +65,7 @@ test('clearing the history drops the icons of sites without a bookmark', async (
   browser.press('Escape')
   await browser.until(`document.activeElement?.className !== 'tag-input'`)
   await typeAddress(browser, '!clearhistory')
-  await browser.click('dialog[open] button')
+  await browser.click('.dialog-buttons button:last-child')
   await browser.until(`${STORED_ICONS} === '${stage.address}'`)
 })
 
