@@ -1,4 +1,5 @@
 import type { Collection, PagebotSetup, TabsSnapshot } from '../../messages/sync.ts'
+import type { PhoneLink } from '../bridge/phone/link.ts'
 import type { SyncContext } from './context.ts'
 
 /** The order in which a run takes the collections. */
@@ -36,18 +37,10 @@ export interface ShadowEntry {
 /** By natural key, in the order in which the keys came. */
 export type Shadow = Map<string, ShadowEntry>
 
-/** How the phone app reaches this computer. It never leaves the main process in the clear. */
-export interface PhoneLink {
-  v: 1
-  name: string
-  port: number
-  addresses: string[]
-  token: string
-}
-
 export interface TabsRecord extends TabsSnapshot {
   deviceName: string
   updated: number
+  /** It never leaves the main process in the clear. */
   claudeCode?: PhoneLink
 }
 

@@ -1,7 +1,8 @@
 import { isRecord } from '../../../messages/define.ts'
 import type { TabsSnapshot } from '../../../messages/sync.ts'
+import type { PhoneLink } from '../../bridge/phone/link.ts'
 import { cleanText } from '../../util/text.ts'
-import type { PhoneLink, TabsRecord } from '../records.ts'
+import type { TabsRecord } from '../records.ts'
 import { webUrl } from '../values.ts'
 
 const MAX_TASKS = 50
