@@ -8,6 +8,7 @@ import { platform } from '../../platform/index.ts'
 import { isOwnExtension } from '../../platform/services/ownExtension.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import { language } from '../util/program.ts'
+import { messageOf } from '../util/text.ts'
 import { firstWindow } from '../windows/createWindow.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { applyContentScripts } from './api/scripting.ts'
@@ -35,8 +36,6 @@ const reasons = new Map<string, Installed | 'startup'>()
 export const queueLifecycle = (id: string, installed: Installed): void => void reasons.set(id, installed)
 
 export const noExtension = (id: unknown) => ({ ok: false, error: `No extension with id ${id}` }) as const
-
-export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 function readLocalized(folder: string): Manifest {
   if (!existsSync(join(folder, 'manifest.json'))) throw new Error(`manifest.json was not found in ${folder}`)
@@ -125,7 +124,7 @@ function recover(ext: Extension, complaint: string): void {
     const entry = record(id)
     if (entry?.enabled && extensions.get(id) === ext) await loadRecord(entry)
   }).catch(error => {
-    const message = `The background service worker did not start, and loading the extension again failed: ${reasonOf(error)}`
+    const message = `The background service worker did not start, and loading the extension again failed: ${messageOf(error)}`
     addError(id, message, 'service worker')
   })
 }
@@ -149,7 +148,7 @@ async function handToEngine(entry: ExtensionRecord, ext: Extension): Promise<voi
     onAlarm: () => void keepAlarms(ext).catch(swallow),
     onCrash: () => recover(ext, 'The extension has crashed.'),
   })
-  await restoreEngineState(ext, held.hostPage).catch(error => addError(ext.id, reasonOf(error), 'load'))
+  await restoreEngineState(ext, held.hostPage).catch(error => addError(ext.id, messageOf(error), 'load'))
   rt(ext.id).log.setWarnings(held.warnings)
   Object.assign(entry, { name: ext.name, version: String(ext.manifest.version) })
   ext.hold(held)
@@ -159,7 +158,7 @@ async function handToEngine(entry: ExtensionRecord, ext: Extension): Promise<voi
 }
 
 const reportFailure = ({ id }: ExtensionRecord, error: unknown) =>
-  addError(id, `Could not load: ${reasonOf(error)}`, 'load')
+  addError(id, `Could not load: ${messageOf(error)}`, 'load')
 
 /** A failure is in the extension's log by the time that it is passed on. The caller saves the state. */
 export async function loadRecord(entry: ExtensionRecord, prepared?: Extension): Promise<Extension> {
@@ -183,7 +182,7 @@ export function reloadById(id: string, why?: 'auto'): Promise<ExtensionResult> {
     queueLifecycle(id, { reason: 'update', previousVersion: entry.version ?? '' })
     const result: ExtensionResult = await loadRecord(entry).then(
       () => ({ ok: true }),
-      error => ({ ok: false, error: reasonOf(error) }),
+      error => ({ ok: false, error: messageOf(error) }),
     )
     saveState()
     if (why === 'auto')

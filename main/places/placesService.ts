@@ -1,4 +1,5 @@
 import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places/places.ts'
+import { messageOf } from '../util/text.ts'
 import { corvImportPlaces, corvSyncApply, createSnapshots } from './batches.ts'
 import { createChangeNotice } from './changeNotice.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'
@@ -42,7 +43,7 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
       return change()
     } catch (error) {
       console.error(...log, error)
-      return failed(error instanceof Error ? error.message : String(error))
+      return failed(messageOf(error))
     }
   }
 

@@ -1,5 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import type { PlacesRequest } from '../../messages/places/places.ts'
+import { messageOf } from '../util/text.ts'
 import { isInUse } from './database.ts'
 import { createPlacesService, type PlacesService } from './placesService.ts'
 
@@ -40,7 +41,7 @@ function serve(service: PlacesService): void {
     try {
       send({ type: 'answer', id, answer: await service.handleRequest(request) })
     } catch (error) {
-      send({ type: 'answer', id, error: error instanceof Error ? error.message : String(error) })
+      send({ type: 'answer', id, error: messageOf(error) })
     }
   }
 

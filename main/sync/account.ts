@@ -1,8 +1,8 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { swallow } from '../../platform/debug.ts'
 import type { SignInAnswer, SyncClient } from './client.ts'
 import type { SyncContext } from './context.ts'
-import { keyCheck, subKeys } from './crypto.ts'
+import { isKeyCheck, subKeys } from './crypto.ts'
 import { canRun, makeClient, phase } from './phase.ts'
 import { clearSyncData, saveState } from './state.ts'
 
@@ -29,10 +29,8 @@ async function hasCurrentKey(sync: SyncContext, client: SyncClient): Promise<boo
   const { state, secret } = sync
   if (!secret.syncKey || state.keyGen === null) return false
   const { key_gen, key_check, version } = await client.getKeys()
-  const remembered = keyCheck(subKeys(Buffer.from(secret.syncKey, 'base64')))
-  const current = Buffer.from(key_check, 'base64')
-  if (key_gen !== state.keyGen || current.length !== remembered.length) return false
-  if (!timingSafeEqual(current, remembered)) return false
+  const remembered = subKeys(Buffer.from(secret.syncKey, 'base64'))
+  if (key_gen !== state.keyGen || !isKeyCheck(remembered, Buffer.from(key_check, 'base64'))) return false
   state.keyVersion = version
   return true
 }

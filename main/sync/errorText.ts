@@ -1,6 +1,6 @@
 import { isRecord } from '../../messages/define.ts'
-import { cleanText } from '../util/text.ts'
-import { isAbort, messageOf, retrySeconds, SyncError, UnreachableError } from './errors.ts'
+import { cleanText, messageOf } from '../util/text.ts'
+import { isAbort, retrySeconds, SyncError, UnreachableError } from './errors.ts'
 
 const hasReason = ({ body }: SyncError): boolean => isRecord(body) && typeof body.error === 'string'
 

@@ -59,8 +59,6 @@ export function abortError(): Error {
 
 export const isAbort = (error: unknown): boolean => error instanceof Error && error.name === 'AbortError'
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
-
 /** The start of a Retry-After, in seconds. */
 export const retrySeconds = ({ retryAfter }: SyncError): number => {
   const seconds = Number.parseInt(retryAfter ?? '', 10)

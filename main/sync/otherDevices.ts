@@ -1,5 +1,6 @@
 import type { RemoteTabs } from '../../messages/sync.ts'
 import { cleanText } from '../util/text.ts'
+import { RULES } from './collections/index.ts'
 import type { SyncContext } from './context.ts'
 import { DAY } from './records.ts'
 import { loadShadow } from './state.ts'
@@ -35,7 +36,8 @@ export async function pushOwnTabsTombstone(sync: SyncContext): Promise<void> {
 export function offers({ remote, state, installedCache }: SyncContext): { id: string; name: string }[] {
   return Object.entries(remote.extOffers)
     .filter(
-      ([id]) => /^[a-p]{32}$/.test(id) && !installedCache.has(id) && !state.dismissedOffers.includes(id),
+      ([id]) =>
+        RULES.extensions.validKey(id) && !installedCache.has(id) && !state.dismissedOffers.includes(id),
     )
     .map(([id, entry]) => ({ id, name: cleanText(entry?.name, 100) || id }))
 }

@@ -2,6 +2,7 @@ import type { AnswerOf, DataOf } from '../../messages/define.ts'
 import { isRecord } from '../../messages/define.ts'
 import { COLLECTIONS, type SyncAnswer, type syncMessages } from '../../messages/sync.ts'
 import { type AccountResult, confirmAccount, refusal } from './account.ts'
+import { RULES } from './collections/index.ts'
 import { normPagebot } from './collections/pagebot.ts'
 import type { SyncContext } from './context.ts'
 import { deleteServerData, listDevices, revokeDevice, signOut } from './devices.ts'
@@ -118,7 +119,7 @@ async function setServerUrl(sync: SyncContext, { url }: { url: string }): Promis
 }
 
 async function dismissOffer(sync: SyncContext, { id }: { id: string }) {
-  if (typeof id !== 'string' || !/^[a-p]{32}$/.test(id)) {
+  if (typeof id !== 'string' || !RULES.extensions.validKey(id)) {
     return { ok: false as const, error: 'Unknown extension.' }
   }
   sync.state.dismissedOffers = [...new Set([...sync.state.dismissedOffers, id])]

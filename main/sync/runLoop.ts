@@ -1,15 +1,7 @@
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
-import { cleanText } from '../util/text.ts'
+import { cleanText, messageOf } from '../util/text.ts'
 import type { SyncContext } from './context.ts'
-import {
-  abortError,
-  isAbort,
-  KeyChangedError,
-  messageOf,
-  retrySeconds,
-  SyncError,
-  UnreachableError,
-} from './errors.ts'
+import { abortError, isAbort, KeyChangedError, retrySeconds, SyncError, UnreachableError } from './errors.ts'
 import { backingOff, canRun, effectiveTypes, makeClient, toExpired, toKeyChanged } from './phase.ts'
 import { ORDER } from './records.ts'
 import { removeOldRows } from './rotation.ts'

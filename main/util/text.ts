@@ -13,3 +13,5 @@ export const cleanText = (value: unknown, max: number): string =>
       .trim(),
     max,
   ).trimEnd()
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

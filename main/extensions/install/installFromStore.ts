@@ -5,9 +5,10 @@ import type { ExtensionSummary, InstallResult } from '../../../messages/extensio
 import { swallow } from '../../../platform/debug.ts'
 import type { Manifest } from '../../../platform/extensions/manifest.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { messageOf } from '../../util/text.ts'
 import { removeFolder, renameWithRetry, storeFolder } from '../folders.ts'
 import { imageToDataUrl } from '../icons.ts'
-import { loadRecord, queueLifecycle, reasonOf, unloadRecord } from '../loading.ts'
+import { loadRecord, queueLifecycle, unloadRecord } from '../loading.ts'
 import { changed, exclusive, isNetworkingActive, record, saveState, state } from '../records.ts'
 import { forgetRunState, rt } from '../runState.ts'
 import type { ExtensionRecord } from '../state.ts'
@@ -81,7 +82,7 @@ async function replaceCopy(id: string, copy: NewCopy): Promise<ExtensionSummary>
   } catch (error) {
     await rm(`${folder}.tmp`, { recursive: true, force: true }).catch(swallow)
     await goBack(null)
-    throw new Error(`Could not write the extension files: ${reasonOf(error)}`)
+    throw new Error(`Could not write the extension files: ${messageOf(error)}`)
   }
 
   const entry: ExtensionRecord = previous ?? {
@@ -175,7 +176,7 @@ export async function installFromStore(
     return await install(id, win, files, report)
   } catch (error) {
     report('Install failed')
-    return { ok: false, error: reasonOf(error) }
+    return { ok: false, error: messageOf(error) }
   } finally {
     running.delete(id)
     files.discard()

@@ -11,12 +11,13 @@ import type { Manifest } from '../../../platform/extensions/manifest.ts'
 import { shell } from '../../../platform/services/shell.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { builtFile, language } from '../../util/program.ts'
+import { messageOf } from '../../util/text.ts'
 import { showOpenDialog } from '../../windows/dialogs.ts'
 import { updateWatcher } from '../autoReload.ts'
 import { isManaged } from '../folders.ts'
 import { setEnabled } from '../host.ts'
 import { iconFromDir } from '../icons.ts'
-import { loadRecord, queueLifecycle, reasonOf } from '../loading.ts'
+import { loadRecord, queueLifecycle } from '../loading.ts'
 import { bestIcon, dirReader, localizer, membersOf, readManifestFile, textOr } from '../manifest.ts'
 import { changed, exclusive, isNetworkingActive, record, saveState, state } from '../records.ts'
 import type { ExtensionRecord } from '../state.ts'
@@ -61,7 +62,7 @@ function faultOf(folder: string): string | undefined {
     readManifestFile(folder)
     return undefined
   } catch (error) {
-    return `That folder has no valid manifest.json (${reasonOf(error)}).`
+    return `That folder has no valid manifest.json (${messageOf(error)}).`
   }
 }
 
@@ -94,7 +95,7 @@ async function addUnpacked(folder: string, devAutoReload = false): Promise<Insta
   Object.assign(entry, { enabled: true, name: entry.name || name, version: textOr(manifest.version, '') })
   if (!known) state.extensions.push(entry)
   queueLifecycle(id, known ? { reason: 'update', previousVersion } : { reason: 'install' })
-  const failure = await loadRecord(entry).then(() => undefined, reasonOf)
+  const failure = await loadRecord(entry).then(() => undefined, messageOf)
   await updateWatcher(entry)
   saveState()
   changed()
@@ -106,7 +107,7 @@ async function addUnpacked(folder: string, devAutoReload = false): Promise<Insta
 
 async function loadAgain(entry: ExtensionRecord): Promise<InstallResult> {
   queueLifecycle(entry.id, { reason: 'update', previousVersion: entry.version ?? '' })
-  const result = await setEnabled(entry.id, true).catch(error => fail(reasonOf(error)))
+  const result = await setEnabled(entry.id, true).catch(error => fail(messageOf(error)))
   return { ...result, extension: await summary(entry) }
 }
 
@@ -176,7 +177,7 @@ export async function createExtension(win: NativeWindow, wanted: unknown): Promi
   try {
     await writeTemplate(path, name)
   } catch (error) {
-    return fail(`Could not create the folder: ${reasonOf(error)}`)
+    return fail(`Could not create the folder: ${messageOf(error)}`)
   }
   state.developerMode = true
   const result = await exclusive(() => addUnpacked(path, true))
