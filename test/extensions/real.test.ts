@@ -97,6 +97,8 @@ test('its element picker works over the page, and hides what was picked', async 
   await browser.until(`document.querySelector('.ext-popup') === null`)
   await page.click('p')
   await picker.until(`document.querySelector('.CodeMirror-code').textContent.includes('##')`)
+  // It takes no click until the picker has counted what the filter hides.
+  await picker.until(`document.querySelector('#create:enabled') !== null`)
   await picker.evaluate(`document.querySelector('#create').click()`)
   await page.until(`document.querySelector('html > iframe') === null`)
   await page.until(isHidden('p'))
