@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { VIEW_SOURCE } from './addresses.ts'
 import {
   fromStandInAddress,
   isStandInAddress,
@@ -13,7 +14,6 @@ import {
   serveLocalFile,
   toLocalAddress,
 } from './localFiles.ts'
-import { VIEW_SOURCE } from './pages/addresses.ts'
 import type { PageRequest, RequestStep, Verdict } from './requests.ts'
 import { ENGINE_ORIGIN, RESERVED_HOST } from './shared/origin.ts'
 import { withinLimit } from './timeLimit.ts'

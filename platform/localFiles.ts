@@ -4,9 +4,9 @@ import { readFile, stat } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { contentType } from './files.ts'
-import { toSinglePage } from './pages/snapshot.ts'
 import type { PageRequest, Verdict } from './requests.ts'
 import { LOCAL_PAGES } from './shared/origin.ts'
+import { toSinglePage } from './snapshot.ts'
 
 /**
  * Files of this computer are `file:` addresses for everything above the layer. The engine shows none in a tab, so they

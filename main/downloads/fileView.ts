@@ -1,5 +1,5 @@
+import { VIEW_SOURCE } from '../../platform/addresses.ts'
 import { platform } from '../../platform/index.ts'
-import { VIEW_SOURCE } from '../../platform/pages/addresses.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { neighbours } from '../neighbours.ts'
 import { listenerOf, onTabPage } from '../tabs/viewManager.ts'

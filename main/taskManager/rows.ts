@@ -1,5 +1,5 @@
 import type { ProcessItem, ProcessRow } from '../../messages/taskManager.ts'
-import type { ProcessFigures } from '../../platform/services/processes.ts'
+import type { ProcessFigures } from '../../platform/processes/processes.ts'
 
 /** The first of these that a process holds gives it its name. */
 const RANK = ['ui', 'service', 'devtools', 'other', 'tab', 'extension', 'worker', 'subframe'] as const

@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { type EndAnswer, type ProcessItem, type Snapshot, tabItemsOf } from '../../messages/taskManager.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import type { Occupant, ProcessPicture } from '../../platform/services/processes.ts'
+import type { Occupant, ProcessPicture } from '../../platform/processes/processes.ts'
 import { KEY_RE, keyOf, oneDecimal, rowOf } from './rows.ts'
 
 /** Callers within this time share one sample. */

@@ -1,7 +1,7 @@
+import { isForOtherProgram } from '../addresses.ts'
 import { fromEngineAddress, isInternalAddress, namesReservedHost } from '../internalPages.ts'
 import type { GuestQuestion } from '../inWindow/guestWire.ts'
 import { isLocalAddress } from '../localFiles.ts'
-import { isForOtherProgram } from './addresses.ts'
 import type { PageContext } from './context.ts'
 import type { FrameDocument } from './frames.ts'
 import { callWindow } from './guest.ts'

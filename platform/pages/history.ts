@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
+import { VIEW_SOURCE } from '../addresses.ts'
 import {
   fromEngineAddress,
   type InternalPages,
   namesReservedHost,
   toEngineAddress,
 } from '../internalPages.ts'
-import { VIEW_SOURCE } from './addresses.ts'
 import { type Guest, isFirstPage } from './guest.ts'
 
 export interface HistoryEntry {

@@ -1,6 +1,6 @@
+import { isForOtherProgram } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
-import { isForOtherProgram } from './addresses.ts'
 import { endLoggingScripts, holdBackConsole } from './consoleFlood.ts'
 import type { PageContext } from './context.ts'
 import { Departure } from './departure.ts'

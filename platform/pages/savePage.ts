@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
+import { toSinglePage } from '../snapshot.ts'
 import type { Guest } from './guest.ts'
-import { toSinglePage } from './snapshot.ts'
 
 const LIMIT = 60_000
 

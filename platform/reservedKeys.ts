@@ -1,12 +1,12 @@
 import { join } from 'node:path'
-import { swallow } from '../debug.ts'
-import type { Engine } from '../engine/engine.ts'
-import { changePreferences } from '../engine/preferences.ts'
-import type { BoundKey } from '../inPage/wire.ts'
-import type { PageView } from '../pages/pageView.ts'
-import { boundKeyEvents } from '../pages/remote/keyEvents.ts'
-import type { WindowHost } from '../windows/host.ts'
-import { extensionId, runInExtension } from './ownExtension.ts'
+import { swallow } from './debug.ts'
+import type { Engine } from './engine/engine.ts'
+import { changePreferences } from './engine/preferences.ts'
+import type { BoundKey } from './inPage/wire.ts'
+import type { PageView } from './pages/pageView.ts'
+import { boundKeyEvents } from './pages/remote/keyEvents.ts'
+import { extensionId, runInExtension } from './services/ownExtension.ts'
+import type { WindowHost } from './windows/host.ts'
 
 /**
  * A listener in a page hears no keys while the page hangs, shows the list of a `<select>` or may run no scripts. The

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
-import type { EngineTask } from './engineHelper.ts'
+import type { EngineTask } from '../services/engineHelper.ts'
 
 export interface ProcessFigures {
   pid: number
