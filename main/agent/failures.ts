@@ -1,7 +1,5 @@
 import type { Outcome } from '../../messages/agent.ts'
-
-export const messageOf = (error: unknown): string =>
-  (error instanceof Error && error.message) || String(error)
+import { messageOf } from '../util/errors.ts'
 
 export const isTimeout = (error: unknown): boolean => error instanceof Error && error.name === 'TimeoutError'
 

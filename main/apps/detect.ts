@@ -1,3 +1,4 @@
+import { cleanWords } from '../../ext/cleanText.ts'
 import { MAX_MANIFEST, type PageFacts } from '../../messages/apps.ts'
 import { isRecord } from '../../messages/define.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -8,7 +9,7 @@ import { pickIcon } from './icons.ts'
 import { type AppManifest, parseManifest } from './manifest.ts'
 import { askPage } from './pageScript.ts'
 import { type InstalledApp, MAX_NAME } from './store.ts'
-import { cleanText, folderOf, hexColor, webUrl } from './values.ts'
+import { folderOf, hexColor, webUrl } from './values.ts'
 
 /** The app that a site would make. */
 export interface Detection
@@ -64,10 +65,10 @@ export async function detect(page: PageView): Promise<Detection | ReturnType<typ
   const { title, manifestError, icons, meta, colors } = facts as Partial<PageFacts>
   const manifest = await readManifest(facts, pageUrl)
   const ofPage = Array.isArray(icons) ? icons.filter(isIconLink) : []
-  const why = cleanText(manifestError, MAX_ERROR) || 'The manifest could not be read.'
+  const why = cleanWords(manifestError, MAX_ERROR) || 'The manifest could not be read.'
   return {
     ok: true,
-    name: manifest?.name || manifest?.shortName || cleanText(title, MAX_NAME) || new URL(pageUrl).host,
+    name: manifest?.name || manifest?.shortName || cleanWords(title, MAX_NAME) || new URL(pageUrl).host,
     startUrl: manifest?.startUrl ?? pageUrl,
     scope: manifest?.scope ?? folderOf(pageUrl),
     display: manifest?.display ?? 'standalone',

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { cleanWords } from '../../ext/cleanText.ts'
 import type { AppAnswer, AppRefusal, InstallOptions, InstallPreview } from '../../messages/apps.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -7,7 +8,7 @@ import { refuse } from '../util/answers.ts'
 import { type Detection, detect } from './detect.ts'
 import { canShortcut, makeShortcut, removeShortcut, type ShortcutKind } from './shortcuts.ts'
 import { type AppStore, type InstalledApp, isSameApp, MAX_NAME, pngAddress } from './store.ts'
-import { cleanText, scopeLabelOf } from './values.ts'
+import { scopeLabelOf } from './values.ts'
 
 const MAX_APPS = 200
 const MAX_PENDING = 8
@@ -91,7 +92,7 @@ export async function install(
   const found = pending.get(token)
   pending.delete(token)
   if (!found) return refuse('This install form has expired. Open it again.')
-  const name = cleanText(options.name, MAX_NAME)
+  const name = cleanWords(options.name, MAX_NAME)
   if (!name) return refuse('Give the app a name.')
   if (store.list().length >= MAX_APPS)
     return refuse(`You have ${MAX_APPS} apps installed. Uninstall one first.`)

@@ -1,7 +1,8 @@
+import { cleanWords } from '../../ext/cleanText.ts'
 import { isRecord } from '../../messages/define.ts'
 import { type IconSource, isImageData, largestSize, VECTOR_SIZE } from './iconCandidates.ts'
 import { MAX_NAME } from './store.ts'
-import { cleanText, folderOf, placeOf, webUrl } from './values.ts'
+import { folderOf, placeOf, webUrl } from './values.ts'
 
 export interface AppManifest {
   /** Empty when the manifest has none. */
@@ -50,8 +51,8 @@ export function parseManifest(text: string, manifestUrl: string, pageUrl: string
 
   const icons = (Array.isArray(manifest.icons) ? manifest.icons : []).slice(0, MAX_ICONS)
   return {
-    name: cleanText(manifest.name, MAX_NAME),
-    shortName: cleanText(manifest.short_name, MAX_NAME),
+    name: cleanWords(manifest.name, MAX_NAME),
+    shortName: cleanWords(manifest.short_name, MAX_NAME),
     startUrl,
     scope,
     display: DISPLAYS.find(display => display === manifest.display) ?? 'browser',

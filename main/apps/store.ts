@@ -1,11 +1,12 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { cleanWords } from '../../ext/cleanText.ts'
 import type { PublicApp } from '../../messages/apps.ts'
 import { isRecord } from '../../messages/define.ts'
 import { openStore, type Store } from '../util/store.ts'
 import type { SavedBounds } from '../windows/windowBounds.ts'
-import { cleanText, hexColor, ID_RE, inScope, scopeLabelOf, webUrl } from './values.ts'
+import { hexColor, ID_RE, inScope, scopeLabelOf, webUrl } from './values.ts'
 
 /** A site that is installed as an app, as the profile's file keeps it. */
 export interface InstalledApp {
@@ -49,7 +50,7 @@ function cleanEntry(stored: unknown): InstalledApp | undefined {
   if (!isRecord(stored) || typeof stored.id !== 'string' || !ID_RE.test(stored.id)) return undefined
   const startUrl = webUrl(stored.startUrl)
   const scope = webUrl(stored.scope)
-  const name = cleanText(stored.name, MAX_NAME)
+  const name = cleanWords(stored.name, MAX_NAME)
   if (!startUrl || !scope || !name || !inScope(startUrl, scope)) return undefined
   return {
     id: stored.id,
@@ -58,7 +59,7 @@ function cleanEntry(stored: unknown): InstalledApp | undefined {
     scope,
     themeColor: hexColor(stored.themeColor),
     backgroundColor: hexColor(stored.backgroundColor),
-    display: typeof stored.display === 'string' ? cleanText(stored.display, 20) : 'standalone',
+    display: typeof stored.display === 'string' ? cleanWords(stored.display, 20) : 'standalone',
     manifestUrl: webUrl(stored.manifestUrl),
     fromManifest: Boolean(stored.fromManifest),
     icon: Boolean(stored.icon),

@@ -4,7 +4,6 @@ export const ID_RE = /^[\da-f]{16}$/
 export const TOKEN_RE = /^[\da-f]{32}$/
 
 const MAX_URL = 2048
-const LINE_BREAKS_AND_CONTROLS = /[\p{Cc}\u2028\u2029\s]+/gu
 
 /** The address of a web page without its fragment; nothing for all else. */
 export function webUrl(value: unknown): string | null {
@@ -33,9 +32,5 @@ export function scopeLabelOf(scope: string): string {
   const { host, pathname } = new URL(scope)
   return host + (pathname === '/' ? '' : pathname)
 }
-
-/** A stranger's text as one line of at most so many characters. */
-export const cleanText = (value: unknown, length: number): string =>
-  typeof value === 'string' ? value.replace(LINE_BREAKS_AND_CONTROLS, ' ').trim().slice(0, length) : ''
 
 export const hexColor = (value: unknown): string | null => (isColor(value) ? value.toLowerCase() : null)

@@ -1,3 +1,5 @@
+import { cleanText } from '../../ext/cleanText.ts'
+
 /** Values from other browsers' files, made fit for ours. */
 
 const MAX_URL = 5000
@@ -35,12 +37,7 @@ const isAddress = (url: unknown, schemes: RegExp): url is string =>
 export const isBookmarkAddress = (url: unknown): url is string => isAddress(url, /^(?:https?|file):\/\//i)
 
 export const cleanTitle = (title: unknown): string =>
-  typeof title === 'string'
-    ? title
-        .replace(/\p{Cc}/gu, ' ')
-        .trim()
-        .slice(0, MAX_TITLE)
-    : ''
+  typeof title === 'string' ? cleanText(title, MAX_TITLE) : ''
 
 /** The tag that stands for a folder; an empty text when it has no name. Commas part tags, so none holds one. */
 export const tagOf = (folder: unknown): string =>

@@ -1,5 +1,5 @@
 import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places/places.ts'
-import { messageOf } from '../util/text.ts'
+import { messageOf } from '../util/errors.ts'
 import { corvImportPlaces, corvSyncApply, createSnapshots } from './batches.ts'
 import { createChangeNotice } from './changeNotice.ts'
 import { best, calculateHistoryScore } from './historyScore.ts'

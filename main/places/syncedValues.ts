@@ -1,5 +1,5 @@
+import { cleanText, cutText } from '../../ext/cleanText.ts'
 import { isRecord } from '../../messages/define.ts'
-import { cleanText, cutText } from '../util/text.ts'
 
 export interface BookmarkValue {
   title: string

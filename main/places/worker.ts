@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import type { PlacesRequest } from '../../messages/places/places.ts'
-import { messageOf } from '../util/text.ts'
+import { messageOf } from '../util/errors.ts'
 import { isInUse } from './database.ts'
 import { createPlacesService, type PlacesService } from './placesService.ts'
 

@@ -1,3 +1,4 @@
+import { cleanWords } from '../../ext/cleanText.ts'
 import { cleanColor, DEFAULT_COLOR } from '../../ext/profiles/colors.ts'
 import { MAX_NAME } from '../../ext/profiles/names.ts'
 import { isRecord } from '../../messages/define.ts'
@@ -17,12 +18,7 @@ export const isAddress = (value: unknown): value is string => typeof value === '
 export const isAvatarFile = (value: unknown): value is string =>
   typeof value === 'string' && AVATAR_FILE.test(value)
 
-export const cleanName = (value: unknown): string =>
-  String(value ?? '')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-    .replace(/[\s\u0000-\u001f\u007f]+/g, ' ')
-    .trim()
-    .slice(0, MAX_NAME)
+export const cleanName = (value: unknown): string => cleanWords(value, MAX_NAME)
 
 /** A name that nobody chose. */
 export const isDefaultName = (name: string): boolean => /^(Main|Profile \d+)$/.test(name)

@@ -1,7 +1,7 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import type { Outcome } from '../../messages/agent.ts'
 import type { SyncDevice } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
-import { cleanText } from '../util/text.ts'
 import { type AccountResult, localSignOutCleanup, refusal } from './account.ts'
 import type { SyncContext } from './context.ts'
 import { pushOwnTabsTombstone } from './otherDevices.ts'

@@ -1,5 +1,6 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import { isRecord } from '../../messages/define.ts'
-import { cleanText, messageOf } from '../util/text.ts'
+import { messageOf } from '../util/errors.ts'
 import { isAbort, retrySeconds, SyncError, UnreachableError } from './errors.ts'
 
 const hasReason = ({ body }: SyncError): boolean => isRecord(body) && typeof body.error === 'string'

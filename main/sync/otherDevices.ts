@@ -1,5 +1,5 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import type { RemoteTabs } from '../../messages/sync.ts'
-import { cleanText } from '../util/text.ts'
 import { RULES } from './collections/index.ts'
 import type { SyncContext } from './context.ts'
 import { DAY } from './records.ts'

@@ -1,5 +1,6 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
-import { cleanText, messageOf } from '../util/text.ts'
+import { messageOf } from '../util/errors.ts'
 import type { SyncContext } from './context.ts'
 import { abortError, isAbort, KeyChangedError, retrySeconds, SyncError, UnreachableError } from './errors.ts'
 import { backingOff, canRun, effectiveTypes, makeClient, toExpired, toKeyChanged } from './phase.ts'

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { cleanText } from '../util/text.ts'
+import { cleanText } from '../../ext/cleanText.ts'
 import { type AccountResult, finishSignIn, refusal } from './account.ts'
 import type { SyncContext } from './context.ts'
 import { SyncError } from './errors.ts'

@@ -1,7 +1,7 @@
 import { isRecord } from '../../messages/define.ts'
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
+import { messageOf } from '../util/errors.ts'
 import { asRecord } from '../util/json.ts'
-import { messageOf } from '../util/text.ts'
 import type { StoredShadow, SyncContext, SyncState } from './context.ts'
 import type { RemoteData } from './records.ts'
 import { checkServerUrl } from './serverUrl.ts'

@@ -1,7 +1,7 @@
 import { hostname } from 'node:os'
+import { cleanText } from '../../ext/cleanText.ts'
 import type { SyncStatus } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
-import { cleanText } from '../util/text.ts'
 import type { SyncContext } from './context.ts'
 import { offers, remoteTabDevices } from './otherDevices.ts'
 import { pagebotSummary } from './pagebotSetup.ts'

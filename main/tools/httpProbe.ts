@@ -1,6 +1,7 @@
 import { get } from 'node:http'
 import { connect } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
+import { cleanWords } from '../../ext/cleanText.ts'
 import type { DevServer } from '../../messages/tools.ts'
 
 const CONNECT_LIMIT = 250
@@ -36,7 +37,7 @@ function decodeEntities(text: string): string {
 
 function titleOf(html: string): string {
   const [, title = ''] = /<title(?:\s[^<>]*)?>(.*?)<\/title>/is.exec(html) ?? []
-  return decodeEntities(title).replace(/\s+/g, ' ').trim().slice(0, 200)
+  return cleanWords(decodeEntities(title), 200)
 }
 
 export function tcpOpen(host: Loopback, port: number): Promise<boolean> {

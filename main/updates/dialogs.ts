@@ -1,3 +1,4 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import type { Update } from '../../messages/updates.ts'
 import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 
@@ -5,9 +6,6 @@ const TITLE = 'Corvella update'
 const MEGABYTE = 1024 * 1024
 
 export const OFFER_ANSWERS = ['download', 'notes', 'later'] as const
-
-/** No text of the feed's can add a line to a dialog. */
-const clean = (text: string, longest: number) => text.replace(/\p{Cc}/gu, ' ').slice(0, longest)
 
 const humanSize = (bytes: number) =>
   bytes >= MEGABYTE ? `${(bytes / MEGABYTE).toFixed(1)} MB` : `${Math.max(Math.round(bytes / 1024), 1)} KB`
@@ -23,7 +21,7 @@ export function availableDialog(update: Update, running: string): MessageBoxOpti
     type: critical ? 'warning' : 'info',
     title: TITLE,
     message: `${critical ? 'Important security update: ' : ''}Corvella ${version} is available`,
-    detail: `${clean(releaseHeadline, 160)}\n\nYou have version ${running}.${size}\n${advice}`.trim(),
+    detail: `${cleanText(releaseHeadline, 160)}\n\nYou have version ${running}.${size}\n${advice}`.trim(),
     buttons: [downloadUrl ? 'Download' : 'Open download page', "What's new", 'Later'],
   }
 }
@@ -41,7 +39,7 @@ export const errorDialog = (error: string, message = "Couldn't check for updates
   title: TITLE,
   message,
   detail:
-    clean(error, 300) ||
+    cleanText(error, 300) ||
     'The Corvella download site could not be reached. Check your connection and try again.',
   buttons: ['OK'],
 })

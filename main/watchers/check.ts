@@ -1,5 +1,5 @@
 import type { Watcher } from '../../messages/watchers.ts'
-import { messageOf } from '../agent/failures.ts'
+import { messageOf } from '../util/errors.ts'
 import { alertUser } from './alert.ts'
 import { judge } from './conditions.ts'
 import { watchesSame } from './form.ts'

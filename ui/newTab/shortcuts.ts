@@ -1,3 +1,4 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import type { Json } from '../../messages/define.ts'
 import { settings } from '../util/settings/settings.ts'
 
@@ -15,8 +16,6 @@ export const MAX_URL_LENGTH = 2048
 
 const ICON_FOLDER = 'ext/corvella/sites/'
 const iconPath = /^ext\/corvella\/sites\/[a-z0-9._-]+\.(?:svg|png)$/
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-const controlCharacters = /[\x00-\x1f\x7f]/g
 
 const BUILT_IN: readonly Shortcut[] = [
   ['GitHub', 'https://github.com/', 'github.svg'],
@@ -33,7 +32,7 @@ const text = (value: Json | undefined): string => String(value ?? '')
 
 function cleanEntry(entry: Json): Shortcut | undefined {
   if (typeof entry !== 'object' || entry === null || Array.isArray(entry)) return undefined
-  const name = text(entry.name).replace(controlCharacters, ' ').trim().slice(0, MAX_NAME_LENGTH)
+  const name = cleanText(entry.name, MAX_NAME_LENGTH)
   const url = text(entry.url).trim()
   const icon = text(entry.icon)
   if (!name || !isWebAddress(url)) return undefined

@@ -1,3 +1,4 @@
+import { cleanText } from '../../ext/cleanText.ts'
 import type { TabsSnapshot } from '../../messages/sync.ts'
 import type { SavedTab, SavedTask } from '../../messages/tabState.ts'
 import { urlParser } from '../util/urlParser.ts'
@@ -7,12 +8,6 @@ const MAX_TABS = 500
 const MAX_URL = 2048
 const MAX_TITLE = 200
 const MAX_TASK_NAME = 100
-
-const cleanText = (text: string | null, longest: number): string =>
-  (text ?? '')
-    .replace(/\p{Cc}/gu, ' ')
-    .trim()
-    .slice(0, longest)
 
 function share({ url, title, private: isPrivate }: SavedTab): TabsSnapshot['tasks'][number]['tabs'] {
   const address = urlParser.getSourceURL(url)

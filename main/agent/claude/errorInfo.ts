@@ -1,6 +1,7 @@
 import { APIConnectionError, APIError } from '@anthropic-ai/sdk'
 import type { AgentError } from '../../../messages/agent.ts'
-import { messageOf, withoutKey } from '../failures.ts'
+import { messageOf } from '../../util/errors.ts'
+import { withoutKey } from '../failures.ts'
 
 function explain(error: APIError, modelId: string): AgentError {
   const { status = 0 } = error

@@ -6,7 +6,7 @@ import type {
   BetaToolUseBlock,
 } from '@anthropic-ai/sdk/resources/beta/messages/messages'
 import type { AgentError } from '../../../messages/agent.ts'
-import { messageOf } from '../failures.ts'
+import { messageOf } from '../../util/errors.ts'
 import { imageData } from '../images.ts'
 import { claudeKey } from '../keys.ts'
 import { MAX_STEPS, STEP_LIMIT_MESSAGE, STOPPED_BY_USER, SYSTEM_PROMPT, tabLine } from '../prompt.ts'

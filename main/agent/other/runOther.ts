@@ -1,5 +1,6 @@
 import type { AgentError, OtherConfig } from '../../../messages/agent.ts'
-import { isTimeout, messageOf, withoutKey } from '../failures.ts'
+import { messageOf } from '../../util/errors.ts'
+import { isTimeout, withoutKey } from '../failures.ts'
 import { imageData } from '../images.ts'
 import { otherKey } from '../keys.ts'
 import { MAX_STEPS, STEP_LIMIT_MESSAGE, STOPPED_BY_USER, tabLine } from '../prompt.ts'

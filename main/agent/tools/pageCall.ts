@@ -4,8 +4,8 @@ import { AGENT_PAGE_SCRIPT, type AgentPageScript } from '../../../messages/agent
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { lossOfPage } from '../../../platform/protocol/session.ts'
 import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
+import { messageOf } from '../../util/errors.ts'
 import { builtFile } from '../../util/program.ts'
-import { messageOf } from '../failures.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 
 /** The script world of the agent in every page. */

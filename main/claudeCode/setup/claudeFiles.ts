@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { Outcome } from '../../../messages/agent.ts'
 import { isRecord } from '../../../messages/define.ts'
-import { messageOf } from '../../agent/failures.ts'
+import { messageOf } from '../../util/errors.ts'
 import { readIfThere, replaceFile } from '../../util/foreignFiles.ts'
 
 type Fields = Record<string, unknown>

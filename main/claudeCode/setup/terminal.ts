@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { homedir } from 'node:os'
 import type { Outcome } from '../../../messages/agent.ts'
 import { swallow } from '../../../platform/debug.ts'
-import { messageOf } from '../../agent/failures.ts'
+import { messageOf } from '../../util/errors.ts'
 import { findProgram } from '../../util/processRunner.ts'
 
 /** Each with what it wants before the command. */

@@ -5,7 +5,7 @@ import type { ExtensionSummary, InstallResult } from '../../../messages/extensio
 import { swallow } from '../../../platform/debug.ts'
 import type { Manifest } from '../../../platform/extensions/manifest.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
-import { messageOf } from '../../util/text.ts'
+import { messageOf } from '../../util/errors.ts'
 import { removeFolder, renameWithRetry, storeFolder } from '../folders.ts'
 import { imageToDataUrl } from '../icons.ts'
 import { loadRecord, queueLifecycle, unloadRecord } from '../loading.ts'

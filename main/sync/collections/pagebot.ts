@@ -1,10 +1,10 @@
+import { cutText } from '../../../ext/cleanText.ts'
 import { isBotId } from '../../../ext/pageBot/names.ts'
 import { isRecord } from '../../../messages/define.ts'
 import { BOT_LIMITS, CHANNELS } from '../../../messages/pageBot.ts'
 import type { PagebotGroup, PagebotSetup, PagebotSummary } from '../../../messages/sync.ts'
 import type { PageBotSnapshot, PageBotTokenKeys } from '../../pageBot/corvPageBot.ts'
 import { asList, asRecord } from '../../util/json.ts'
-import { cutText } from '../../util/text.ts'
 import { isStr, plaintextBytes, webUrl } from '../values.ts'
 
 /** A larger item may not fit on the server. */

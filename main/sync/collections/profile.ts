@@ -1,6 +1,6 @@
+import { cleanText, cleanWords } from '../../../ext/cleanText.ts'
 import { isRecord, type Json } from '../../../messages/define.ts'
 import type { ProfileLook } from '../../../messages/profiles.ts'
-import { cleanText } from '../../util/text.ts'
 import { webUrl } from '../values.ts'
 
 export interface ShortcutList {
@@ -16,7 +16,7 @@ const textLike = (value: unknown, pattern: RegExp): string | null =>
 
 export function normProfile(value: unknown): ProfileLook | undefined {
   if (!isRecord(value)) return undefined
-  const name = cleanText(value.name, 40).replace(/\s+/g, ' ')
+  const name = cleanWords(value.name, 40)
   const color = textLike(value.color, /^#[0-9a-f]{6}$/i)
   if (!name || !color) return undefined
   return { name, color: color.toLowerCase(), avatar: textLike(value.avatar, IS_AVATAR) }

@@ -1,7 +1,7 @@
+import { cleanText } from '../../../ext/cleanText.ts'
 import { isRecord } from '../../../messages/define.ts'
 import type { TabsSnapshot } from '../../../messages/sync.ts'
 import type { PhoneLink } from '../../bridge/phone/link.ts'
-import { cleanText } from '../../util/text.ts'
 import type { TabsRecord } from '../records.ts'
 import { webUrl } from '../values.ts'
 

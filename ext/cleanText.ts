@@ -14,4 +14,6 @@ export const cleanText = (value: unknown, max: number): string =>
     max,
   ).trimEnd()
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+/** Likewise, with a single blank between its words. */
+export const cleanWords = (value: unknown, max: number): string =>
+  cleanText(textOf(value).replace(/[\p{Cc}\s]+/gu, ' '), max)
