@@ -1,4 +1,3 @@
-import type { ProfileLook, ProfileResult } from '../messages/profiles.ts'
 import type { Collection } from '../messages/sync.ts'
 import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
@@ -7,7 +6,6 @@ import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
 import type { Engine } from './agent/sessions.ts'
 import type { ExtensionHost } from './agent/tools/extensionTools.ts'
 import type { CorvClaudeCode } from './bridge/corvClaudeCode.ts'
-import type { CorvPageBot } from './pageBot/corvPageBot.ts'
 import type { HostZoom } from './sites/hostZoom.ts'
 
 /**
@@ -50,17 +48,6 @@ export interface Neighbours {
       isCovered: boolean,
     ): boolean
   }
-  corvProfiles: {
-    /** Never fails: the result tells how the sign-in to the mail service ended. */
-    signIn(parent?: NativeWindow): Promise<ProfileResult<{ email: string }>>
-    /** Nothing for a guest, or while the list of profiles can't be read. */
-    getLook(): Promise<ProfileLook | null>
-    setLook(look: unknown): Promise<ProfileResult>
-    /** When the profile came into the list; nothing before that, or while the list can't be read. */
-    listedSince(): Promise<string | null>
-    current(): { id: string; isGuest: boolean; isDefault: boolean }
-  }
-  corvPageBot: CorvPageBot
   /** Tells sync that something of this kind has changed. */
   corvSyncNotify: (kind: Collection) => void
   extensions: {

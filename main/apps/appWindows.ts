@@ -8,7 +8,7 @@ import { handle } from '../../platform/router.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { filterPopups } from '../filtering/index.ts'
-import { neighbours } from '../neighbours.ts'
+import { corvProfiles } from '../profiles/profiles.ts'
 import { settings } from '../settings/settings.ts'
 import { sitePermissions } from '../sites/permissions.ts'
 import { afterLastWindow, onQuit } from '../startup/quit.ts'
@@ -41,7 +41,7 @@ const windowAt = (window: NativeWindow) => open.find(each => each.window === win
 export const windowOf = (page: PageView): NativeWindow | undefined => windowWith(page)?.window
 
 async function look(): Promise<AppLook> {
-  const profile = await neighbours.corvProfiles?.getLook()
+  const profile = await corvProfiles.getLook()
   return {
     dark: settings.get('darkThemeIsActive') === true,
     style: styleOf(settings.get('corvStyle')).id,

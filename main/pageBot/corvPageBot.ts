@@ -1,4 +1,6 @@
 import type { BotSetup } from '../../messages/pageBot.ts'
+import { isAvailable } from './folder.ts'
+import { pageTokens, siteTokens } from './tokens.ts'
 
 /** The names of the saved tokens, never a token. */
 export interface PageBotTokenKeys {
@@ -18,10 +20,15 @@ export interface PageBotSnapshot {
 }
 
 /** What sync learns of the bot. */
-export interface CorvPageBot {
-  available(): boolean
-  isRunning(): Promise<boolean>
-  tokenKeys(): PageBotTokenKeys
+export const corvPageBot = {
+  available: isAvailable,
+  isRunning: async (): Promise<boolean> =>
+    isAvailable() && (await (await import('./process.ts')).lockInfo()) !== null,
+  tokenKeys: (): PageBotTokenKeys => ({
+    pageTokenGroups: pageTokens.names(),
+    siteTokenUrls: siteTokens.names(),
+  }),
   /** Nothing while the bot is not available. */
-  syncSnapshot(): Promise<PageBotSnapshot | null>
+  syncSnapshot: async (): Promise<PageBotSnapshot | null> =>
+    isAvailable() ? (await import('./snapshot.ts')).takeSnapshot() : null,
 }

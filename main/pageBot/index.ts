@@ -2,11 +2,9 @@ import type { Outcome } from '../../messages/agent.ts'
 import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import { shell } from '../../platform/services/shell.ts'
-import { neighbours } from '../neighbours.ts'
 import { answerAll } from '../util/answers.ts'
 import { corvProfile } from '../util/program.ts'
 import { botDir, inBotDir, isAvailable } from './folder.ts'
-import { pageTokens, siteTokens } from './tokens.ts'
 
 const setup = () => import('./setup.ts')
 const control = () => import('./process.ts')
@@ -53,11 +51,5 @@ export function initialize(): void {
     },
     reasonToRefuse,
   )
-  neighbours.corvPageBot = {
-    available: isAvailable,
-    isRunning: async () => isAvailable() && (await (await control()).lockInfo()) !== null,
-    tokenKeys: () => ({ pageTokenGroups: pageTokens.names(), siteTokenUrls: siteTokens.names() }),
-    syncSnapshot: async () => (isAvailable() ? (await import('./snapshot.ts')).takeSnapshot() : null),
-  }
   if (isAvailable()) import('./launch.ts').then(({ launch }) => launch()).catch(swallow)
 }

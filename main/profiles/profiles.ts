@@ -13,7 +13,10 @@ import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { listAvatars } from './avatars.ts'
 import { finishDeletions, keepPidFile } from './folders.ts'
 import { openRegistry } from './registry.ts'
-import { createProfileService } from './service.ts'
+import { createProfileService, type ProfileService } from './service.ts'
+
+/** What other features know of the profiles; there once this one has started. */
+export let corvProfiles: Pick<ProfileService, 'getLook' | 'setLook' | 'listedSince'>
 
 function tellChange(): void {
   sendToAllWindows('profiles:changed')
@@ -22,7 +25,7 @@ function tellChange(): void {
 
 /** Every profile is a process of its own; all that they share is the list in the base folder. */
 export function initialize(): void {
-  const { id, base, dir, isGuest, isDefault } = corvProfile
+  const { base, dir, isGuest, isDefault } = corvProfile
   if (!isGuest && !isDefault) keepPidFile(dir)
   finishDeletions(base).catch(swallow)
 
@@ -37,13 +40,7 @@ export function initialize(): void {
   })
   const signIn = async (parent?: NativeWindow) => (await import('./quillpost.ts')).signIn(service, parent)
 
-  neighbours.corvProfiles = {
-    signIn,
-    getLook: service.getLook,
-    setLook: service.setLook,
-    listedSince: service.listedSince,
-    current: () => ({ id, isGuest, isDefault }),
-  }
+  corvProfiles = service
   addToStartRecord(async () => ({ profile: await service.current() }))
   handle('profiles:get', service.get)
   handle('profiles:create', service.create)

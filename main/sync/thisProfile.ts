@@ -3,7 +3,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { state as extensions, saveState as saveExtensions } from '../extensions/records.ts'
 import { neighbours } from '../neighbours.ts'
+import { corvPageBot } from '../pageBot/corvPageBot.ts'
 import { places } from '../places/history.ts'
+import { corvProfiles } from '../profiles/profiles.ts'
 import { settings } from '../settings/settings.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { secrets } from '../util/secrets.ts'
@@ -24,8 +26,6 @@ const clock: Clock = {
   },
 }
 
-const profiles = () => neighbours.corvProfiles!
-
 function extensionListId(): string {
   if (!extensions.listId) {
     extensions.listId = randomUUID()
@@ -38,12 +38,12 @@ const adapters = () =>
   createAdapters({
     places: { request: places.request, tellChange: () => sendToAllWindows('placesChanged') },
     settings,
-    profile: profiles(),
+    profile: corvProfiles,
     extensions: {
       list: async () => extensions.extensions.map(each => ({ ...each, name: each.name ?? each.id })),
       listId: extensionListId,
     },
-    readBotSetup: async () => neighbours.corvPageBot?.syncSnapshot() ?? null,
+    readBotSetup: corvPageBot.syncSnapshot,
     openTabs: {
       async ask() {
         const window = windows.getCurrent()
@@ -68,13 +68,9 @@ export function startEngine(): SyncEngine {
     profile: {
       isGuest,
       isMain: isDefault,
-      name: async () => (await profiles().getLook())?.name ?? null,
-      isPagebotAvailable: () => neighbours.corvPageBot?.available() === true,
-      async localBot() {
-        const bot = neighbours.corvPageBot
-        const tokens = bot?.tokenKeys() ?? { pageTokenGroups: [], siteTokenUrls: [] }
-        return { tokens, isRunning: (await bot?.isRunning()) === true }
-      },
+      name: async () => (await corvProfiles.getLook())?.name ?? null,
+      isPagebotAvailable: corvPageBot.available,
+      localBot: async () => ({ tokens: corvPageBot.tokenKeys(), isRunning: await corvPageBot.isRunning() }),
       installedStoreIds: async () =>
         new Set(extensions.extensions.filter(({ source }) => source === 'webstore').map(({ id }) => id)),
     },
