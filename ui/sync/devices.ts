@@ -65,7 +65,7 @@ export function deviceList(): Block {
   function drawDevice(device: SyncDevice): HTMLElement {
     const { id, name, current } = device
     const title = make('span', '', name || 'Device')
-    if (current) title.append(make('span', 'sync-badge', 'This device'))
+    if (current) title.append(make('span', 'chip', 'This device'))
     const revokeButton = textButton(`revoke:${id}`, 'Revoke', () => askToRevoke(id), {
       className: 'button small',
     })

@@ -84,7 +84,7 @@ export const actions = (...buttons: HTMLElement[]): HTMLElement => make('div', '
 export function checkBox(id: string, caption: string) {
   const box = make('input')
   Object.assign(box, { type: 'checkbox', id })
-  return { element: make('label', 'sync-check', box, make('span', '', caption)), box }
+  return { element: make('label', 'check', box, make('span', '', caption)), box }
 }
 
 /** What unfolds when it is asked for. */

@@ -37,7 +37,7 @@ function lastSyncText(): string {
 
 /** How sync is doing, and the buttons that start and pause it. Its line is the main one of the view. */
 export function stateBlock(onSynced: () => void): Block & StatusLine {
-  const chip = make('span', 'sync-chip')
+  const chip = make('span', 'chip sync-chip')
   const lastSync = make('p', 'sync-hint')
   const fault = make('span')
   fault.role = 'alert'
