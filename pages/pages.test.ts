@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -10,6 +9,7 @@ import { build } from 'esbuild'
 import { findChromium } from '../platform/engine/executable.ts'
 import { type Connection, connect } from '../platform/protocol/connection.ts'
 import type { Session } from '../platform/protocol/session.ts'
+import { listen } from '../test/support/listen.ts'
 import { keepTrying, nextEvent } from '../test/support/wait.ts'
 
 /** Stands in for the program behind the content script: it keeps settings and notes everything else. */
@@ -60,6 +60,7 @@ const server = createServer(({ url }, response) => {
   const type = { html: 'text/html', js: 'text/javascript', css: 'text/css' }[pathname.split('.').at(-1)!]
   response.writeHead(text === undefined ? 404 : 200, { 'Content-Type': type ?? 'text/plain' }).end(text)
 })
+const { port, close } = await listen(server)
 
 let chromium: ChildProcess
 let connection: Connection
@@ -77,7 +78,6 @@ before(async () => {
   for (const { path, text } of bundles.flatMap(({ outputFiles }) => outputFiles)) {
     files.set(path.slice(root.length).replace('stdin', 'program'), text)
   }
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
 
   const executable = findChromium()
   assert(executable, 'This test needs Chromium.')
@@ -96,7 +96,7 @@ before(async () => {
 })
 
 after(async () => {
-  server.close()
+  close()
   const ended = nextEvent(chromium, 'exit')
   connection.browser.tell('Browser.close')
   await ended
@@ -122,7 +122,6 @@ async function received(page: Session, what: 'settings' | 'asked'): Promise<unkn
 const until = (page: Session, condition: string) => keepTrying(condition, () => run(page, condition))
 
 async function open(path: string, query: Record<string, string>, isReady: string): Promise<Session> {
-  const { port } = server.address() as AddressInfo
   const url = `http://127.0.0.1:${port}/pages/${path}/index.html?${new URLSearchParams(query)}`
   const { targetId } = await connection.browser.send('Target.createTarget', { url })
   const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true })

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
+import { listen } from '../../test/support/listen.ts'
 import { fromPublisher, updateEasylist } from './updateEasylist.ts'
 
 const file = join(mkdtempSync(join(tmpdir(), 'lists-')), 'list.txt')
@@ -15,11 +14,11 @@ const server = createServer((request, response) => {
   if (request.url === '/easylist/easyprivacy.txt') answerSecond(response)
   else response.end('[Adblock Plus 2.0]\n ! comment\n/ad!\na.org##.ad\na.org#@#.ad')
 })
-await once(server.listen(0, '127.0.0.1'), 'listening')
-const publisher = fromPublisher(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+const { port, close } = await listen(server)
+const publisher = fromPublisher(`http://127.0.0.1:${port}`)
 
 beforeEach(() => writeFileSync(file, 'old'))
-after(() => server.close())
+after(close)
 
 test('both lists are written without comments and hiding rules, from the first source that has them', async () => {
   answerSecond = response => response.end('[Adblock Plus 1.1]\n/track')

@@ -46,8 +46,8 @@ const prepare = ({ evaluate }: Pick<TabPage, 'evaluate'>) =>
 const LOOKS = ['neon', 'classic'].flatMap(style => [false, true].map(isDark => ({ style, isDark })))
 
 /**
- * Lets axe-core judge an element in each look of the window. It takes a tab's own buttons for a fault, as all browsers
- * have them; what they do has keys.
+ * Lets axe-core judge an element in each look of the window. That a tab has buttons of its own is no fault, as all
+ * browsers do it: what they do has keys.
  */
 async function isAccessible({ evaluate }: Pick<TabPage, 'evaluate'>, selector: string): Promise<void> {
   const faults = await evaluate(`(async () => {
@@ -59,11 +59,11 @@ async function isAccessible({ evaluate }: Pick<TabPage, 'evaluate'>, selector: s
         for (const kind of ['corv-', 'corv-style-']) body.classList.toggle(kind + name, name === style)
       }
       body.classList.toggle('dark-mode', isDark)
-      const where = { include: '${selector}', exclude: '.tab-item' }
-      const { violations } = await axe.run(where, { resultTypes: ['violations'] })
+      const { violations } = await axe.run('${selector}', { resultTypes: ['violations'] })
       for (const { id, impact, nodes } of violations) {
         if (!['serious', 'critical'].includes(impact)) continue
         for (const { target, failureSummary } of nodes) {
+          if (id === 'nested-interactive' && document.querySelector(target[0]).matches('.tab-item')) continue
           found.add([id, style, isDark ? 'dark' : 'light', target.join(' '), failureSummary].join(' | '))
         }
       }

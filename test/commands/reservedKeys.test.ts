@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { after, before, test } from 'node:test'
 import { type Browser, keepTrying, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
 const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
@@ -36,8 +35,8 @@ const server = createServer(({ url = '' }, response) => {
   if (name === 'sandboxed') response.setHeader('Content-Security-Policy', 'sandbox')
   response.end(`<!doctype html><title>${name}</title>${pages[name] ?? ''}`)
 })
+const { port, close } = await listen(server)
 
-let port: number
 let browser: Browser
 
 const timesAsked = (name: string) => asked.filter(each => each === name).length
@@ -65,8 +64,6 @@ async function closeTab(): Promise<void> {
 }
 
 before(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  port = (server.address() as AddressInfo).port
   browser = await startBrowser({
     args: [`http://127.0.0.1:${port}/home`],
     settings: { keyMap: { switchToPreviousTab: 'option+j' } },
@@ -76,8 +73,7 @@ before(async () => {
 
 after(async () => {
   await browser?.close()
-  server.closeAllConnections()
-  server.close()
+  close()
 })
 
 const places: Record<string, () => Promise<unknown>> = {

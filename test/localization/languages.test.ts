@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import { languages } from '../../localization/list.ts'
 import { NO_WARNING, startBrowser } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { menuItems } from '../support/menu.ts'
 import { openSite } from '../support/site.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
@@ -18,15 +17,15 @@ test('the chosen language is that of the window, of internal pages and of reques
     response.setHeader('Content-Type', 'text/html')
     response.end(`<title>${request.headers['accept-language']?.split(',')[0]}</title>`)
   })
-  await once(site.listen(0, '127.0.0.1'), 'listening')
-  t.after(() => site.close().closeAllConnections())
+  const { port, close } = await listen(site)
+  t.after(close)
   const browser = await startBrowser({
     settings: { ...NO_WARNING, userSelectedLanguage: 'de' },
     environment: { LC_ALL: 'ar_EG.UTF-8' },
   })
   t.after(() => browser.close())
 
-  browser.type(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
+  browser.type(`http://127.0.0.1:${port}/`)
   browser.press('Return')
   await showsTabs(browser, '[de]')
   await openTab(browser, SETTINGS)

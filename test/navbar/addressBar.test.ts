@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
@@ -16,9 +15,9 @@ const server = createServer((request, response) => {
   response.end(`<!doctype html><title>${request.url}</title>
     <input autofocus oninput="document.title = value" style="position: fixed; inset: 0">`)
 })
+const { port, close } = await listen(server)
 
 let browser: Browser
-let port: number
 /** How often somebody has tried to speak HTTPS with the server, which it can't. */
 let secureTries = 0
 
@@ -50,8 +49,6 @@ before(async () => {
     secureTries++
     socket.destroy()
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  port = (server.address() as AddressInfo).port
   browser = await startBrowser({
     userDataPath: join(folder, 'profile'),
     environment: { CORVELLA_CHROMIUM: engineWithSites() },
@@ -60,8 +57,7 @@ before(async () => {
 
 after(async () => {
   await browser?.close()
-  server.closeAllConnections()
-  server.close()
+  close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 
 const ICON =
@@ -45,12 +44,13 @@ const server = createServer((request, response) => {
       ${name === 'music' ? '<audio src="tone.wav" autoplay loop></audio>' : ''}`)
   }
 })
+const { port, close } = await listen(server)
+const address = `localhost:${port}`
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-strip-'))
 writeFileSync(join(folder, 'a #1.html'), '<!doctype html><title>Dropped</title>')
 
 let browser: Browser
-let address: string
 
 const titles = () =>
   browser.evaluate<string[]>(
@@ -77,15 +77,12 @@ async function open(name: string): Promise<void> {
 }
 
 before(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  address = `localhost:${(server.address() as AddressInfo).port}`
   browser = await startBrowser({ settings: { enableAutoplay: true, siteTheme: true, darkMode: -1 } })
 })
 
 after(async () => {
   await browser?.close()
-  server.closeAllConnections()
-  server.close()
+  close()
   rmSync(folder, { recursive: true })
 })
 

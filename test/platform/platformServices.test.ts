@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -19,6 +18,7 @@ import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { xdotool } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { clickNotification, shownNotifications } from '../support/notifications.ts'
 import { startRecord } from '../support/startRecord.ts'
 import { becomes, keepTrying, nextEvent, within } from '../support/wait.ts'
@@ -27,6 +27,7 @@ const folder = mkdtempSync(join(tmpdir(), 'corvella-services-'))
 const proxy = createServer((request, response) => {
   response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(`proxied ${request.url}`)
 })
+const { port: proxyPort, close: closeProxy } = await listen(proxy)
 const appFolder = join(folder, 'app')
 const engine = new Engine({ userDataPath: join(folder, 'profile'), appFolder })
 
@@ -52,11 +53,10 @@ before(async () => {
     join(appFolder, 'icon.svg'),
     '<svg xmlns="http://www.w3.org/2000/svg" width="256" height="256"><rect width="256" height="256"/></svg>',
   )
-  await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve))
   await engine.start()
   windows = hostWindows(engine, 'dist/inWindow.js')
   helper = createEngineHelper(engine, join(folder, 'profile/engine/helper'))
-  helper.setProxy({ proxyRules: `127.0.0.1:${(proxy.address() as AddressInfo).port}` })
+  helper.setProxy({ proxyRules: `127.0.0.1:${proxyPort}` })
   theme = createNativeTheme(windows)
   first = await openWindow(20)
   second = await openWindow(600)
@@ -64,7 +64,7 @@ before(async () => {
 
 after(async () => {
   await engine.quit()
-  proxy.close()
+  closeProxy()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 

@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { createResourceLoader, type ResourceLoader } from '../../platform/services/resourceLoader.ts'
 import { type Layer, startLayer } from '../support/layer.ts'
+import { listen } from '../support/listen.ts'
 
 const LIMITS = { size: 10_000_000, time: 30_000 }
 const LARGE = randomBytes(5_000_000)
@@ -29,22 +28,20 @@ const server = createServer(({ url = '', headers }, response) => {
     response.writeHead(200, { 'Content-Length': 9 }).write('half', () => response.destroy())
   else response.writeHead(404).end('missing')
 })
+const { port, close } = await listen(server)
+const site = `http://127.0.0.1:${port}`
 
 let layer: Layer
 let load: ResourceLoader
-let site: string
 
 before(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   layer = await startLayer({ page: () => '' })
   load = createResourceLoader(layer.engine, mkdtempSync(join(tmpdir(), 'corvella-loader-')))
 })
 
 after(async () => {
   await layer.close()
-  server.closeAllConnections()
-  server.close()
+  close()
 })
 
 test('an answer tells its status and its way, and leaves no cookie', async () => {

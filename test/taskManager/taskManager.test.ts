@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { after, before, test } from 'node:test'
 import type { EndAnswer, ProcessRow, SnapshotAnswer } from '../../messages/taskManager.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { openTab, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 
@@ -19,8 +18,9 @@ const server = createServer(({ url, socket }, response) => {
   else if (url === '/frame') response.end(`<script>${KEEP_WORKER}</script>`)
   else response.end(url === '/host' ? `<title>Host</title>${frame}` : '<title>Twin</title>')
 })
+const { port, close } = await listen(server)
+const site = `http://127.0.0.1:${port}`
 
-let site: string
 let browser: Browser
 let calm: TabPage
 let busy: TabPage
@@ -33,8 +33,6 @@ async function open(path: string): Promise<TabPage> {
 }
 
 before(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   browser = await startBrowser()
   calm = await visit(browser, `${site}/calm`)
   busy = await open('/busy')
@@ -43,8 +41,7 @@ before(async () => {
 
 after(async () => {
   await browser.close()
-  server.closeAllConnections()
-  server.close()
+  close()
 })
 
 const ask = <Answer>(name: string, data?: unknown) =>

@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { engineWith } from '../support/plainChromium.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
@@ -35,6 +34,7 @@ const proxy = createServer((request, response) => {
   asked.add(request.url?.split(':')[0] ?? '')
   socket.destroy()
 })
+const { port, close } = await listen(proxy)
 
 async function clearEverything(browser: Browser): Promise<void> {
   browser.press('ctrl+shift+Delete')
@@ -52,8 +52,6 @@ async function clearEverything(browser: Browser): Promise<void> {
 }
 
 before(async () => {
-  await once(proxy.listen(0, '127.0.0.1'), 'listening')
-  const { port } = proxy.address() as AddressInfo
   // The setting would come too late for what the engine asks at its start.
   const environment = engineWith(folder, `--proxy-server=127.0.0.1:${port}`)
   chmodSync(userDataPath, 0o755)
@@ -85,8 +83,7 @@ before(async () => {
 })
 
 after(() => {
-  proxy.closeAllConnections()
-  proxy.close()
+  close()
   rmSync(folder, { recursive: true, force: true })
 })
 

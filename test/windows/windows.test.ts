@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { type Browser, type BrowserWindow, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { openTab, showsTabs, tabTitles } from '../support/tabs.ts'
@@ -40,6 +40,7 @@ const guarded = createServer(({ headers }, response) => {
   response.writeHead(isIn ? 200 : 401, { 'Content-Type': 'text/html', 'WWW-Authenticate': 'Basic realm="a"' })
   response.end(`<title>${isIn ? 'Welcome' : 'Members only'}</title>`)
 })
+const { port, close } = await listen(guarded)
 
 let site: Site
 let browser: Browser
@@ -63,7 +64,6 @@ async function closeSecondWindow(): Promise<void> {
 
 before(async () => {
   site = await openSite(pages)
-  guarded.listen(0, '127.0.0.1')
   browser = await startBrowser({
     args: [`${site.address}/home`],
     environment: { PATH: `${desktop}:${process.env.PATH}` },
@@ -74,7 +74,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   site.close()
-  guarded.close()
+  close()
   rmSync(desktop, { recursive: true })
 })
 
@@ -127,7 +127,6 @@ test('a pop-up to log in reports to its opener and closes itself', async () => {
 })
 
 test('a page behind a login asks for it, and shows its own answer after Cancel', async () => {
-  const { port } = guarded.address() as AddressInfo
   const asks = `document.activeElement?.id === 'username'`
   await openTab(browser, `127.0.0.1:${port}/`)
   await browser.until(asks)
