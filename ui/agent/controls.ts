@@ -1,5 +1,6 @@
 import type { Outcome } from '../../messages/agent.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { swallow } from '../util/debug.ts'
 
 function plainButton(className: string, content: string, onClick?: () => void): HTMLButtonElement {
@@ -46,10 +47,8 @@ export function copyButton(
   return element
 }
 
-export function input(type: 'text' | 'password', placeholder = ''): HTMLInputElement {
-  const element = make('input', 'field agent-key-input')
-  return Object.assign(element, { type, placeholder, spellcheck: false, autocomplete: 'off' })
-}
+export const input = (type: 'text' | 'password', placeholder = ''): HTMLInputElement =>
+  textField({ type, placeholder, className: 'field agent-key-input' })
 
 type Choice = [value: string, text: string]
 

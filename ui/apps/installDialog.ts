@@ -2,6 +2,7 @@ import type { InstallPreview } from '../../messages/apps.ts'
 import { button, buttonRow } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { toast } from '../elements/toast.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
@@ -44,8 +45,7 @@ function noteOn({ fromManifest, manifestError }: InstallPreview): HTMLElement[] 
 }
 
 function nameField(value: string): HTMLInputElement {
-  const field = make('input', 'field')
-  Object.assign(field, { id: 'corv-app-name', maxLength: MAX_NAME, spellcheck: false, value })
+  const field = textField({ id: 'corv-app-name', maxLength: MAX_NAME, value })
   field.dataset.autofocus = ''
   return field
 }

@@ -1,6 +1,7 @@
 import type { Place } from '../../messages/places/places.ts'
 import { button, buttonRow } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { toast } from '../elements/toast.ts'
 import { places } from '../places/places.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
@@ -10,21 +11,11 @@ const MAX_TITLE = 500
 
 const overlay = makeOverlay({ id: 'corv-bmb-edit', title: 'Edit bookmark', icon: 'carbon:bookmark' })
 
-function field(name: string, value: string): HTMLInputElement {
-  const input = make('input', 'field')
-  input.name = name
-  input.value = value
-  input.autocomplete = 'off'
-  input.spellcheck = false
-  return input
-}
-
 function createForm(bookmark: Place): HTMLFormElement {
   const { url, tags } = bookmark
-  const title = field('title', bookmark.title)
-  title.maxLength = MAX_TITLE
+  const title = textField({ name: 'title', maxLength: MAX_TITLE, value: bookmark.title })
   title.dataset.autofocus = ''
-  const tagText = field('tags', tags.filter(tag => !isBarTag(tag)).join(', '))
+  const tagText = textField({ name: 'tags', value: tags.filter(tag => !isBarTag(tag)).join(', ') })
   tagText.placeholder = 'work, reading'
   const onBar = make('input')
   onBar.type = 'checkbox'

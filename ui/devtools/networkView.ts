@@ -9,6 +9,7 @@ import {
 } from '../../messages/devtools.ts'
 import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
+import { textField } from '../elements/textField.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
@@ -46,8 +47,11 @@ export function networkView() {
   let selectedEntry: number | undefined
   let renderQueued = false
 
-  const filter = make('input', 'field')
-  Object.assign(filter, { type: 'search', placeholder: 'Filter URL', ariaLabel: 'Filter requests by URL' })
+  const filter = textField({
+    type: 'search',
+    placeholder: 'Filter URL',
+    ariaLabel: 'Filter requests by URL',
+  })
   const type = make('select', 'field', new Option('All types', ''), ...TYPES.map(name => new Option(name)))
   type.ariaLabel = 'Request type'
   const errorsOnly = checkBox('Errors only', 'Status 400 and above, and failed requests')

@@ -4,6 +4,7 @@ import { button } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { placeChildren } from '../elements/placeChildren.ts'
+import { textField } from '../elements/textField.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
 import { confirmBox } from '../windows/confirmBox.ts'
@@ -16,7 +17,11 @@ const REFRESH_DELAY = 150
 
 type Confirmation = OpenQuestion & { id: string }
 
-const search = make('input', 'field')
+const search = textField({
+  type: 'search',
+  placeholder: 'Search downloads',
+  ariaLabel: 'Search downloads by file name or address',
+})
 const clear = button('Clear all', askToClear)
 const status = make('p', 'corv-dl-status')
 const list = make('ul', 'corv-sd-list corv-dl-list')
@@ -226,8 +231,6 @@ export const downloadsPage = {
   toggle: (): unknown => (ov.isOpen() ? ov.close() : downloadsPage.open()),
 }
 
-Object.assign(search, { type: 'search', placeholder: 'Search downloads', spellcheck: false })
-search.ariaLabel = 'Search downloads by file name or address'
 search.dataset.autofocus = ''
 search.addEventListener('input', renderList)
 clear.prepend(icon('carbon:trash-can'))

@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { PromptAnswer, PromptField, PromptOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
+import { textField } from './textField.ts'
 
 /** Asks for typed answers; the empty text stands for every way of closing other than OK. */
 export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
@@ -31,15 +32,5 @@ export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
   })
 }
 
-function drawField({ id, type = 'text', placeholder = '', value = '' }: PromptField): HTMLInputElement {
-  const field = document.createElement('input')
-  field.className = 'field'
-  field.id = id
-  field.type = type
-  field.placeholder = placeholder
-  field.ariaLabel = placeholder
-  field.value = value
-  field.autocomplete = 'off'
-  field.spellcheck = false
-  return field
-}
+const drawField = ({ id, type = 'text', placeholder = '', value = '' }: PromptField): HTMLInputElement =>
+  textField({ id, type, placeholder, ariaLabel: placeholder, value })

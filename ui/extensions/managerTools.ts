@@ -3,6 +3,7 @@ import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { switchButton } from '../elements/switchButton.ts'
+import { textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { data, load, renderAll, unavailable } from './extensionData.ts'
 import { message, view, withBusy } from './managerState.ts'
@@ -111,9 +112,8 @@ function showForm(isOpen: boolean): void {
 
 export const closeForm = (): void => showForm(false)
 
-function textField(placeholder: string, onEnter: () => void): HTMLInputElement {
-  const field = make('input', 'field')
-  Object.assign(field, { placeholder, spellcheck: false, autocomplete: 'off' })
+function enterField(placeholder: string, onEnter: () => void): HTMLInputElement {
+  const field = textField({ placeholder })
   field.addEventListener('keydown', event => event.key === 'Enter' && !event.isComposing && onEnter())
   return field
 }
@@ -124,7 +124,7 @@ function iconic(label: string, name: IconName, onClick: () => void): HTMLButtonE
   return element
 }
 
-export const installField = textField('Paste a Chrome Web Store link or extension ID', installFromStore)
+export const installField = enterField('Paste a Chrome Web Store link or extension ID', installFromStore)
 Object.assign(installField, {
   id: 'ext-install-field',
   ariaLabel: 'Chrome Web Store link or extension ID',
@@ -145,7 +145,7 @@ guideLink.addEventListener('click', event => {
   openGuide()
 })
 
-const nameField = textField('e.g. My first extension', createExtension)
+const nameField = enterField('e.g. My first extension', createExtension)
 nameField.maxLength = 45
 const createButton = button('Create', createExtension)
 createButton.classList.add('primary')

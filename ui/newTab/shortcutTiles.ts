@@ -1,3 +1,4 @@
+import { textField } from '../elements/textField.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { settings } from '../util/settings/settings.ts'
 import {
@@ -87,16 +88,6 @@ function findFault(name: string, url: string): string | undefined {
   return undefined
 }
 
-function makeField(placeholder: string, label: string, maxLength: number): HTMLInputElement {
-  const field = make('input', 'field')
-  field.placeholder = placeholder
-  field.ariaLabel = label
-  field.maxLength = maxLength
-  field.autocomplete = 'off'
-  field.spellcheck = false
-  return field
-}
-
 /** The tile at the end of the row, with the form that it opens. */
 function addShortcutTile(): HTMLElement {
   const container = make('div', 'ntp-add-tile')
@@ -105,8 +96,12 @@ function addShortcutTile(): HTMLElement {
   opener.title = 'Add shortcut'
   opener.append(make('span', 'ntp-tile-plate', '+'), make('span', 'ntp-tile-label', 'Add shortcut'))
 
-  const name = makeField('Name', 'Shortcut name', MAX_NAME_LENGTH)
-  const address = makeField('https://example.com', 'Shortcut URL', MAX_URL_LENGTH)
+  const name = textField({ placeholder: 'Name', ariaLabel: 'Shortcut name', maxLength: MAX_NAME_LENGTH })
+  const address = textField({
+    placeholder: 'https://example.com',
+    ariaLabel: 'Shortcut URL',
+    maxLength: MAX_URL_LENGTH,
+  })
   const fault = make('p', 'ntp-tile-fault')
   fault.role = 'status'
   const cancel = make('button', 'button', 'Cancel')

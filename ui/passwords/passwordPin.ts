@@ -2,6 +2,7 @@ import type { PinAnswer } from '../../messages/passwords.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 
 type Mode = 'unlock' | 'create' | 'change'
@@ -42,18 +43,16 @@ const MODES: Record<Mode, ModeRule> = {
   },
 }
 
-function pinField(id: string, placeholder: string | undefined): HTMLInputElement {
-  return Object.assign(make('input', 'field'), {
+const pinField = (id: string, placeholder: string | undefined): HTMLInputElement =>
+  textField({
     id,
     type: 'password',
     inputMode: 'numeric',
     maxLength: 8,
-    autocomplete: 'off',
     placeholder: placeholder ?? '',
     ariaLabel: placeholder ?? '',
     hidden: placeholder === undefined,
   })
-}
 
 function drawForm(mode: Mode, close: (isAccepted: boolean) => void): HTMLElement {
   const rule = MODES[mode]

@@ -2,6 +2,7 @@ import { cleanColor } from '../../ext/profiles/colors.ts'
 import { MAX_NAME, nextDefaultName } from '../../ext/profiles/names.ts'
 import type { ProfileEntry, ProfileLook, ProfileResult } from '../../messages/profiles.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { avatarNode, safeAvatarFile } from './avatar.ts'
 import { asRadio, control, errorLine, radioGroup, swatches } from './parts.ts'
@@ -22,12 +23,7 @@ function firstLook(profile: ProfileEntry | undefined): ProfileLook {
 }
 
 function nameField(name: string): HTMLInputElement {
-  const field = make('input', 'field')
-  field.type = 'text'
-  field.maxLength = MAX_NAME
-  field.spellcheck = false
-  field.autocomplete = 'off'
-  field.value = name
+  const field = textField({ maxLength: MAX_NAME, value: name })
   field.addEventListener('focus', () => field.select(), { once: true })
   return field
 }

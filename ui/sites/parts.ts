@@ -3,6 +3,7 @@ import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { iconButton as plainIconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { toast } from '../elements/toast.ts'
 import { refusal } from '../util/ipc.ts'
 
@@ -53,11 +54,10 @@ export const withoutWww = (host: string): string => host.replace(/^www\./, '')
 
 /** The search box above a list of sites. */
 export function searchBox(label: string, value: string, onInput: (text: string) => void): HTMLInputElement {
-  const input = make('input', 'field corv-sd-input')
-  Object.assign(input, {
+  const input = textField({
     type: 'search',
+    className: 'field corv-sd-input',
     placeholder: 'Search sites',
-    spellcheck: false,
     ariaLabel: label,
     value,
   })

@@ -1,6 +1,7 @@
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { type StatusLine, statusLine } from '../elements/statusLine.ts'
+import { textField } from '../elements/textField.ts'
 import { textButton } from '../sites/parts.ts'
 import { status } from './syncStatus.ts'
 
@@ -36,8 +37,7 @@ interface FieldOptions {
 }
 
 export function field(id: string, caption: string, { hint: text, ...options }: FieldOptions) {
-  const input = make('input', 'field')
-  Object.assign(input, { id, spellcheck: false, autocomplete: 'off', ...options })
+  const input = textField({ id, ...options })
   const label = make('label', '', caption)
   label.htmlFor = id
   const element = make('div', 'sync-field', label, input)

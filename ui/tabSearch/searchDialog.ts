@@ -1,6 +1,7 @@
 import { openDialog } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { textField } from '../elements/textField.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { BROWSER_ICON, setPicture } from '../util/pictures.ts'
@@ -17,7 +18,15 @@ const ROWS_AT_ONCE = 30
 const MAX_ADDRESS = 300
 const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 }
 
-const input = make('input', 'field corv-ts-input')
+const input = textField({
+  id: 'corv-ts-input',
+  className: 'field corv-ts-input',
+  placeholder: 'Search open tabs by title or address',
+  ariaLabel: 'Search open tabs',
+  role: 'combobox',
+  ariaExpanded: 'true',
+  autofocus: true,
+})
 const list = make('ul', 'corv-ts-list')
 const countEl = make('span', 'corv-ts-count')
 
@@ -156,16 +165,6 @@ export async function toggleTabSearch(): Promise<void> {
   else if (document.activeElement === document.body) webviews.focus()
 }
 
-Object.assign(input, {
-  id: 'corv-ts-input',
-  placeholder: 'Search open tabs by title or address',
-  ariaLabel: 'Search open tabs',
-  role: 'combobox',
-  ariaExpanded: 'true',
-  spellcheck: false,
-  autocomplete: 'off',
-  autofocus: true,
-})
 Object.assign(list, { id: 'corv-ts-list', role: 'listbox', ariaLabel: 'Open tabs', tabIndex: -1 })
 input.setAttribute('aria-controls', list.id)
 input.addEventListener('input', render)

@@ -2,6 +2,7 @@ import type { DevServer } from '../../messages/tools.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
+import { textField } from '../elements/textField.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { swallow } from '../util/debug.ts'
@@ -47,8 +48,7 @@ export function serversSection(closeDialog: () => void) {
   const progress = make('span', 'corv-sd-muted')
   progress.ariaLive = 'polite'
   const list = make('ul', 'tools-list')
-  const field = make('input', 'field')
-  Object.assign(field, { id: 'tools-extra-ports', placeholder: 'e.g. 3333, 7000', spellcheck: false })
+  const field = textField({ id: 'tools-extra-ports', placeholder: 'e.g. 3333, 7000' })
   const label = Object.assign(make('label', '', 'Extra ports'), { htmlFor: field.id })
   const save = smallButton('Save', saveExtraPorts)
   save.ariaLabel = 'Save extra ports'
