@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
+import { onEnter, textField } from './textField.ts'
 
 const refused: PageDialogAnswer = { isAccepted: false }
 
@@ -13,14 +14,6 @@ function captionsOf(type: PageDialogRequest['type']): [accept: string, refuse?: 
   if (type === 'leave') return ['Leave', 'Stay']
   if (type === 'resend') return ['Send again', l('dialogSkipButton')]
   return type === 'alert' ? [l('closeDialog')] : [l('closeDialog'), l('dialogSkipButton')]
-}
-
-function textField(label: string, value: string): HTMLInputElement {
-  const field = document.createElement('input')
-  field.className = 'field'
-  field.ariaLabel = label
-  field.value = value
-  return field
 }
 
 function silenceBox(): HTMLLabelElement {
@@ -43,13 +36,12 @@ export function showPageDialog(host: HTMLElement, request: PageDialogRequest): P
     className: 'page-dialog',
     dismissed: refused,
     draw(panel, answer) {
-      const field = type === 'prompt' ? textField(message || title, defaultText) : undefined
+      const field =
+        type === 'prompt' ? textField({ ariaLabel: message || title, value: defaultText }) : undefined
       const silence = canSilence ? silenceBox() : undefined
       const end = (isAccepted: boolean) =>
         answer({ isAccepted, text: field?.value, isSilenced: silence?.querySelector('input')?.checked })
-      field?.addEventListener('keydown', event => {
-        if (event.key === 'Enter' && !event.isComposing) end(true)
-      })
+      if (field) onEnter(field, () => end(true))
       const [accept, refuse] = captionsOf(type)
       const ok = button(accept, () => end(true))
       ok.classList.add('primary')

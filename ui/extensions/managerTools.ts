@@ -3,7 +3,7 @@ import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { switchButton } from '../elements/switchButton.ts'
-import { textField } from '../elements/textField.ts'
+import { onEnter, textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { data, load, renderAll, unavailable } from './extensionData.ts'
 import { message, view, withBusy } from './managerState.ts'
@@ -112,9 +112,9 @@ function showForm(isOpen: boolean): void {
 
 export const closeForm = (): void => showForm(false)
 
-function enterField(placeholder: string, onEnter: () => void): HTMLInputElement {
+function enterField(placeholder: string, act: () => void): HTMLInputElement {
   const field = textField({ placeholder })
-  field.addEventListener('keydown', event => event.key === 'Enter' && !event.isComposing && onEnter())
+  onEnter(field, act)
   return field
 }
 

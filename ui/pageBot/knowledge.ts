@@ -4,6 +4,7 @@ import { field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
+import { onEnter } from '../elements/textField.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { count, plural } from '../util/plural.ts'
 import type { Editor, Panel } from './editor.ts'
@@ -50,9 +51,7 @@ export function createKnowledge(editor: Editor): Panel {
   const urls = make('ul')
   const url = input('text', 'https://shop.example/products/roofing')
   url.ariaLabel = 'Address of a website page'
-  url.addEventListener('keydown', event => {
-    if (event.key === 'Enter') addUrl()
-  })
+  onEnter(url, addUrl)
   const buildButton = button('Read files and links again', build)
   const size = note()
   const results = make('ul', 'bot-results')

@@ -1,6 +1,7 @@
 import { field, input, select, setChoices } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
+import { onEnter } from '../elements/textField.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import type { Editor, Panel } from './editor.ts'
 
@@ -15,9 +16,7 @@ export function createTryIt(editor: Editor): Panel {
   ])
   const message = input('text', 'Magkano po ang 4 inch panel?')
   message.ariaLabel = 'Message of a customer'
-  message.addEventListener('keydown', event => {
-    if (event.key === 'Enter') ask()
-  })
+  onEnter(message, ask)
   const askButton = button('Ask', ask)
   askButton.classList.add('primary')
   const reply = Object.assign(make('div', 'bot-output'), { role: 'status', hidden: true })

@@ -2,6 +2,7 @@ import { BUILT_IN } from '../../ext/settings/passwords.ts'
 import { fill, l } from '../../localization/index.ts'
 import type { Credential } from '../../messages/passwords.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
+import { onEnter } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { chosenManager, neverSave } from './choices.ts'
@@ -68,7 +69,7 @@ for (const [field, name] of [
 ] as const) {
   field.placeholder = name
   field.ariaLabel = name
-  field.addEventListener('keydown', ({ key, isComposing }) => key === 'Enter' && !isComposing && save())
+  onEnter(field, save)
 }
 part('save').addEventListener('click', save)
 part('ignore').addEventListener('click', hideCaptureBar)

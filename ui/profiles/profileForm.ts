@@ -2,7 +2,7 @@ import { cleanColor } from '../../ext/profiles/colors.ts'
 import { MAX_NAME, nextDefaultName } from '../../ext/profiles/names.ts'
 import type { ProfileEntry, ProfileLook, ProfileResult } from '../../messages/profiles.ts'
 import { make } from '../elements/make.ts'
-import { textField } from '../elements/textField.ts'
+import { onEnter, textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { avatarNode, safeAvatarFile } from './avatar.ts'
 import { asRadio, control, errorLine, radioGroup, swatches } from './parts.ts'
@@ -119,11 +119,7 @@ export function drawForm(views: Views, profile?: ProfileEntry): View {
     if (field.isConnected) leave()
   }
 
-  field.addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    submit()
-  })
+  onEnter(field, submit)
 
   const controls = lookControls(look, field)
   const footer = [control('leave', 'button', leave, profile ? 'Back' : 'Cancel'), primary]

@@ -1,4 +1,5 @@
 import { make } from '../elements/make.ts'
+import { onEnter } from '../elements/textField.ts'
 import { sayInView, setDisabled, whileBusy } from './frame.ts'
 import { action, actions, field, messageLine } from './parts.ts'
 import { ask, status } from './syncStatus.ts'
@@ -25,11 +26,7 @@ export function deleteBlock(caption: string, done: string) {
   }
 
   input.addEventListener('input', updateButton)
-  input.addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    button.click()
-  })
+  onEnter(input, () => button.click())
   return {
     element: make('div', 'sync-delete', element, actions(button), line.element),
     update() {

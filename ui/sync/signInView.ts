@@ -1,6 +1,7 @@
 import { DEFAULT_SYNC_SERVER } from '../../messages/sync.ts'
 import { make } from '../elements/make.ts'
 import type { StatusLine } from '../elements/statusLine.ts'
+import { onEnter } from '../elements/textField.ts'
 import { data as profiles } from '../profiles/profileData.ts'
 import { isBusy, type View, viewElement, whileBusy } from './frame.ts'
 import { action, details, field, form, messageLine, remark, submitButton } from './parts.ts'
@@ -59,11 +60,7 @@ function serverForm(onSaved: () => void) {
   input.addEventListener('input', () => {
     isEdited = true
   })
-  input.addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    save()
-  })
+  onEnter(input, save)
   return {
     element: details('Advanced', element, saveButton, line.element),
     input,

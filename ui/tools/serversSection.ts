@@ -2,7 +2,7 @@ import type { DevServer } from '../../messages/tools.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
-import { textField } from '../elements/textField.ts'
+import { onEnter, textField } from '../elements/textField.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { swallow } from '../util/debug.ts'
@@ -98,11 +98,7 @@ export function serversSection(closeDialog: () => void) {
   }
 
   disclosure.addEventListener('toggle', () => disclosure.open && loadServers(false))
-  field.addEventListener('keydown', event => {
-    if (event.key !== 'Enter') return
-    event.preventDefault()
-    saveExtraPorts()
-  })
+  onEnter(field, saveExtraPorts)
 
   return {
     content: [disclosure, status.element],
