@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { startPlaces } from '../main/places/index.ts'
-import { sourceWorker } from '../main/places/sourceWorker.ts'
+import { sourceWorker } from '../test/support/placesWorker.ts'
 import { createHistory, fillProfile, seededRandom } from './places/history.ts'
 
 const PLACES = 100_000

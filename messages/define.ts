@@ -29,7 +29,6 @@ export interface Message<
   readonly types?: { data: Data; answer: Answer }
 }
 
-export type MessageTable = Record<string, Message>
 export type DataOf<M> = M extends Message<infer Data, unknown> ? Data : never
 export type AnswerOf<M> = M extends Message<unknown, infer Answer> ? Answer : never
 

@@ -5,9 +5,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, mock, test } from 'node:test'
+import { sourceWorker } from '../../test/support/placesWorker.ts'
 import { nextEvent } from '../../test/support/wait.ts'
 import { startPlaces } from './index.ts'
-import { sourceWorker } from './sourceWorker.ts'
 
 const url = 'https://a.example/'
 
@@ -20,7 +20,7 @@ after(() => rmSync(folder, { recursive: true }))
 test('a visit that was answered is there after the program was killed', async () => {
   const program = `
     import { startPlaces } from '${new URL('./index.ts', import.meta.url)}'
-    import { sourceWorker } from '${new URL('./sourceWorker.ts', import.meta.url)}'
+    import { sourceWorker } from '${new URL('../../test/support/placesWorker.ts', import.meta.url)}'
     const places = startPlaces(${JSON.stringify(folder)}, { workerFile: sourceWorker })
     await places.request('updatePlace', { pageData: { url: '${url}' }, flags: { isNewVisit: true } })
     console.log('stored')`

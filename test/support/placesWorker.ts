@@ -3,5 +3,5 @@ export const sourceWorker = new URL(
   `data:text/javascript,${encodeURIComponent(`
     import { register } from '${import.meta.resolve('tsx/esm/api')}'
     register()
-    await import('${new URL('./worker.ts', import.meta.url)}')`)}`,
+    await import('${new URL('../../main/places/worker.ts', import.meta.url)}')`)}`,
 )
