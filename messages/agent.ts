@@ -1,5 +1,5 @@
 import type { ConnectionInfo } from './bridge.ts'
-import { fromWindow } from './define.ts'
+import { fromWindow, type Outcome } from './define.ts'
 
 export const ENGINES = ['claude-code', 'api', 'other'] as const
 export type AgentEngine = (typeof ENGINES)[number]
@@ -93,8 +93,6 @@ export interface AgentConfig extends ConnectionInfo {
   aiPrivate: boolean
   otherPresets: OtherPreset[]
 }
-
-export type Outcome<Fields = unknown> = ({ ok: true } & Fields) | { ok: false; error: string }
 
 /** Whether a key that was saved for one address may go to the other. */
 export const isSameServer = (one: string, other: string): boolean =>

@@ -1,5 +1,4 @@
-import type { Outcome } from './agent.ts'
-import { fromWindow } from './define.ts'
+import { fromWindow, type Outcome } from './define.ts'
 
 /** How outside apps reach the browser. The only way by which the bridge's and the phone's token get to a window. */
 export interface ConnectionInfo {

@@ -1,5 +1,5 @@
-import type { AgentEngine, Outcome } from './agent.ts'
-import { fromWindow } from './define.ts'
+import type { AgentEngine } from './agent.ts'
+import { fromWindow, type Outcome } from './define.ts'
 
 export interface PlaywrightStatus {
   settingOn: boolean

@@ -29,6 +29,15 @@ export interface Message<
   readonly types?: { data: Data; answer: Answer }
 }
 
+export interface Refusal {
+  ok: false
+  /** One sentence for the user. */
+  error: string
+}
+
+/** The answer to a request that can be refused. */
+export type Outcome<Fields = unknown> = ({ ok: true } & Fields) | Refusal
+
 export type DataOf<M> = M extends Message<infer Data, unknown> ? Data : never
 export type AnswerOf<M> = M extends Message<unknown, infer Answer> ? Answer : never
 

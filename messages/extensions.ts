@@ -1,4 +1,4 @@
-import { fromContent, fromWindow } from './define.ts'
+import { fromContent, fromWindow, type Outcome } from './define.ts'
 import type { ContextMenuFacts } from './tabs/pageEvents.ts'
 
 /** For every frame of a window that shows an extension's page: its APIs work, and it can't take the window. */
@@ -91,9 +91,6 @@ export interface ExtensionMenuItem {
   key: number
 }
 
-/** `error` is a sentence for the user. */
-export type ExtensionResult<Success = object> = ({ ok: true } & Success) | { ok: false; error: string }
-
 /** After a failure there can be an extension all the same: one that is listed, and does not load. */
 export type InstallResult =
   | { ok: true; extension: ExtensionSummary; path?: string }
@@ -129,28 +126,28 @@ export interface InstallQuestion {
 }
 
 type Switch = { id: string; on: boolean }
-type ModeResult = ExtensionResult<{ restartRequired: boolean }>
+type ModeResult = Outcome<{ restartRequired: boolean }>
 
 export const extensionMessages = {
   'extensions:list': fromWindow<void, ExtensionList>(),
   'extensions:actions': fromWindow<void, ToolbarAction[]>(),
-  'extensions:clickAction': fromWindow<{ id: string; anchor: Anchor }, ExtensionResult>(),
+  'extensions:clickAction': fromWindow<{ id: string; anchor: Anchor }, Outcome>(),
   /** With the name that the popup was opened under. */
   'extensions:popupClosed': fromWindow<string>(),
-  'extensions:setEnabled': fromWindow<Switch, ExtensionResult>(),
-  'extensions:remove': fromWindow<string, ExtensionResult<{ warning?: string }>>(),
-  'extensions:reload': fromWindow<string, ExtensionResult>(),
+  'extensions:setEnabled': fromWindow<Switch, Outcome>(),
+  'extensions:remove': fromWindow<string, Outcome<{ warning?: string }>>(),
+  'extensions:reload': fromWindow<string, Outcome>(),
   'extensions:setDeveloperMode': fromWindow<boolean, ModeResult>(),
   'extensions:setNetworking': fromWindow<boolean, ModeResult>(),
-  'extensions:setAutoReload': fromWindow<Switch, ExtensionResult>(),
-  'extensions:openOptions': fromWindow<string, ExtensionResult>(),
+  'extensions:setAutoReload': fromWindow<Switch, Outcome>(),
+  'extensions:openOptions': fromWindow<string, Outcome>(),
   /** Takes the id or the address of its page in the store. */
   'extensions:install': fromWindow<string, InstallResult>(),
   'extensions:loadUnpacked': fromWindow<void, InstallResult>(),
   'extensions:create': fromWindow<{ name: string }, InstallResult>(),
-  'extensions:inspect': fromWindow<{ id: string; target: 'background' | 'popup' }, ExtensionResult>(),
-  'extensions:openGuide': fromWindow<void, ExtensionResult<{ path: string }>>(),
-  'extensions:clearErrors': fromWindow<string, ExtensionResult>(),
+  'extensions:inspect': fromWindow<{ id: string; target: 'background' | 'popup' }, Outcome>(),
+  'extensions:openGuide': fromWindow<void, Outcome<{ path: string }>>(),
+  'extensions:clearErrors': fromWindow<string, Outcome>(),
   'extensions:menuItems': fromWindow<{ tabId: string; facts: ContextMenuFacts }, ExtensionMenuItem[]>(),
   'extensions:menuClicked': fromWindow<number>(),
   /** A page of the store is there, or has changed its address. */

@@ -1,5 +1,4 @@
-import type { Outcome } from './agent.ts'
-import { fromWindow } from './define.ts'
+import { fromWindow, type Outcome } from './define.ts'
 
 export const CHANNELS = ['messenger', 'instagram', 'website', 'email'] as const
 export type Channel = (typeof CHANNELS)[number]

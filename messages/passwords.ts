@@ -1,4 +1,4 @@
-import { fromContent, fromWindow } from './define.ts'
+import { fromContent, fromWindow, type Outcome } from './define.ts'
 
 export interface Login {
   username: string
@@ -11,7 +11,6 @@ export interface Credential extends Login {
   domain: string
 }
 
-export type Outcome = { ok: true } | { ok: false; error: string }
 export type PinAnswer = Outcome & { notSet?: true }
 
 export interface LockhavenState {

@@ -1,4 +1,4 @@
-import { fromWindow } from './define.ts'
+import { fromWindow, type Outcome } from './define.ts'
 
 /** The part of a profile that travels between computers. */
 export interface ProfileLook {
@@ -34,21 +34,18 @@ export interface ProfilesAnswer {
   avatars: Avatar[]
 }
 
-/** `error` is a sentence for the user. */
-export type ProfileResult<Success = object> = ({ ok: true } & Success) | { ok: false; error: string }
-
 export type NewProfile = Partial<ProfileLook> & { signIn?: boolean }
 export type ProfileChange = Partial<ProfileLook> & { id: string }
 
 export const profileMessages = {
   'profiles:get': fromWindow<void, ProfilesAnswer>(),
-  'profiles:create': fromWindow<NewProfile, ProfileResult<{ profile: ProfileEntry }>>(),
-  'profiles:update': fromWindow<ProfileChange, ProfileResult>(),
-  'profiles:delete': fromWindow<string, ProfileResult>(),
-  'profiles:open': fromWindow<string, ProfileResult>(),
-  'profiles:openGuest': fromWindow<void, ProfileResult>(),
-  'profiles:signIn': fromWindow<void, ProfileResult<{ email: string }>>(),
-  'profiles:signOut': fromWindow<void, ProfileResult>(),
+  'profiles:create': fromWindow<NewProfile, Outcome<{ profile: ProfileEntry }>>(),
+  'profiles:update': fromWindow<ProfileChange, Outcome>(),
+  'profiles:delete': fromWindow<string, Outcome>(),
+  'profiles:open': fromWindow<string, Outcome>(),
+  'profiles:openGuest': fromWindow<void, Outcome>(),
+  'profiles:signIn': fromWindow<void, Outcome<{ email: string }>>(),
+  'profiles:signOut': fromWindow<void, Outcome>(),
 }
 
 export interface ProfileNotices {

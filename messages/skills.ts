@@ -1,5 +1,5 @@
-import type { Outcome, TypingFault } from './agent.ts'
-import { fromContent, fromWindow } from './define.ts'
+import type { TypingFault } from './agent.ts'
+import { fromContent, fromWindow, type Outcome } from './define.ts'
 
 export const TARGET_FIELDS = [
   'tag',

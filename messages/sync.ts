@@ -1,5 +1,4 @@
-import type { Outcome } from './agent.ts'
-import { fromWindow } from './define.ts'
+import { fromWindow, type Outcome } from './define.ts'
 import type { KnowledgeBase } from './pageBot.ts'
 
 /** Nobody can own it: until the user enters the address of a server, there is none. */

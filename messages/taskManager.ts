@@ -1,4 +1,4 @@
-import { fromWindow } from './define.ts'
+import { fromWindow, type Outcome, type Refusal } from './define.ts'
 
 /** What runs in a process. */
 export type ProcessItem =
@@ -49,8 +49,7 @@ export interface SnapshotAnswer extends Snapshot {
   lastSeen: Record<string, number>
 }
 
-type Refusal = { ok: false; error: string }
-export type EndAnswer = { ok: true; pid: number; tabs: string[] } | Refusal
+export type EndAnswer = Outcome<{ pid: number; tabs: string[] }>
 
 export interface WindowTab {
   id: string

@@ -1,5 +1,4 @@
-import type { Outcome } from './agent.ts'
-import { fromContent, fromWindow } from './define.ts'
+import { fromContent, fromWindow, type Outcome } from './define.ts'
 import type { Skill } from './skills.ts'
 
 export const WATCH_MODES = ['changes', 'appears', 'gone', 'below', 'above'] as const

@@ -1,5 +1,6 @@
-import type { AgentConfig, Outcome } from '../../messages/agent.ts'
+import type { AgentConfig } from '../../messages/agent.ts'
 import type { ConnectionInfo } from '../../messages/bridge.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { settings } from '../settings/settings.ts'
 import { CLAUDE_MODELS, claudeModel } from './claude/models.ts'
 import { getEngine, isClaudeCodeFound, privateMode } from './engineChoice.ts'

@@ -1,4 +1,4 @@
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { getEngine, privateMode } from '../agent/engineChoice.ts'
 import { withoutKey } from '../agent/failures.ts'
 import { findClaude } from '../claudeCode/program.ts'

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { Outcome } from '../../messages/agent.ts'
-import { isRecord } from '../../messages/define.ts'
+import { isRecord, type Outcome } from '../../messages/define.ts'
 import { messageOf } from '../util/errors.ts'
 import { readIfThere, replaceFile } from '../util/foreignFiles.ts'
 

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { ExtensionList, ExtensionResult } from '../../messages/extensions.ts'
+import type { Outcome } from '../../messages/define.ts'
+import type { ExtensionList } from '../../messages/extensions.ts'
 import type { ContextMenuFacts } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
@@ -47,7 +48,7 @@ export const listAll = async (): Promise<ExtensionList> => ({
   extensions: await Promise.all(state.extensions.map(summary)),
 })
 
-export const setEnabled = (id: string, on: boolean): Promise<ExtensionResult> =>
+export const setEnabled = (id: string, on: boolean): Promise<Outcome> =>
   exclusive(async () => {
     const entry = record(id)
     if (!entry) return noExtension(id)
@@ -62,7 +63,7 @@ export const setEnabled = (id: string, on: boolean): Promise<ExtensionResult> =>
     }
   })
 
-export const removeExtension = (id: string): Promise<ExtensionResult<{ warning?: string }>> =>
+export const removeExtension = (id: string): Promise<Outcome<{ warning?: string }>> =>
   exclusive(async () => {
     const entry = record(id)
     if (!entry) return noExtension(id)
@@ -91,7 +92,7 @@ export const removeExtension = (id: string): Promise<ExtensionResult<{ warning?:
     return isLeft ? { ...OK, warning } : OK
   })
 
-export async function setAutoReload(id: string, on: boolean): Promise<ExtensionResult> {
+export async function setAutoReload(id: string, on: boolean): Promise<Outcome> {
   const entry = record(id)
   if (!entry) return noExtension(id)
   if (entry.source !== 'unpacked') return { ok: false, error: 'Auto-reload is for unpacked extensions only.' }
@@ -102,7 +103,7 @@ export async function setAutoReload(id: string, on: boolean): Promise<ExtensionR
   return OK
 }
 
-export async function openOptions(id: string): Promise<ExtensionResult> {
+export async function openOptions(id: string): Promise<Outcome> {
   const ext = loadedExtension(id)
   if (!ext) return { ok: false, error: 'Turn the extension on first.' }
   const page = optionsPageOf(ext.manifest)
@@ -111,7 +112,7 @@ export async function openOptions(id: string): Promise<ExtensionResult> {
   return OK
 }
 
-export async function openGuide(): Promise<ExtensionResult<{ path: string }>> {
+export async function openGuide(): Promise<Outcome<{ path: string }>> {
   const path = fileURLToPath(builtFile('../docs/EXTENSIONS.md'))
   if (!existsSync(path))
     return { ok: false, error: 'The developer guide is docs/EXTENSIONS.md in the Corvella folder.' }
@@ -126,7 +127,7 @@ export async function openGuide(): Promise<ExtensionResult<{ path: string }>> {
   }
 }
 
-export function clearErrors(id: string): ExtensionResult {
+export function clearErrors(id: string): Outcome {
   Object.assign(rt(id).log, { errors: [], unverified: [] })
   changed()
   return OK

@@ -1,4 +1,4 @@
-import type { ExtensionResult } from '../../messages/extensions.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { type Extension, loadedExtension } from './extension.ts'
 import { actionOf, backgroundTypeOf, textOr } from './manifest.ts'
 import { showExtensionWindow } from './surfaces.ts'
@@ -7,7 +7,7 @@ const fail = (error: string) => ({ ok: false, error }) as const
 
 const POPUP_SIZE = { width: 420, height: 600 }
 
-async function inspectBackground(ext: Extension): Promise<ExtensionResult> {
+async function inspectBackground(ext: Extension): Promise<Outcome> {
   const type = backgroundTypeOf(ext.manifest)
   if (type === null) return fail('This extension has no background script.')
   if (type === 'page' && !ext.background) return fail('The background page is not running.')
@@ -18,7 +18,7 @@ async function inspectBackground(ext: Extension): Promise<ExtensionResult> {
 }
 
 /** In a window of its own it stays open while the user works in the developer tools. */
-async function inspectPopup(ext: Extension): Promise<ExtensionResult> {
+async function inspectPopup(ext: Extension): Promise<Outcome> {
   const popup = textOr(actionOf(ext.manifest)?.default_popup, '')
   if (!popup) return fail('This extension has no popup.')
   const shown = await showExtensionWindow(ext, 'popup', popup, `${ext.name} popup`, POPUP_SIZE)
@@ -27,7 +27,7 @@ async function inspectPopup(ext: Extension): Promise<ExtensionResult> {
 }
 
 /** Opens the engine's developer tools. */
-export async function inspect(id: string, target: string): Promise<ExtensionResult> {
+export async function inspect(id: string, target: string): Promise<Outcome> {
   const ext = loadedExtension(id)
   if (!ext) return fail('Turn the extension on first.')
   return target === 'popup' ? inspectPopup(ext) : inspectBackground(ext)

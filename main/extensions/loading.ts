@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ExtensionResult } from '../../messages/extensions.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { swallow } from '../../platform/debug.ts'
 import { expectedUnpackedId } from '../../platform/extensions/ids.ts'
 import type { Manifest } from '../../platform/extensions/manifest.ts'
@@ -174,13 +174,13 @@ export async function loadRecord(entry: ExtensionRecord, prepared?: Extension): 
   }
 }
 
-export function reloadById(id: string, why?: 'auto'): Promise<ExtensionResult> {
+export function reloadById(id: string, why?: 'auto'): Promise<Outcome> {
   return exclusive(async () => {
     const entry = record(id)
     if (!entry) return noExtension(id)
     if (!entry.enabled) return { ok: false, error: 'Turn the extension on first.' }
     queueLifecycle(id, { reason: 'update', previousVersion: entry.version ?? '' })
-    const result: ExtensionResult = await loadRecord(entry).then(
+    const result: Outcome = await loadRecord(entry).then(
       () => ({ ok: true }),
       error => ({ ok: false, error: messageOf(error) }),
     )

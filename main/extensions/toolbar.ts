@@ -1,4 +1,5 @@
-import type { Anchor, ExtensionResult, ToolbarAction } from '../../messages/extensions.ts'
+import type { Outcome } from '../../messages/define.ts'
+import type { Anchor, ToolbarAction } from '../../messages/extensions.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { type ActionState, actionState, activateClick, popupOf, titleOf } from './api/action.ts'
 import { cssColor } from './api/colors.ts'
@@ -42,7 +43,7 @@ export function actionsFor(win: NativeWindow): Promise<ToolbarAction[]> {
   return Promise.all(entries)
 }
 
-export function clickAction(id: string, anchor: Anchor, win: NativeWindow): ExtensionResult {
+export function clickAction(id: string, anchor: Anchor, win: NativeWindow): Outcome {
   const ext = loadedExtension(id)
   if (!ext) return { ok: false, error: 'Turn the extension on first.' }
   const tab = selectedTab(win)

@@ -1,4 +1,4 @@
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import { shell } from '../../platform/services/shell.ts'

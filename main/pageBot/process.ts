@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import type { BotLock } from '../../messages/pageBot.ts'
 import { commandLineOf } from '../../platform/services/commandLine.ts'
 import { refuse } from '../util/answers.ts'

@@ -1,5 +1,5 @@
 import { isBotId } from '../../ext/pageBot/names.ts'
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { type BotReply, CHANNELS, type OllamaModels } from '../../messages/pageBot.ts'
 import { refuse } from '../util/answers.ts'
 import { withoutTime } from './activity.ts'

@@ -1,5 +1,4 @@
-import type { Outcome } from '../../messages/agent.ts'
-import { isRecord } from '../../messages/define.ts'
+import { isRecord, type Outcome } from '../../messages/define.ts'
 import { refuse } from '../util/answers.ts'
 import { asList, asRecord } from '../util/json.ts'
 import { inBotDir, readJson, writeWhole } from './folder.ts'

@@ -1,7 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { cleanAddress } from '../../ext/pageBot/names.ts'
-import type { Outcome } from '../../messages/agent.ts'
-import { isRecord } from '../../messages/define.ts'
+import { isRecord, type Outcome } from '../../messages/define.ts'
 import { BOT_LIMITS, type PageBotSavePayload } from '../../messages/pageBot.ts'
 import { neighbours } from '../neighbours.ts'
 import { refuse } from '../util/answers.ts'

@@ -1,4 +1,4 @@
-import type { ProfileResult } from '../../messages/profiles.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -9,7 +9,7 @@ import { openSignInWindow } from '../windows/signInWindow.ts'
 import { isAddress } from './entries.ts'
 import { failure, type ProfileService, refusal } from './service.ts'
 
-type SignInResult = ProfileResult<{ email: string }>
+type SignInResult = Outcome<{ email: string }>
 
 const VARIABLE = 'CORVELLA_QUILLPOST_URL'
 const BUILT_IN_ADDRESS = 'https://quillpost.corvella.invalid'
@@ -103,7 +103,7 @@ export async function signIn(profiles: ProfileService, parent?: NativeWindow): P
 }
 
 /** Forgets the address, and then the cookies of the service's own host. */
-export async function signOut(profiles: ProfileService): Promise<ProfileResult> {
+export async function signOut(profiles: ProfileService): Promise<Outcome> {
   try {
     await profiles.saveEmail(null)
   } catch (error) {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ProfileResult } from '../../messages/profiles.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { profileFolder } from '../startup/profile.ts'
 import { listAvatars } from './avatars.ts'
 import { finishDeletions } from './folders.ts'
@@ -34,7 +34,7 @@ function setUp(id = 'work', overrides: Partial<ServiceOptions> = {}) {
   return { base, registry, service, launched }
 }
 
-const sentence = async (answer: Promise<ProfileResult>) => {
+const sentence = async (answer: Promise<Outcome>) => {
   const result = await answer
   return result.ok ? 'ok' : result.error
 }
@@ -42,7 +42,7 @@ const sentence = async (answer: Promise<ProfileResult>) => {
 test('what is refused gets its sentence and changes nothing', async () => {
   const { service, launched } = setUp()
   const before = (await service.get()).profiles.map(({ createdAt: _, ...entry }) => entry)
-  const cases: [Promise<ProfileResult>, string][] = [
+  const cases: [Promise<Outcome>, string][] = [
     [service.create({ color: '' }), 'Pick a color from the list'],
     [service.create({ avatar: 'dog.png' }), 'That avatar is not available'],
     [service.update({ id: 'nobody', name: 'A' }), 'Unknown profile'],

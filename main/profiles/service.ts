@@ -1,13 +1,12 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { COLORS, DEFAULT_COLOR, GUEST_COLOR, isColor } from '../../ext/profiles/colors.ts'
 import { nextDefaultName } from '../../ext/profiles/names.ts'
-import { isRecord } from '../../messages/define.ts'
+import { isRecord, type Outcome } from '../../messages/define.ts'
 import type {
   Avatar,
   CurrentProfile,
   ProfileEntry,
   ProfileLook,
-  ProfileResult,
   ProfilesAnswer,
 } from '../../messages/profiles.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -76,13 +75,13 @@ export function createProfileService(options: ServiceOptions) {
     }
   }
 
-  async function checkListed(id: string): Promise<ProfileResult> {
+  async function checkListed(id: string): Promise<Outcome> {
     const read = await registry.readRegistry().catch(swallow)
     if (!read) return refusal('The profile list is busy. Try again in a moment.')
     return read.reg.profiles.some(entry => entry.id === id) ? OK : UNKNOWN
   }
 
-  async function launch(args: string[], whatFailed: string): Promise<ProfileResult> {
+  async function launch(args: string[], whatFailed: string): Promise<Outcome> {
     try {
       await options.launch(args)
       return OK
@@ -97,7 +96,7 @@ export function createProfileService(options: ServiceOptions) {
     ...(signIn ? ['--profile-signin'] : []),
   ]
 
-  const save = (change: (reg: Registry) => ProfileResult): Promise<ProfileResult> =>
+  const save = (change: (reg: Registry) => Outcome): Promise<Outcome> =>
     registry.mutate(change).catch(error => failure('Could not save the profile', error))
 
   async function addEntry(name: unknown, color: unknown, avatar: string | null): Promise<ProfileEntry> {
@@ -121,7 +120,7 @@ export function createProfileService(options: ServiceOptions) {
     }
   }
 
-  async function remove(id: unknown): Promise<ProfileResult> {
+  async function remove(id: unknown): Promise<Outcome> {
     if (own.isGuest) return NOT_FOR_GUESTS
     if (!isProfileId(id)) return UNKNOWN
     if (id === 'default') return refusal('The main profile cannot be deleted')
@@ -170,7 +169,7 @@ export function createProfileService(options: ServiceOptions) {
       }
     },
 
-    async create(wanted: unknown): Promise<ProfileResult<{ profile: ProfileEntry }>> {
+    async create(wanted: unknown): Promise<Outcome<{ profile: ProfileEntry }>> {
       if (own.isGuest) return NOT_FOR_GUESTS
       const { name, color = null, signIn, ...rest } = fieldsOf(wanted)
       const avatar = rest.avatar || null
@@ -189,7 +188,7 @@ export function createProfileService(options: ServiceOptions) {
       return launched
     },
 
-    async update(change: unknown): Promise<ProfileResult> {
+    async update(change: unknown): Promise<Outcome> {
       if (own.isGuest) return NOT_FOR_GUESTS
       const { id, name, color, ...rest } = fieldsOf(change)
       const avatar = rest.avatar === '' ? null : rest.avatar
@@ -207,7 +206,7 @@ export function createProfileService(options: ServiceOptions) {
       })
     },
 
-    async open(id: unknown): Promise<ProfileResult> {
+    async open(id: unknown): Promise<Outcome> {
       if (!isProfileId(id) || id === 'guest') return UNKNOWN
       if (id === own.id) {
         options.focusCurrentWindow()
@@ -217,7 +216,7 @@ export function createProfileService(options: ServiceOptions) {
       return listed.ok ? launch(argsFor(id), 'Could not open the profile') : listed
     },
 
-    openGuest: (): Promise<ProfileResult> => launch(['--guest'], 'Could not open a guest window'),
+    openGuest: (): Promise<Outcome> => launch(['--guest'], 'Could not open a guest window'),
 
     async getLook(): Promise<ProfileLook | null> {
       const read = own.isGuest ? undefined : await registry.readRegistry().catch(swallow)
@@ -233,7 +232,7 @@ export function createProfileService(options: ServiceOptions) {
     },
 
     /** An avatar that this computer lacks leaves the own one as it is. */
-    async setLook(look: unknown): Promise<ProfileResult> {
+    async setLook(look: unknown): Promise<Outcome> {
       if (own.isGuest) return NOT_FOR_GUESTS
       const { name, color, ...rest } = fieldsOf(look)
       const avatar = rest.avatar || null

@@ -1,5 +1,5 @@
 import { cleanText } from '../../ext/cleanText.ts'
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import type { SyncDevice } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { type AccountResult, localSignOutCleanup, refusal } from './account.ts'

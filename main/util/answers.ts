@@ -1,11 +1,6 @@
-import type { AnswerOf } from '../../messages/define.ts'
+import type { AnswerOf, Refusal } from '../../messages/define.ts'
 import type { ToMain } from '../../messages/index.ts'
 import { type Handler, handle } from '../../platform/router.ts'
-
-interface Refusal {
-  ok: false
-  error: string
-}
 
 export const refuse = (error: string): Refusal => ({ ok: false, error })
 

@@ -1,7 +1,5 @@
-import { fromWindow } from '../define.ts'
+import { fromWindow, type Outcome } from '../define.ts'
 import type { Decisions, Defaults, PermissionKey, Setting } from './permissions.ts'
-
-export type SiteAnswer<Fields = unknown> = ({ ok: true } & Fields) | { ok: false; error: string }
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -89,23 +87,23 @@ export interface Cleared {
 }
 
 export const siteDataMessages = {
-  'site:permissions': fromWindow<void, SiteAnswer<PermissionList>>(),
+  'site:permissions': fromWindow<void, Outcome<PermissionList>>(),
   'site:setPermission': fromWindow<
     { origin: string; key: PermissionKey; setting: Setting | 'default' },
-    SiteAnswer<PermissionList>
+    Outcome<PermissionList>
   >(),
-  'site:resetPermissions': fromWindow<string, SiteAnswer<PermissionList>>(),
+  'site:resetPermissions': fromWindow<string, Outcome<PermissionList>>(),
   /** By the tab's id, as is the next. */
-  'site:info': fromWindow<string, SiteAnswer<SiteInfo | { origin: null; private: boolean }>>(),
-  'site:clearForTab': fromWindow<string, SiteAnswer<{ site: string; cookies: number; private: boolean }>>(),
+  'site:info': fromWindow<string, Outcome<SiteInfo | { origin: null; private: boolean }>>(),
+  'site:clearForTab': fromWindow<string, Outcome<{ site: string; cookies: number; private: boolean }>>(),
   /** Takes origins that may have stored something without setting a cookie. */
-  'site:cookieSites': fromWindow<string[], SiteAnswer<CookieSites>>(),
-  'site:cookieDetails': fromWindow<string, SiteAnswer<{ site: string; cookies: CookieDescription[] }>>(),
+  'site:cookieSites': fromWindow<string[], Outcome<CookieSites>>(),
+  'site:cookieDetails': fromWindow<string, Outcome<{ site: string; cookies: CookieDescription[] }>>(),
   'site:deleteSite': fromWindow<
     { site: string; origins?: string[] },
-    SiteAnswer<{ site: string; cookies: number }>
+    Outcome<{ site: string; cookies: number }>
   >(),
-  'site:deleteAllSites': fromWindow<void, SiteAnswer<{ cookies: number }>>(),
-  'site:clearBrowsingData': fromWindow<ClearOptions, SiteAnswer<Cleared>>(),
-  'parity:emptyCacheAndReload': fromWindow<string, SiteAnswer<{ origin: string | null; cleared: boolean }>>(),
+  'site:deleteAllSites': fromWindow<void, Outcome<{ cookies: number }>>(),
+  'site:clearBrowsingData': fromWindow<ClearOptions, Outcome<Cleared>>(),
+  'parity:emptyCacheAndReload': fromWindow<string, Outcome<{ origin: string | null; cleared: boolean }>>(),
 }

@@ -1,5 +1,4 @@
-import { fromWindow } from '../define.ts'
-import type { SiteAnswer } from './siteData.ts'
+import { fromWindow, type Outcome } from '../define.ts'
 
 export interface ZoomState {
   /** Null for a page that is not of the web. */
@@ -14,7 +13,7 @@ export const isSameFactor = (one: number, other: number): boolean => Math.abs(on
 
 export const zoomMessages = {
   /** By the tab's id. */
-  'zoom:get': fromWindow<string, SiteAnswer<ZoomState>>(),
+  'zoom:get': fromWindow<string, Outcome<ZoomState>>(),
 }
 
 export interface ZoomNotices {

@@ -1,5 +1,5 @@
-import type { Outcome } from '../../messages/agent.ts'
 import type { ConnectionInfo } from '../../messages/bridge.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { make } from '../elements/make.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { swallow } from '../util/debug.ts'

@@ -1,4 +1,4 @@
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { make } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { swallow } from '../util/debug.ts'

@@ -1,5 +1,5 @@
-import type { Outcome } from '../../messages/agent.ts'
 import type { ClaudeSetupStatus, ConnectionTest } from '../../messages/claudeCode.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { isBridgeReady, isConnected } from './steps.ts'

@@ -1,4 +1,4 @@
-import type { ExtensionResult } from '../../messages/extensions.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { ipc } from '../util/ipc.ts'
 import { load, pinned, renderAll, setPinned, unavailable } from './extensionData.ts'
 import { byId, message, view, withBusy } from './managerState.ts'
@@ -9,7 +9,7 @@ const { say } = message
 const nameOf = (id: string, otherwise = 'the extension') => byId(id)?.name || otherwise
 
 /** Says what has become of a request; an answer that is missing belongs to one that runs already. */
-function tell(result: ExtensionResult | undefined, fallback: string, success = ''): void {
+function tell(result: Outcome | undefined, fallback: string, success = ''): void {
   if (result && !result.ok) say(result.error || fallback, true)
   else if (result && success) say(success)
 }

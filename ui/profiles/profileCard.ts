@@ -1,6 +1,7 @@
 import { type DarkMode, darkModeOf } from '../../ext/appearance/darkMode.ts'
 import { cleanColor } from '../../ext/profiles/colors.ts'
-import type { ProfileEntry, ProfileResult } from '../../messages/profiles.ts'
+import type { Outcome } from '../../messages/define.ts'
+import type { ProfileEntry } from '../../messages/profiles.ts'
 import { corvTheme } from '../appearance/corvTheme.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
@@ -151,7 +152,7 @@ function appearance(): HTMLElement {
 }
 
 /** The card goes at once, and comes back only to tell why no window came. */
-async function openWindow(request: Promise<ProfileResult>): Promise<void> {
+async function openWindow(request: Promise<Outcome>): Promise<void> {
   card.dismiss()
   const answer = await answerTo(request)
   if (answer.ok) return

@@ -1,5 +1,6 @@
 import { COLORS, DEFAULT_COLOR } from '../../ext/profiles/colors.ts'
-import type { CurrentProfile, ProfileResult, ProfilesAnswer } from '../../messages/profiles.ts'
+import type { Outcome } from '../../messages/define.ts'
+import type { CurrentProfile, ProfilesAnswer } from '../../messages/profiles.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
 
 const FALLBACK_PROFILE: CurrentProfile = {
@@ -52,9 +53,7 @@ export function previewColor(color: string): void {
 }
 
 /** The answer to a request; one that could not be put becomes a refusal like any other. */
-export const answerTo = <Success>(
-  request: Promise<ProfileResult<Success>>,
-): Promise<ProfileResult<Success>> =>
+export const answerTo = <Success>(request: Promise<Outcome<Success>>): Promise<Outcome<Success>> =>
   request.catch(error => {
     console.warn('[profiles]', error)
     return { ok: false, error: 'Profiles are not available right now.' }

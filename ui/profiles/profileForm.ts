@@ -1,6 +1,7 @@
 import { cleanColor } from '../../ext/profiles/colors.ts'
 import { MAX_NAME, nextDefaultName } from '../../ext/profiles/names.ts'
-import type { ProfileEntry, ProfileLook, ProfileResult } from '../../messages/profiles.ts'
+import type { Outcome } from '../../messages/define.ts'
+import type { ProfileEntry, ProfileLook } from '../../messages/profiles.ts'
 import { make } from '../elements/make.ts'
 import { onEnter, textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
@@ -82,7 +83,7 @@ export function drawForm(views: Views, profile?: ProfileEntry): View {
   const [caption, busyCaption] = profile ? ['Save', 'Saving...'] : ['Create', 'Creating...']
   const primary = control('submit', 'button primary', submit, caption)
 
-  function send(): Promise<ProfileResult> {
+  function send(): Promise<Outcome> {
     if (!profile) return ipc.invoke('profiles:create', { ...look, signIn: signIn.checked })
     const { name, color, avatar } = look
     // An avatar that is no longer offered would be refused, and the new name with it.

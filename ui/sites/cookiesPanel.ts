@@ -1,10 +1,5 @@
-import {
-  type CookieSite,
-  type CookieSites,
-  MAX_CANDIDATES,
-  originOf,
-  type SiteAnswer,
-} from '../../messages/sites/siteData.ts'
+import type { Outcome } from '../../messages/define.ts'
+import { type CookieSite, type CookieSites, MAX_CANDIDATES, originOf } from '../../messages/sites/siteData.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { places } from '../places/places.ts'
@@ -43,7 +38,7 @@ function statusOf({ sites, storageMeasured }: CookieSites, matching: number | un
 
 /** Fills a panel with the sites that have cookies or stored data, and the ways to delete them. */
 export function cookiesPanel(panel: HTMLElement, search: { text: string }, ov: HouseOverlay): void {
-  let answer: SiteAnswer<CookieSites> | undefined
+  let answer: Outcome<CookieSites> | undefined
   /** A row that stays keeps what was unfolded in it. */
   const rows = new WeakMap<CookieSite, HTMLElement>()
 

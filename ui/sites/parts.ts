@@ -1,4 +1,4 @@
-import type { SiteAnswer } from '../../messages/sites/siteData.ts'
+import type { Outcome } from '../../messages/define.ts'
 import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { iconButton as plainIconButton } from '../elements/iconButton.ts'
@@ -9,7 +9,7 @@ import { refusal } from '../util/ipc.ts'
 
 /** Gives a request's answer when it has worked, and else tells the user why not. */
 export async function reported<Fields>(
-  request: Promise<SiteAnswer<Fields>>,
+  request: Promise<Outcome<Fields>>,
   fallback: string,
 ): Promise<Fields | undefined> {
   const answer = await request.catch(refusal)

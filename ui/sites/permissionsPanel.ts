@@ -1,5 +1,6 @@
+import type { Outcome } from '../../messages/define.ts'
 import { type Decisions, KEYS } from '../../messages/sites/permissions.ts'
-import type { PermissionList, SiteAnswer } from '../../messages/sites/siteData.ts'
+import type { PermissionList } from '../../messages/sites/siteData.ts'
 import { redrawKeepingFocus } from '../elements/focusTrap.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
@@ -30,7 +31,7 @@ interface Options {
 /** Fills a panel with the list of sites that have a decision, and with all permissions of the one that is chosen. */
 export async function permissionsPanel(panel: HTMLElement, search: { text: string }, options: Options) {
   let chosen = options.origin
-  let answer: SiteAnswer<PermissionList> | undefined
+  let answer: Outcome<PermissionList> | undefined
 
   const list = make('ul', 'corv-sd-list')
   list.ariaLabel = 'Sites with saved permissions'

@@ -1,11 +1,6 @@
-import type { Json } from '../../messages/define.ts'
+import type { Json, Outcome } from '../../messages/define.ts'
 import { KEYS } from '../../messages/sites/permissions.ts'
-import {
-  originOf,
-  type PermissionList,
-  type SiteAnswer,
-  type SiteInfo,
-} from '../../messages/sites/siteData.ts'
+import { originOf, type PermissionList, type SiteInfo } from '../../messages/sites/siteData.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
@@ -34,7 +29,7 @@ import { decisionsIn, permissionRow, resetPermissions } from './permissionRows.t
 interface State {
   tabId: string
   /** Absent while it is on its way. */
-  info?: SiteAnswer<SiteInfo | { origin: null }>
+  info?: Outcome<SiteInfo | { origin: null }>
   footer: 'actions' | 'confirming' | 'clearing'
   /** A permission was changed, which the page may not notice by itself. */
   changed?: boolean

@@ -1,4 +1,4 @@
-import type { Outcome } from '../../messages/agent.ts'
+import type { Outcome } from '../../messages/define.ts'
 import type { BotSetup } from '../../messages/pageBot.ts'
 import type { PagebotPending, PagebotSummary } from '../../messages/sync.ts'
 import { make } from '../elements/make.ts'

@@ -1,10 +1,5 @@
-import {
-  isSameServer,
-  type ModelEntry,
-  type OtherConfig,
-  type OtherForm,
-  type Outcome,
-} from '../../../messages/agent.ts'
+import { isSameServer, type ModelEntry, type OtherConfig, type OtherForm } from '../../../messages/agent.ts'
+import type { Outcome } from '../../../messages/define.ts'
 import { settings } from '../../settings/settings.ts'
 import { outcomeOf } from '../failures.ts'
 import { otherKey } from '../keys.ts'

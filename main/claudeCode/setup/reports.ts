@@ -1,5 +1,5 @@
-import type { Outcome } from '../../../messages/agent.ts'
 import type { ConnectionTest } from '../../../messages/claudeCode.ts'
+import type { Outcome } from '../../../messages/define.ts'
 import type { ProcessResult } from '../../util/processRunner.ts'
 import { describeFailure, lastLines } from '../commands.ts'
 

@@ -1,6 +1,5 @@
-import type { Outcome } from '../../../messages/agent.ts'
 import type { ClaudeSetupStatus, ConnectionTest, PlaywrightStatus } from '../../../messages/claudeCode.ts'
-import { isRecord } from '../../../messages/define.ts'
+import { isRecord, type Outcome } from '../../../messages/define.ts'
 import type { CorvClaudeCode } from '../../bridge/corvClaudeCode.ts'
 import { neighbours } from '../../neighbours.ts'
 import { tabsPortInSettings, USUAL_RAW_PORT } from '../../settings/devToolsPorts.ts'

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homedir } from 'node:os'
-import type { Outcome } from '../../../messages/agent.ts'
+import type { Outcome } from '../../../messages/define.ts'
 import { swallow } from '../../../platform/debug.ts'
 import { messageOf } from '../../util/errors.ts'
 import { findProgram } from '../../util/processRunner.ts'

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import type { LockhavenState, Login, Outcome } from '../../../messages/passwords.ts'
+import type { Outcome } from '../../../messages/define.ts'
+import type { LockhavenState, Login } from '../../../messages/passwords.ts'
 import { swallow } from '../../../platform/debug.ts'
 import type { SiteClient } from '../../../platform/pages/siteClient.ts'
 import { oneAtATime } from '../../util/overlap.ts'

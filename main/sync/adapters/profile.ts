@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { ProfileLook, ProfileResult } from '../../../messages/profiles.ts'
+import type { Outcome } from '../../../messages/define.ts'
+import type { ProfileLook } from '../../../messages/profiles.ts'
 import { RULES } from '../collections/index.ts'
 import { normProfile } from '../collections/profile.ts'
 import type { Adapter, StoreState } from '../records.ts'
@@ -7,7 +8,7 @@ import type { Adapter, StoreState } from '../records.ts'
 export interface ProfileStore {
   /** Nothing while the list of profiles can't be read. */
   getLook(): Promise<ProfileLook | null>
-  setLook(look: unknown): Promise<ProfileResult>
+  setLook(look: unknown): Promise<Outcome>
   /** When the profile's entry was made; nothing while it has none. */
   listedSince(): Promise<string | null>
 }
