@@ -4,6 +4,7 @@ import writeFileAtomic from 'write-file-atomic'
 import { isRecord } from '../../messages/define.ts'
 import type { PinAnswer } from '../../messages/passwords.ts'
 import { swallow } from '../../platform/debug.ts'
+import { refuse } from '../util/answers.ts'
 import { argon2id } from '../util/argon2.ts'
 import { oneAtATime } from '../util/overlap.ts'
 import { INVALID_PIN, idleTimer, isValidPin, MAX_TRIES, PIN_COST, wrongPinText } from './pinRules.ts'
@@ -60,8 +61,6 @@ async function writeRecord(file: string, pin: string): Promise<void> {
   await writeFileAtomic(file, JSON.stringify(record), { mode: 0o600 })
 }
 
-const refusal = (error: string): PinAnswer => ({ ok: false, error })
-
 export function openPin(file: string, onState: (unlocked: boolean) => void): PasswordPin {
   let unlocked = false
   let failures = 0
@@ -91,7 +90,7 @@ export function openPin(file: string, onState: (unlocked: boolean) => void): Pas
 
   async function test(pin: string): Promise<PinAnswer> {
     const seconds = Math.ceil((lockedUntil - Date.now()) / 1000)
-    if (seconds > 0) return refusal(`Too many wrong PINs. Try again in ${seconds} seconds.`)
+    if (seconds > 0) return refuse(`Too many wrong PINs. Try again in ${seconds} seconds.`)
     const record = await readRecord(file)
     if (!record) return { ok: false, notSet: true, error: 'Create a PIN first.' }
     if (await matches(record, pin)) {
@@ -99,10 +98,10 @@ export function openPin(file: string, onState: (unlocked: boolean) => void): Pas
       if (isLegacy(record)) await writeRecord(file, pin).catch(swallow)
       return { ok: true }
     }
-    if (++failures < MAX_TRIES) return refusal(wrongPinText(failures))
+    if (++failures < MAX_TRIES) return refuse(wrongPinText(failures))
     failures = 0
     lockedUntil = Date.now() + LOCK_MS
-    return refusal(`Too many wrong PINs. Locked for ${LOCK_MS / 1000} seconds.`)
+    return refuse(`Too many wrong PINs. Locked for ${LOCK_MS / 1000} seconds.`)
   }
 
   return {
@@ -122,8 +121,8 @@ export function openPin(file: string, onState: (unlocked: boolean) => void): Pas
 
     create: pin =>
       inLine(async () => {
-        if (!unlocked && (await readRecord(file))) return refusal('A PIN is already set.')
-        if (!isValidPin(pin)) return refusal(INVALID_PIN)
+        if (!unlocked && (await readRecord(file))) return refuse('A PIN is already set.')
+        if (!isValidPin(pin)) return refuse(INVALID_PIN)
         await writeRecord(file, pin)
         return unlock()
       }),
@@ -132,7 +131,7 @@ export function openPin(file: string, onState: (unlocked: boolean) => void): Pas
       inLine(async () => {
         const answer = await test(current)
         if (!answer.ok) return answer
-        if (!isValidPin(next)) return refusal('The new PIN must be 4 to 8 digits.')
+        if (!isValidPin(next)) return refuse('The new PIN must be 4 to 8 digits.')
         await writeRecord(file, next)
         return unlock()
       }),

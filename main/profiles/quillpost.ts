@@ -4,10 +4,11 @@ import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { refuse } from '../util/answers.ts'
 import { isUnsetAddress, noAddressText, serviceAddress } from '../util/serviceAddress.ts'
 import { openSignInWindow } from '../windows/signInWindow.ts'
 import { isAddress } from './entries.ts'
-import { failure, type ProfileService, refusal } from './service.ts'
+import { failure, type ProfileService } from './service.ts'
 
 type SignInResult = Outcome<{ email: string }>
 
@@ -68,8 +69,8 @@ export async function signIn(profiles: ProfileService, parent?: NativeWindow): P
     pending.window.focus().catch(swallow)
     return pending.result
   }
-  if (!service) return refusal('The Quillpost address is not valid')
-  if (isUnsetAddress(service)) return refusal(noAddressText('Quillpost', VARIABLE))
+  if (!service) return refuse('The Quillpost address is not valid')
+  if (isUnsetAddress(service)) return refuse(noAddressText('Quillpost', VARIABLE))
 
   const { window, page } = openSignInWindow({
     title: 'Sign in with Quillpost',
@@ -90,9 +91,9 @@ export async function signIn(profiles: ProfileService, parent?: NativeWindow): P
       ),
     )
     page.on('did-fail-load', (code, description, _url, isMainFrame) => {
-      if (isMainFrame && code !== ABORTED) resolve(refusal(`Could not reach Quillpost (${description})`))
+      if (isMainFrame && code !== ABORTED) resolve(refuse(`Could not reach Quillpost (${description})`))
     })
-    window.once('closed', () => resolve(refusal('Sign-in cancelled')))
+    window.once('closed', () => resolve(refuse('Sign-in cancelled')))
   }).finally(() => {
     pending = undefined
     if (!window.isClosed) window.close()

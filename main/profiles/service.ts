@@ -11,6 +11,7 @@ import type {
 } from '../../messages/profiles.ts'
 import { swallow } from '../../platform/debug.ts'
 import { isProfileId, type Profile, profileFolder } from '../startup/profile.ts'
+import { refuse } from '../util/answers.ts'
 import { cleanName, entryOf, isDefaultName, type Registry } from './entries.ts'
 import { type FolderAside, moveAside, newId } from './folders.ts'
 import type { ProfileRegistry } from './registry.ts'
@@ -30,16 +31,15 @@ export interface ServiceOptions {
 export type ProfileService = ReturnType<typeof createProfileService>
 
 const OK = { ok: true } as const
-export const refusal = (error: string) => ({ ok: false, error }) as const
 
 export const failure = (what: string, error: unknown): { ok: false; error: string } =>
-  refusal(`${what}: ${(error as Error).message}`)
+  refuse(`${what}: ${(error as Error).message}`)
 
-const NOT_FOR_GUESTS = refusal('Guests cannot change profiles')
-const UNKNOWN = refusal('Unknown profile')
-const NO_NAME = refusal('Give the profile a name')
-const NO_COLOR = refusal('Pick a color from the list')
-const NO_AVATAR = refusal('That avatar is not available')
+const NOT_FOR_GUESTS = refuse('Guests cannot change profiles')
+const UNKNOWN = refuse('Unknown profile')
+const NO_NAME = refuse('Give the profile a name')
+const NO_COLOR = refuse('Pick a color from the list')
+const NO_AVATAR = refuse('That avatar is not available')
 
 const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
 
@@ -77,7 +77,7 @@ export function createProfileService(options: ServiceOptions) {
 
   async function checkListed(id: string): Promise<Outcome> {
     const read = await registry.readRegistry().catch(swallow)
-    if (!read) return refusal('The profile list is busy. Try again in a moment.')
+    if (!read) return refuse('The profile list is busy. Try again in a moment.')
     return read.reg.profiles.some(entry => entry.id === id) ? OK : UNKNOWN
   }
 
@@ -123,18 +123,18 @@ export function createProfileService(options: ServiceOptions) {
   async function remove(id: unknown): Promise<Outcome> {
     if (own.isGuest) return NOT_FOR_GUESTS
     if (!isProfileId(id)) return UNKNOWN
-    if (id === 'default') return refusal('The main profile cannot be deleted')
-    if (id === own.id) return refusal('Switch to another profile before deleting this one')
+    if (id === 'default') return refuse('The main profile cannot be deleted')
+    if (id === own.id) return refuse('Switch to another profile before deleting this one')
     const listed = await checkListed(id)
     if (!listed.ok) return listed
     if (await options.isRunning(profileFolder(own.base, id))) {
-      return refusal('That profile is open. Close its windows first, then delete it.')
+      return refuse('That profile is open. Close its windows first, then delete it.')
     }
     let aside: FolderAside | undefined
     try {
       aside = await moveAside(own.base, id)
     } catch {
-      return refusal('That profile is still in use. Close its windows first, then delete it.')
+      return refuse('That profile is still in use. Close its windows first, then delete it.')
     }
     try {
       await registry.mutate(reg => {

@@ -10,6 +10,7 @@ import { expectedUnpackedId } from '../../../platform/extensions/ids.ts'
 import type { Manifest } from '../../../platform/extensions/manifest.ts'
 import { shell } from '../../../platform/services/shell.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { refuse } from '../../util/answers.ts'
 import { messageOf } from '../../util/errors.ts'
 import { builtFile, language } from '../../util/program.ts'
 import { showOpenDialog } from '../../windows/dialogs.ts'
@@ -24,7 +25,6 @@ import type { ExtensionRecord } from '../state.ts'
 import { summary } from '../summary.ts'
 import { askConfirm, factsFor } from './confirm.ts'
 
-const fail = (error: string) => ({ ok: false, error }) as const
 const CANCELED = { ok: false, canceled: true, error: '' } as const
 
 const MAX_NAME = 45
@@ -82,7 +82,9 @@ async function addUnpacked(folder: string, devAutoReload = false): Promise<Insta
   const { manifest, id, name } = readFacts(folder)
   const known = record(id)
   if (known && !isSameFolder(known.path, folder)) {
-    return fail(`An extension with the same id is already installed (${known.name ?? id}). Remove it first.`)
+    return refuse(
+      `An extension with the same id is already installed (${known.name ?? id}). Remove it first.`,
+    )
   }
   const entry: ExtensionRecord = known ?? {
     id,
@@ -102,12 +104,12 @@ async function addUnpacked(folder: string, devAutoReload = false): Promise<Insta
   const extension = await summary(entry)
   return failure === undefined
     ? { ok: true, extension }
-    : { ...fail(`Could not load: ${failure}`), extension }
+    : { ...refuse(`Could not load: ${failure}`), extension }
 }
 
 async function loadAgain(entry: ExtensionRecord): Promise<InstallResult> {
   queueLifecycle(entry.id, { reason: 'update', previousVersion: entry.version ?? '' })
-  const result = await setEnabled(entry.id, true).catch(error => fail(messageOf(error)))
+  const result = await setEnabled(entry.id, true).catch(error => refuse(messageOf(error)))
   return { ...result, extension: await summary(entry) }
 }
 
@@ -118,7 +120,7 @@ export async function loadUnpacked(win: NativeWindow): Promise<InstallResult> {
   })
   if (!folder) return CANCELED
   const fault = faultOf(folder)
-  if (fault) return fail(fault)
+  if (fault) return refuse(fault)
   const { manifest, id, name, description } = readFacts(folder)
   const known = state.extensions.find(({ path }) => isSameFolder(path, folder))
   if (known) return loadAgain(known)
@@ -172,12 +174,12 @@ export async function createExtension(win: NativeWindow, wanted: unknown): Promi
     buttonLabel: 'Create here',
   })
   if (!parent) return CANCELED
-  if (isManaged(parent)) return fail('Choose a folder outside the browser profile.')
+  if (isManaged(parent)) return refuse('Choose a folder outside the browser profile.')
   const path = freeFolder(resolve(parent), newFolderName(name))
   try {
     await writeTemplate(path, name)
   } catch (error) {
-    return fail(`Could not create the folder: ${messageOf(error)}`)
+    return refuse(`Could not create the folder: ${messageOf(error)}`)
   }
   state.developerMode = true
   const result = await exclusive(() => addUnpacked(path, true))
