@@ -1,3 +1,5 @@
+import { withoutWww } from '../withoutWww.ts'
+
 /** The search engines that the browser knows, for the windows, the main process and the Settings page. */
 
 export interface SearchEngine {
@@ -98,7 +100,7 @@ export function engineOfSetting(value: unknown): SearchEngine {
 
 function nameOfCustom(url: string): string {
   const host = URL.canParse(url) ? new URL(url).hostname : ''
-  return host.replace(/^www\./, '') || 'custom'
+  return withoutWww(host) || 'custom'
 }
 
 /** An engine's address with the words in it. */

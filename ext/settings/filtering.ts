@@ -1,3 +1,5 @@
+import { withoutWww } from '../withoutWww.ts'
+
 /** The setting `filtering`. */
 export type FilteringSettings = {
   /** The lists judge no request (0), those to other sites (1) or all (2). */
@@ -31,11 +33,8 @@ export function readFiltering(stored: unknown): FilteringSettings {
   }
 }
 
-export const removeWWW = (host: string): string => host.replace(/^www\./i, '')
-
-/** Sub-domains other than "www" are sites of their own. */
 export const isSameSite = (one: string, other: string): boolean =>
-  removeWWW(one).toLowerCase() === removeWWW(other).toLowerCase()
+  withoutWww(one).toLowerCase() === withoutWww(other).toLowerCase()
 
 export const requestDomainIsException = ({ exceptionDomains }: FilteringSettings, host: string): boolean =>
   exceptionDomains.some(listed => isSameSite(listed, host))

@@ -3,7 +3,8 @@ import { getUrlHost, isThirdPartyHost } from '../../ext/blocklistEngine/hosts.ts
 import { matches } from '../../ext/blocklistEngine/matches.ts'
 import type { ElementType } from '../../ext/blocklistEngine/options.ts'
 import type { FilterStore } from '../../ext/blocklistEngine/store.ts'
-import { type FilteringSettings, removeWWW, requestDomainIsException } from '../../ext/settings/filtering.ts'
+import { type FilteringSettings, requestDomainIsException } from '../../ext/settings/filtering.ts'
+import { withoutWww } from '../../ext/withoutWww.ts'
 import { removeTrackingParams } from './trackingParameters.ts'
 
 export interface FilteredRequest {
@@ -19,7 +20,7 @@ export type Judgement = 'listed' | 'switchedOff' | { strippedUrl: string } | und
 const WEB_ADDRESS = /^https?:\/\//i
 
 const requestIsThirdParty = (pageHost: string, url: string): boolean =>
-  isThirdPartyHost(removeWWW(pageHost), removeWWW(getUrlHost(url)))
+  isThirdPartyHost(withoutWww(pageHost), withoutWww(getUrlHost(url)))
 
 const isFilteredPage = (options: FilteringSettings, pageHost: string | undefined): boolean =>
   options.blockingLevel > 0 && (pageHost === undefined || !requestDomainIsException(options, pageHost))

@@ -1,3 +1,4 @@
+import { withoutWww } from '../../ext/withoutWww.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { hasBarTag } from './tags.ts'
 
@@ -8,7 +9,7 @@ const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
 /** The address's host without "www." */
 export function hostLabel(url: string): string {
   const host = URL.parse(url)?.host
-  return host?.replace(/^www\./, '') || url
+  return withoutWww(host ?? '') || url
 }
 
 /** The name that a bookmark has on the bar. */

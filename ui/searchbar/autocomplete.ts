@@ -1,3 +1,4 @@
+import { withoutWww } from '../../ext/withoutWww.ts'
 import { urlParser } from '../util/urlParser.ts'
 
 /** A text that may be written into the field, and the address that it then stands for. */
@@ -43,7 +44,7 @@ export function autocompleteURL(input: HTMLInputElement, address: string): 1 | 0
   if (!url) return -1
   const { protocol, host, pathname, search, hash, href } = url
   const siteAddress = (name: string) => URL.parse(`${protocol}//${name}`)?.href
-  const bareHost = host.replace(/^www\./, '')
+  const bareHost = withoutWww(host)
   // The browser's own pages have names like ordinary words, which are typed to be searched.
   const sites: Candidate[] = /^https?:$/.test(protocol)
     ? [host, bareHost].map(name => [name, siteAddress(name)])

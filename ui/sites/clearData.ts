@@ -1,10 +1,10 @@
 import type { Range } from '../../messages/sites/siteData.ts'
 import { button, buttonRow } from '../elements/dialog.ts'
+import { muted, PRIMARY, textButton } from '../elements/dialogParts.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { type Choice, clearChosen, type Item, RANGE_LABELS, type ResultLine, TITLES } from './clearing.ts'
-import { muted, PRIMARY, textButton } from './parts.ts'
 
 /** With `allTime`, the item's name in the warning that it does not follow the range. */
 const ITEMS: { key: Item; icon: IconName; description: string; allTime?: string }[] = [

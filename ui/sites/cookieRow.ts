@@ -1,10 +1,10 @@
 import type { CookieDescription, CookieSite } from '../../messages/sites/siteData.ts'
+import { errorLine, iconButton, muted } from '../elements/dialogParts.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
 import { sizeText } from '../util/sizeText.ts'
-import { errorLine, iconButton, muted } from './parts.ts'
 
 const MAX_ORIGINS = 12
 

@@ -1,5 +1,6 @@
 import type { Outcome } from '../../messages/define.ts'
 import { type CookieSite, type CookieSites, MAX_CANDIDATES, originOf } from '../../messages/sites/siteData.ts'
+import { errorLine, listNote, PRIMARY, reported, textButton } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { places } from '../places/places.ts'
@@ -10,7 +11,7 @@ import { hasAllWords, wordsOf } from '../util/searchWords.ts'
 import { confirmBox } from '../windows/confirmBox.ts'
 import type { HouseOverlay } from '../windows/houseOverlay.ts'
 import { cookieRow } from './cookieRow.ts'
-import { errorLine, listNote, PRIMARY, reported, searchBox, textButton } from './parts.ts'
+import { searchBox } from './searchBox.ts'
 
 const DELETE_ALL_QUESTION =
   'Delete all cookies and site data of your normal tabs? You will be signed out of most sites. ' +

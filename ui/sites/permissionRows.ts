@@ -1,10 +1,10 @@
 import type { Decisions, Defaults, PermissionKey, Setting } from '../../messages/sites/permissions.ts'
 import type { PermissionList } from '../../messages/sites/siteData.ts'
+import { reported } from '../elements/dialogParts.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { ipc } from '../util/ipc.ts'
-import { reported } from './parts.ts'
 
 export const PERMS: Record<PermissionKey, { label: string; icon: IconName }> = {
   notifications: { label: 'Notifications', icon: 'carbon:notification' },

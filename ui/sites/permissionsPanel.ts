@@ -1,14 +1,15 @@
 import type { Outcome } from '../../messages/define.ts'
 import { type Decisions, KEYS } from '../../messages/sites/permissions.ts'
 import type { PermissionList } from '../../messages/sites/siteData.ts'
+import { errorLine, focusKey, LINK, listNote, muted, textButton } from '../elements/dialogParts.ts'
 import { redrawKeepingFocus } from '../elements/focusTrap.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { hasAllWords, wordsOf } from '../util/searchWords.ts'
-import { errorLine, focusKey, LINK, listNote, muted, searchBox, textButton } from './parts.ts'
 import { decisionsIn, PERMS, permissionRow, resetPermissions } from './permissionRows.ts'
+import { searchBox } from './searchBox.ts'
 
 const NOTE =
   'Notifications, camera, microphone and mouse lock ask first. Location, clipboard reading and MIDI are blocked ' +

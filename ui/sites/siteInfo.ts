@@ -1,6 +1,17 @@
+import { withoutWww } from '../../ext/withoutWww.ts'
 import type { Json, Outcome } from '../../messages/define.ts'
 import { KEYS } from '../../messages/sites/permissions.ts'
 import { originOf, type PermissionList, type SiteInfo } from '../../messages/sites/siteData.ts'
+import {
+  errorLine,
+  focusKey,
+  iconButton,
+  LINK,
+  muted,
+  PRIMARY,
+  reported,
+  textButton,
+} from '../elements/dialogParts.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
@@ -11,17 +22,6 @@ import { plural } from '../util/plural.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { closeAll } from '../windows/houseOverlay.ts'
 import { makePopover } from '../windows/popover.ts'
-import {
-  errorLine,
-  focusKey,
-  iconButton,
-  LINK,
-  muted,
-  PRIMARY,
-  reported,
-  textButton,
-  withoutWww,
-} from './parts.ts'
 import { permissionRequests } from './permissionRequests.ts'
 import { decisionsIn, permissionRow, resetPermissions } from './permissionRows.ts'
 

@@ -1,9 +1,10 @@
+import { withoutWww } from '../../ext/withoutWww.ts'
 import type { Json } from '../../messages/define.ts'
+import { focusKey, textButton } from '../elements/dialogParts.ts'
 import type { IconName } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { cookiesPanel } from './cookiesPanel.ts'
-import { focusKey, textButton, withoutWww } from './parts.ts'
 import { permissionsPanel } from './permissionsPanel.ts'
 
 type Tab = 'permissions' | 'cookies'

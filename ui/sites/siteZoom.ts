@@ -1,11 +1,11 @@
 import { debounce } from '../../ext/timing.ts'
+import { withoutWww } from '../../ext/withoutWww.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { icon } from '../elements/icon.ts'
 import { connectPillButton, onShownPage } from '../navbar/pillButton.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import type { Popover } from '../windows/popover.ts'
-import { withoutWww } from './parts.ts'
 
 /** A burst of notices makes one request. */
 const REFRESH_DELAY = 60

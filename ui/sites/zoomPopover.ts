@@ -1,8 +1,8 @@
 import { isSameFactor } from '../../messages/sites/zoom.ts'
+import { focusKey, iconButton, textButton } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { LARGEST, SMALLEST, webviewGestures } from '../page/webviewGestures.ts'
 import { makePopover, type Popover } from '../windows/popover.ts'
-import { focusKey, iconButton, textButton } from './parts.ts'
 import type { ShownZoom } from './siteZoom.ts'
 
 /** Steps and resets the zoom, under the magnifier. */

@@ -1,7 +1,7 @@
 import type { SyncDevice } from '../../messages/sync.ts'
+import { errorLine, focusKey, textButton } from '../elements/dialogParts.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
-import { errorLine, focusKey, textButton } from '../sites/parts.ts'
 import { type Block, makeBox, section } from './block.ts'
 import { overlay, whileBusy } from './frame.ts'
 import { hint, messageLine } from './parts.ts'

@@ -1,6 +1,6 @@
+import { errorLine, textButton } from '../elements/dialogParts.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
-import { errorLine, textButton } from '../sites/parts.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { type Block, makeBox, section } from './block.ts'
 import { isBusy, once, overlay, setDisabled } from './frame.ts'

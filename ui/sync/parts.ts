@@ -1,8 +1,8 @@
+import { textButton } from '../elements/dialogParts.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { type StatusLine, statusLine } from '../elements/statusLine.ts'
 import { textField } from '../elements/textField.ts'
-import { textButton } from '../sites/parts.ts'
 import { status } from './syncStatus.ts'
 
 export const hint = (text: string): HTMLElement => make('p', 'sync-hint', text)

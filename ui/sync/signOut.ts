@@ -1,6 +1,6 @@
+import { focusKey } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import type { StatusLine } from '../elements/statusLine.ts'
-import { focusKey } from '../sites/parts.ts'
 import { type Block, makeBox, section } from './block.ts'
 import { overlay, sayInView, whileBusy } from './frame.ts'
 import { action, actions, messageLine } from './parts.ts'

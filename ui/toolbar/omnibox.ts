@@ -1,5 +1,6 @@
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { throttle } from '../../ext/timing.ts'
+import { withoutWww } from '../../ext/withoutWww.ts'
 import { agentPanel } from '../agentPanel/agentPanel.ts'
 import type { IconName } from '../elements/icon.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
@@ -36,7 +37,7 @@ function describe(address: string): Shown {
   const site = url && SITES[url.protocol]
   if (!site) return { icon: 'carbon:information', host: address, path: '' }
   const rest = url.pathname + url.search + url.hash
-  return { ...site, isSite: true, host: url.host.replace(/^www\./, ''), path: rest === '/' ? '' : rest }
+  return { ...site, isSite: true, host: withoutWww(url.host), path: rest === '/' ? '' : rest }
 }
 
 function onPress(event: MouseEvent): void {

@@ -1,6 +1,7 @@
 /** Which host names a typed text can mean, and which of them are reached over plain HTTP. */
 import httpsTopSites from '../../ext/httpsUpgrade/httpsTopSites.json' with { type: 'json' }
 import publicSuffixes from '../../ext/publicSuffixes/public_suffix_list.json' with { type: 'json' }
+import { withoutWww } from '../../ext/withoutWww.ts'
 import { startRecord } from './ipc.ts'
 
 const validIP4Regex = /^\d{1,3}(?:\.\d{1,3}){3}$/
@@ -48,4 +49,4 @@ export function isLocalHost(host: string): boolean {
   )
 }
 
-export const isTopSite = (domain: string): boolean => topSites.has(domain.replace(/^www\./, ''))
+export const isTopSite = (domain: string): boolean => topSites.has(withoutWww(domain))

@@ -1,5 +1,6 @@
 /** What typed texts and addresses mean: every module of a window asks here. */
 import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
+import { withoutWww } from '../../ext/withoutWww.ts'
 import { isLocalHost, isTopSite, validateDomain } from './domains.ts'
 import { startRecord } from './ipc.ts'
 import { searchEngine } from './searchEngine.ts'
@@ -21,7 +22,6 @@ const isInternalURL = (url: string): boolean => url.startsWith('zuli://')
 
 const removeProtocol = (url: string): string => (isURL(url) ? url.replace(removeProtocolRegex, '') : url)
 const removeTrailingSlash = (url: string): string => url.replace(/\/$/, '')
-const removeWWW = (host: string): string => host.replace(/^www\./, '')
 
 /** The host in lower case, without its port; a user name before an at sign stays. */
 function getDomain(url: string): string {
@@ -105,13 +105,13 @@ function parse(typed: string): string {
 const isPossibleURL = (typed: string): boolean => ruleFor(typed.trim()) !== undefined
 
 /** A short form to show and to compare. */
-const basicURL = (url: string): string => removeWWW(removeProtocol(removeTrailingSlash(url)))
+const basicURL = (url: string): string => withoutWww(removeProtocol(removeTrailingSlash(url)))
 
 /** Host and path alone. */
 function prettyURL(url: string): string {
   if (!URL.canParse(url)) return url
   const { hostname, pathname } = new URL(url)
-  return removeWWW(removeTrailingSlash(hostname + pathname))
+  return withoutWww(removeTrailingSlash(hostname + pathname))
 }
 
 /** The address that a page really shows: the page in a viewer, or the short form of a page of the browser's own. */

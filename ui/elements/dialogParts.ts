@@ -1,11 +1,10 @@
 import type { Outcome } from '../../messages/define.ts'
-import { button } from '../elements/dialog.ts'
-import { type IconName, icon } from '../elements/icon.ts'
-import { iconButton as plainIconButton } from '../elements/iconButton.ts'
-import { make } from '../elements/make.ts'
-import { textField } from '../elements/textField.ts'
-import { toast } from '../elements/toast.ts'
 import { refusal } from '../util/ipc.ts'
+import { button } from './dialog.ts'
+import { type IconName, icon } from './icon.ts'
+import { iconButton as plainIconButton } from './iconButton.ts'
+import { make } from './make.ts'
+import { toast } from './toast.ts'
 
 /** Gives a request's answer when it has worked, and else tells the user why not. */
 export async function reported<Fields>(
@@ -49,22 +48,6 @@ export const errorLine = (text: string): HTMLElement =>
 
 export const focusKey = (container: HTMLElement, key: string): void =>
   container.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus()
-
-export const withoutWww = (host: string): string => host.replace(/^www\./, '')
-
-/** The search box above a list of sites. */
-export function searchBox(label: string, value: string, onInput: (text: string) => void): HTMLInputElement {
-  const input = textField({
-    type: 'search',
-    className: 'field corv-sd-input',
-    placeholder: 'Search sites',
-    ariaLabel: label,
-    value,
-  })
-  input.dataset.autofocus = ''
-  input.addEventListener('input', () => onInput(input.value))
-  return input
-}
 
 /** Stands in a list in place of its rows. */
 export const listNote = (content: string | Node): HTMLElement => make('li', 'corv-sd-empty', content)
