@@ -86,9 +86,6 @@ export interface SkillForm {
 /** By their names. */
 export type SkillValues = Record<string, string>
 
-export const isWebAddress = (url: unknown): url is string =>
-  typeof url === 'string' && /^https?:\/\//i.test(url)
-
 export const skillMessages = {
   'skills:list': fromWindow<void, SkillSummary[]>(),
   'skills:startRecording': fromWindow<void, Outcome>(),

@@ -1,4 +1,4 @@
-import { withoutWww } from '../withoutWww.ts'
+import { withoutWww } from '../addresses.ts'
 
 /** The search engines that the browser knows, for the windows, the main process and the Settings page. */
 

@@ -1,4 +1,4 @@
-import { withoutWww } from '../withoutWww.ts'
+import { withoutWww } from '../addresses.ts'
 
 /** The setting `filtering`. */
 export type FilteringSettings = {

@@ -1,19 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { basename } from 'node:path'
+import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import type { DownloadAnswer, DownloadEntry, DownloadState } from '../../messages/downloads.ts'
 import type { Download } from '../../platform/services/download.ts'
 import { openStore } from '../util/store.ts'
 import { isFile } from './files.ts'
-import {
-  cleanRecord,
-  cleanRecords,
-  type DownloadRecord,
-  isId,
-  isWebAddress,
-  MAX_ITEMS,
-  urlOf,
-} from './records.ts'
+import { cleanRecord, cleanRecords, type DownloadRecord, isId, MAX_ITEMS, urlOf } from './records.ts'
 
 const MAX_IN_MEMORY = 200
 /** The open dialog asks for the list several times a second while a download runs. */

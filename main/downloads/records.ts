@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import { type DownloadEntry, STATES } from '../../messages/downloads.ts'
 
@@ -22,7 +23,6 @@ export interface DownloadRecord extends Omit<DownloadEntry, 'exists'> {
 }
 
 export const isId = (id: unknown): id is string => typeof id === 'string' && /^[\da-f]{16}$/.test(id)
-export const isWebAddress = (url: string): boolean => /^https?:\/\//i.test(url)
 
 const text = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : '')
 const count = (value: unknown) =>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
+import { isWebAddress } from '../../ext/addresses.ts'
 import type { Anchor } from '../../messages/extensions.ts'
 import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -212,8 +213,8 @@ export const removeFromTab = (standIn: FrameDocument): void => covers.get(standI
 
 /** No page of an extension gets a window of the engine's: sites open as tabs. */
 function openLink(ext: Extension, url: string): void {
-  if (/^https?:\/\//i.test(url)) openTabInWindow(url)
-  else if (url.startsWith(ext.url)) openExtensionWindow(ext, url, 'Extension page').catch(swallow)
+  if (url.startsWith(ext.url)) openExtensionWindow(ext, url, 'Extension page').catch(swallow)
+  else if (isWebAddress(url)) openTabInWindow(url)
 }
 
 function toKeyInput(input: unknown): KeyInput {
@@ -234,7 +235,7 @@ export const pageMethods: Methods = {
   'page.open': ({ ext }, url) => openLink(ext, String(url)),
   'page.leave'({ ext, line }, url) {
     const { page } = ownSurface(line) ?? {}
-    if (page && /^https?:\/\//i.test(String(url))) page.load(String(url))
+    if (page && isWebAddress(url)) page.load(url)
     else openLink(ext, String(url))
   },
   'page.moved': ({ ext, line }, url) => ownSurface(line)?.setAddress?.(ext.addressOf(String(url))),

@@ -1,10 +1,11 @@
 /** What becomes of a request. Nothing here knows how it was caught. */
+
+import { isWebAddress, withoutWww } from '../../ext/addresses.ts'
 import { getUrlHost, isThirdPartyHost } from '../../ext/blocklistEngine/hosts.ts'
 import { matches } from '../../ext/blocklistEngine/matches.ts'
 import type { ElementType } from '../../ext/blocklistEngine/options.ts'
 import type { FilterStore } from '../../ext/blocklistEngine/store.ts'
 import { type FilteringSettings, requestDomainIsException } from '../../ext/settings/filtering.ts'
-import { withoutWww } from '../../ext/withoutWww.ts'
 import { removeTrackingParams } from './trackingParameters.ts'
 
 export interface FilteredRequest {
@@ -16,8 +17,6 @@ export interface FilteredRequest {
 }
 
 export type Judgement = 'listed' | 'switchedOff' | { strippedUrl: string } | undefined
-
-const WEB_ADDRESS = /^https?:\/\//i
 
 const requestIsThirdParty = (pageHost: string, url: string): boolean =>
   isThirdPartyHost(withoutWww(pageHost), withoutWww(getUrlHost(url)))
@@ -31,7 +30,7 @@ export function isListed(
   options: FilteringSettings,
   { url, elementType, pageHost }: FilteredRequest,
 ): boolean {
-  if (!store || !elementType || !WEB_ADDRESS.test(url) || !isFilteredPage(options, pageHost)) return false
+  if (!store || !elementType || !isWebAddress(url) || !isFilteredPage(options, pageHost)) return false
   const isChecked =
     options.blockingLevel === 2 || pageHost === undefined || requestIsThirdParty(pageHost, url)
   return isChecked && matches(store, url, { domain: pageHost, elementType })
@@ -43,7 +42,7 @@ export function judge(
   request: FilteredRequest,
 ): Judgement {
   const { url, elementType, pageHost } = request
-  if (elementType && elementType !== 'document' && WEB_ADDRESS.test(url)) {
+  if (elementType && elementType !== 'document' && isWebAddress(url)) {
     if (options.contentTypes.includes(elementType)) return 'switchedOff'
     if (isListed(store, options, request)) return 'listed'
   }

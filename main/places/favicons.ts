@@ -1,12 +1,10 @@
+import { isWebAddress } from '../../ext/addresses.ts'
 import { handle } from '../../platform/router.ts'
 import { loadResource } from '../util/resources.ts'
 
 /** Some sites offer a large picture as their icon; what is larger than this is no icon. */
 const LIMITS = { size: 1024 * 1024, time: 10_000 }
 const UNNAMED = 'application/octet-stream'
-
-const isWebAddress = (url: unknown): url is string =>
-  typeof url === 'string' && URL.canParse(url) && /^https?:$/.test(new URL(url).protocol)
 
 async function getPicture(url: unknown): Promise<string | undefined> {
   if (!isWebAddress(url)) return undefined

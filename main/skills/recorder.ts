@@ -1,4 +1,5 @@
-import { isWebAddress, type ReviewEntry, type SkillStep } from '../../messages/skills.ts'
+import { isWebAddress } from '../../ext/addresses.ts'
+import type { ReviewEntry, SkillStep } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'

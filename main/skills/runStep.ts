@@ -1,6 +1,6 @@
+import { isWebAddress } from '../../ext/addresses.ts'
 import type { TypingFault } from '../../messages/agent.ts'
 import {
-  isWebAddress,
   SKILL_PAGE_SCRIPT,
   type SkillPageScript,
   type SkillStep,

@@ -1,5 +1,6 @@
+import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import { isWebAddress, type SkillStep, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import { type SkillStep, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
 
 export const STEP_LIMIT = 200
 

@@ -1,4 +1,5 @@
-import { isWebAddress, type Skill } from '../../messages/skills.ts'
+import { isWebAddress } from '../../ext/addresses.ts'
+import type { Skill } from '../../messages/skills.ts'
 import {
   isNumberMode,
   isTextMode,

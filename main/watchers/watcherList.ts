@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isWebAddress } from '../../messages/skills.ts'
+import { isWebAddress } from '../../ext/addresses.ts'
 import {
   MAIN_PROFILE_ONLY,
   type Watcher,

@@ -1,5 +1,5 @@
+import { isWebAddress, withoutWww } from '../../ext/addresses.ts'
 import { debounce } from '../../ext/timing.ts'
-import { withoutWww } from '../../ext/withoutWww.ts'
 import type { AppAnswer, PageCheck } from '../../messages/apps.ts'
 import { reported } from '../elements/dialogParts.ts'
 import { type IconName, icon } from '../elements/icon.ts'
@@ -61,7 +61,7 @@ function act(): void {
 async function runCheck(): Promise<void> {
   const own = ++lastCheck
   const tabId = tabs.getSelected()
-  const isOfWeb = tabId !== null && /^https?:/i.test(tabs.get(tabId)?.url ?? '')
+  const isOfWeb = tabId !== null && isWebAddress(tabs.get(tabId)?.url)
   const answer = isOfWeb ? await ipc.invoke('apps:check', tabId).catch(refusal) : undefined
   if (own !== lastCheck || tabId !== tabs.getSelected()) return
   check = answer?.ok && answer.web ? answer : undefined

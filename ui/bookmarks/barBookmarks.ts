@@ -1,4 +1,4 @@
-import { withoutWww } from '../../ext/withoutWww.ts'
+import { withoutWww } from '../../ext/addresses.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { hasBarTag } from './tags.ts'
 

@@ -1,4 +1,4 @@
-import { withoutWww } from '../../ext/withoutWww.ts'
+import { withoutWww } from '../../ext/addresses.ts'
 import { urlParser } from '../util/urlParser.ts'
 
 /** A text that may be written into the field, and the address that it then stands for. */

@@ -1,4 +1,4 @@
-import { withoutWww } from '../../ext/withoutWww.ts'
+import { withoutWww } from '../../ext/addresses.ts'
 import type { Json, Outcome } from '../../messages/define.ts'
 import { KEYS } from '../../messages/sites/permissions.ts'
 import { originOf, type PermissionList, type SiteInfo } from '../../messages/sites/siteData.ts'

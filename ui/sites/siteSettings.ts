@@ -1,4 +1,4 @@
-import { withoutWww } from '../../ext/withoutWww.ts'
+import { withoutWww } from '../../ext/addresses.ts'
 import type { Json } from '../../messages/define.ts'
 import { focusKey, textButton } from '../elements/dialogParts.ts'
 import type { IconName } from '../elements/icon.ts'

@@ -1,5 +1,5 @@
+import { isWebAddress, withoutWww } from '../../ext/addresses.ts'
 import { debounce } from '../../ext/timing.ts'
-import { withoutWww } from '../../ext/withoutWww.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { icon } from '../elements/icon.ts'
 import { connectPillButton, onShownPage } from '../navbar/pillButton.ts'
@@ -52,7 +52,7 @@ function render(): void {
 async function refresh(): Promise<void> {
   const tabId = tabs.getSelected()
   const own = ++seq
-  const isOfWeb = tabId !== null && /^https?:/i.test(tabs.get(tabId)?.url ?? '')
+  const isOfWeb = tabId !== null && isWebAddress(tabs.get(tabId)?.url)
   const answer = isOfWeb ? await ipc.invoke('zoom:get', tabId).catch(refusal) : undefined
   if (own !== seq || tabId !== tabs.getSelected()) return
   shown = isOfWeb && answer?.ok ? describe(tabId, answer) : undefined

@@ -1,3 +1,4 @@
+import { isWebAddress } from '../../ext/addresses.ts'
 import { cleanText } from '../../ext/cleanText.ts'
 import type { TabsSnapshot } from '../../messages/sync.ts'
 import type { SavedTab, SavedTask } from '../../messages/tabState.ts'
@@ -11,7 +12,7 @@ const MAX_TASK_NAME = 100
 
 function share({ url, title, private: isPrivate }: SavedTab): TabsSnapshot['tasks'][number]['tabs'] {
   const address = urlParser.getSourceURL(url)
-  const isShared = !isPrivate && /^https?:\/\//i.test(address) && address.length <= MAX_URL
+  const isShared = !isPrivate && isWebAddress(address) && address.length <= MAX_URL
   return isShared ? [{ url: address, title: cleanText(title, MAX_TITLE) }] : []
 }
 

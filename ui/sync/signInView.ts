@@ -1,3 +1,4 @@
+import { isWebAddress } from '../../ext/addresses.ts'
 import { DEFAULT_SYNC_SERVER } from '../../messages/sync.ts'
 import { make } from '../elements/make.ts'
 import type { StatusLine } from '../elements/statusLine.ts'
@@ -40,7 +41,7 @@ function serverForm(onSaved: () => void) {
   async function save(): Promise<void> {
     if (isBusy('server')) return
     const url = input.value.trim()
-    if (url && !/^https?:\/\//i.test(url)) {
+    if (url && !isWebAddress(url)) {
       line.say('The server address must start with https://', true)
       input.focus()
       return

@@ -1,6 +1,6 @@
+import { withoutWww } from '../../ext/addresses.ts'
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { throttle } from '../../ext/timing.ts'
-import { withoutWww } from '../../ext/withoutWww.ts'
 import { agentPanel } from '../agentPanel/agentPanel.ts'
 import type { IconName } from '../elements/icon.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'

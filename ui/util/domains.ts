@@ -1,7 +1,8 @@
 /** Which host names a typed text can mean, and which of them are reached over plain HTTP. */
+
+import { withoutWww } from '../../ext/addresses.ts'
 import httpsTopSites from '../../ext/httpsUpgrade/httpsTopSites.json' with { type: 'json' }
 import publicSuffixes from '../../ext/publicSuffixes/public_suffix_list.json' with { type: 'json' }
-import { withoutWww } from '../../ext/withoutWww.ts'
 import { startRecord } from './ipc.ts'
 
 const validIP4Regex = /^\d{1,3}(?:\.\d{1,3}){3}$/

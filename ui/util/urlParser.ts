@@ -1,6 +1,7 @@
 /** What typed texts and addresses mean: every module of a window asks here. */
+
+import { withoutWww } from '../../ext/addresses.ts'
 import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
-import { withoutWww } from '../../ext/withoutWww.ts'
 import { isLocalHost, isTopSite, validateDomain } from './domains.ts'
 import { startRecord } from './ipc.ts'
 import { searchEngine } from './searchEngine.ts'

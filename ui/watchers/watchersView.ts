@@ -1,4 +1,4 @@
-import { isWebAddress } from '../../messages/skills.ts'
+import { isWebAddress } from '../../ext/addresses.ts'
 import { isTextMode, MAIN_PROFILE_ONLY, type WatcherSummary } from '../../messages/watchers.ts'
 import { card, deleteButton, hint, primaryButton, secondaryButton } from '../agent/controls.ts'
 import { confirmDeletion, createSubView, heading, showFailure, showRefusal } from '../agent/subView.ts'

@@ -1,0 +1,6 @@
+/** The host by which people know a site. Sub-domains other than "www" are sites of their own. */
+export const withoutWww = (host: string): string => host.replace(/^www\./i, '')
+
+/** Whether it leads to a page of the web, and not to one of the browser's or a file of this computer. */
+export const isWebAddress = (url: unknown): url is string =>
+  typeof url === 'string' && /^https?:\/\//i.test(url)
