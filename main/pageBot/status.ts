@@ -1,6 +1,6 @@
 import type { BotStatus } from '../../messages/pageBot.ts'
+import { isClaudeCodeFound } from '../agent/engineChoice.ts'
 import { claudeKey } from '../agent/keys.ts'
-import { neighbours } from '../neighbours.ts'
 import { recentEvents } from './activity.ts'
 import { readPausedChats, readUsage } from './answers.ts'
 import { MODELS } from './checkSetup.ts'
@@ -52,7 +52,7 @@ export async function readStatus(): Promise<BotStatus> {
     siteTokensSaved: Object.keys(sites ?? {}),
     apiKeySaved: Boolean(await claudeKey.read()),
     gmail: await gmailState(),
-    claudeFound: neighbours.claudeCode?.isFound() === true,
+    claudeFound: isClaudeCodeFound(),
     ...fromBot,
     usdToPhp: Number(stored.usd_to_php) || USUAL_RATE,
     models: MODELS,
