@@ -30,3 +30,7 @@ export function visibleTextNodes(document: Document, leftOut: string): Text[] {
 /** The documents of a page's own frames that it may read. */
 export const readableFrames = (): Document[] =>
   [...document.querySelectorAll('iframe')].flatMap(frame => frame.contentDocument ?? [])
+
+/** The article that reader view shows, which lies in a frame of its own. */
+export const shownArticle = (): HTMLElement | undefined =>
+  document.querySelector<HTMLIFrameElement>('iframe.reader-frame')?.contentDocument?.body

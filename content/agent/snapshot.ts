@@ -1,6 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the model is to read what the user sees
 import type { PageSnapshot } from '../../messages/agent.ts'
 import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
+import { shownArticle } from '../visibleText.ts'
 
 const ELEMENT_LIMIT = 250
 const PAGE_TEXT_LIMIT = 12_000
@@ -87,7 +88,8 @@ function numberElements(): string[] {
 /** Numbers the elements that can be worked, and reads the page. The value of a password field is never in it. */
 export function snapshot(): PageSnapshot {
   const items = numberElements()
-  const text = (document.body?.innerText ?? '').replace(/\n{3,}/g, '\n\n')
+  const shown = [document.body, shownArticle()].map(part => part?.innerText).filter(Boolean)
+  const text = shown.join('\n\n').replace(/\n{3,}/g, '\n\n')
   const range = Math.max(0, document.documentElement.scrollHeight - innerHeight)
   return {
     text: cut(text, PAGE_TEXT_LIMIT),

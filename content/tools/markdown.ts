@@ -1,4 +1,5 @@
 import type { PageMarkdown } from '../../messages/tools.ts'
+import { shownArticle } from '../visibleText.ts'
 
 /** Of characters written, and of elements looked at. */
 const LIMIT = 60_000
@@ -207,8 +208,15 @@ function blocksIn(parent: Element): string[] {
   return blocks
 }
 
+/** A copy of an article, as its own elements are instances of its frame's classes. The copy loads nothing. */
+function copyOfArticle(): Element | undefined {
+  const article = shownArticle()
+  return article && document.implementation.createHTMLDocument().importNode(article, true)
+}
+
 /** What the page shows of its content, without its navigation and controls. It only reads. */
 export function pageMarkdown(): PageMarkdown {
-  const markdown = document.body ? blocksIn(document.body).join('\n\n') : ''
+  const content = copyOfArticle() ?? document.body
+  const markdown = content ? blocksIn(content).join('\n\n') : ''
   return { markdown: markdown.slice(0, LIMIT), truncated: truncated || markdown.length > LIMIT }
 }

@@ -3,7 +3,9 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { READER, viewerAddress } from '../../ext/viewers/addresses.ts'
-import { type Browser, freePort, startBrowser, type TabPage } from '../support/browser.ts'
+import { answerApproval, type BrowserWithBridge, callTool, startWithBridge } from '../support/bridge.ts'
+import { freePort, type TabPage } from '../support/browser.ts'
+import { choose } from '../support/menu.ts'
 import { openProxiedWeb, type ProxiedWeb } from '../support/proxiedWeb.ts'
 import { openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -15,11 +17,11 @@ const BUTTON = '.tab-item.active .reader-button'
 const ARTICLE = `document.querySelector('.reader-frame').contentDocument`
 
 let web: ProxiedWeb
-let browser: Browser
+let browser: BrowserWithBridge
 
 before(async () => {
   web = await openProxiedWeb(articles)
-  browser = await startBrowser({ settings: web.settings })
+  browser = await startWithBridge({ settings: web.settings })
 })
 
 after(async () => {
@@ -127,6 +129,23 @@ test('it reads behind a login, after a redirect, and in the character set that t
     'http://other.example/long/next',
   )
   assert.equal(await textOf(await read(`${NEWS}/cyrillic`), '.article-title'), 'Маяк')
+})
+
+test('connected apps read the article, and get it as Markdown', async () => {
+  await read(LIGHTHOUSE)
+  const client = await browser.connect()
+  const page = callTool(client, 'read_page')
+  await answerApproval(browser, 'Allow')
+  assert.match(await page, /The last <lighthouse> keeper of the north\n+Ada Quill/)
+
+  browser.press('ctrl+m')
+  await choose(browser, 'Tools')
+  await choose(browser, 'Send page to Claude Code')
+  await keepTrying('the article in the inbox', async () =>
+    (await callTool(client, 'get_inbox')).includes(
+      '\n# The last <lighthouse> keeper of the north\n\n## Ada Quill',
+    ),
+  )
 })
 
 test('an article on this computer shows its pictures', async () => {
