@@ -82,11 +82,21 @@ test('another tab hides the pair, and each of the two brings it back', async () 
   await showsPages('left', 'right')
 })
 
+test('the button between the titles swaps the pages', async () => {
+  for (const pages of [
+    ['right', 'left'],
+    ['left', 'right'],
+  ]) {
+    await browser.click('.corv-split-button[title="Swap panes"]')
+    await showsPages(...pages)
+  }
+})
+
 test('the divider resizes both pages, and the next pair begins where it was left', async () => {
   await browser.drag(divider, 'controlledframe[src$="/left"]')
   await showsPages('left', 'right')
   await browser.until(`Math.abs(${SHOWN}[0].width / innerWidth - 0.25) < 0.01`)
-  browser.press('ctrl+shift+g')
+  await browser.click('.corv-split-button[title^="Close"]')
   await showsPages('right')
   browser.press('ctrl+shift+g')
   await showsPages('right', 'other')
