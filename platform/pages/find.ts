@@ -22,15 +22,23 @@ export class PageFind {
   /** Counted through all frames. */
   #active = 0
   #last: Promise<unknown> = Promise.resolve()
+  /** How many texts were asked for. */
+  #texts = 0
 
   constructor(frames: Frames, script: string) {
     this.#frames = frames
     this.#script = script
   }
 
-  /** The same text with a direction goes on to the next match. The page may have changed: it is searched each time. */
-  find(text: string, isForward?: boolean): Promise<FindResult> {
+  /**
+   * The same text with a direction goes on to the next match. The page may have changed: it is searched each time.
+   * Gives nothing when the user has typed on by the time it is the text's turn.
+   */
+  find(text: string, isForward?: boolean): Promise<FindResult | undefined> {
+    if (isForward === undefined) this.#texts++
+    const number = this.#texts
     return this.#inTurn(async () => {
+      if (number < this.#texts) return undefined
       const isStep = isForward !== undefined && text === this.#text
       const { kept, onScreen } = await this.#search(text)
       const matches = this.#found.reduce((sum, { count }) => sum + count, 0)

@@ -415,7 +415,8 @@ export class PageView extends EventEmitter<PageEvents> {
   /** The same text with a direction goes on to the next match. Raises "found-in-page". */
   async findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): Promise<void> {
     const { find, navigation } = await this.#residence.page
-    navigation.tell('found-in-page', await find.find(text, options && (options.forward ?? true)))
+    const found = await find.find(text, options && (options.forward ?? true))
+    if (found) navigation.tell('found-in-page', found)
   }
 
   async stopFindInPage(action: FindEnd): Promise<void> {

@@ -1,6 +1,6 @@
 import { TEXT_MOVED } from '../../../messages/viewers.ts'
 import { findMatches, type Match, type Piece } from './matches.ts'
-import { holdersOf, isAboveScreen, rangeOf, reveal } from './reveal.ts'
+import { firstOnScreen, holdersOf, rangeOf, reveal } from './reveal.ts'
 
 /**
  * Finds text in a frame and marks it with CSS highlights, so that neither the page's document nor its selection
@@ -57,8 +57,8 @@ const find: FrameFind = {
     matches = findMatches(text)
     mark(MATCHES, matches.flat(), 0)
     const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
-    const onScreen = same >= 0 ? same : matches.findIndex(([first]) => !isAboveScreen(first))
-    return { count: matches.length, onScreen: Math.max(0, onScreen), active: same < 0 ? undefined : same }
+    if (same >= 0) return { count: matches.length, onScreen: same, active: same }
+    return { count: matches.length, onScreen: firstOnScreen(matches) }
   },
 
   activate(index) {

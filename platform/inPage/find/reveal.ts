@@ -1,4 +1,4 @@
-import type { Piece } from './matches.ts'
+import type { Match, Piece } from './matches.ts'
 
 /** A field's own range, which newer engines have. */
 type WithValueRange = { createValueRange?(from: number, to: number): Range }
@@ -37,11 +37,31 @@ const isSkipped = (holder: Element) =>
   holder.checkVisibility() && !holder.checkVisibility({ contentVisibilityAuto: true })
 
 /** Measures the nearest box that is laid out: the engine would lay out all that it has skipped to measure it. */
-export function isAboveScreen(piece: Piece): boolean {
+function isAboveScreen([piece]: Match): boolean {
   const holders = holdersOf(piece)
   const outermostSkipped = holders.findLastIndex(isSkipped)
   const box = outermostSkipped < 0 ? boxOf(piece) : holders[outermostSkipped + 1]!.getBoundingClientRect()
   return box.bottom <= 0
+}
+
+/**
+ * The number of the first match that is not above the screen. In a long text the engine takes a millisecond to measure
+ * one, but there they stand one below the other: few of them have to be measured.
+ */
+export function firstOnScreen(matches: readonly Match[]): number {
+  for (let start = 0, end = 0; start < matches.length; start = end) {
+    const [{ node }] = matches[start]!
+    while (matches[end]?.[0].node === node) end++
+    if (isAboveScreen(matches[end - 1]!)) continue
+    let [low, high] = [start, end - 1]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (isAboveScreen(matches[middle]!)) low = middle + 1
+      else high = middle
+    }
+    return low
+  }
+  return 0
 }
 
 function open(holders: readonly Element[]): void {
