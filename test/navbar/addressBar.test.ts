@@ -108,11 +108,13 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
   await titleIs('/page')
   await browser.click('#omnibox')
   await browser.until(`${selectedText} === '${address}'`)
+  await (await browser.findPage('/page')).evaluate(`location.hash = 'further'`)
+  await browser.until(`${selectedText} === '${address}#further'`)
   browser.type('unheard')
   await browser.until(`${field}.value === 'unheard'`)
   browser.press('Escape')
   await browser.until(`!document.body.classList.contains('is-edit-mode')`)
-  await (await browser.findPage('/page')).until(
+  await (await browser.findPage('/page#further')).until(
     `document.activeElement.localName === 'input' && document.hasFocus()`,
   )
   browser.type('typed into the page')

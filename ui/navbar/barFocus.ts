@@ -1,4 +1,5 @@
 import { webviews } from '../webviews/webviews.ts'
+import { tabEditor } from './tabEditor.ts'
 
 /** A click on the bars' buttons leaves the keyboard with the page; who walks to them with keys stays there. */
 export const barFocus = {
@@ -11,7 +12,10 @@ export const barFocus = {
         // Its popover takes the keyboard, maybe only when its code has been loaded.
         if (activeElement?.ariaHasPopup === 'dialog') return
         // Enter and Space click without a count.
-        if (isOnButton && event.detail > 0) webviews.focus()
+        if (!isOnButton || event.detail === 0) return
+        // Open, the address editor would take the keyboard back from the page.
+        if (!tabEditor.container.contains(activeElement)) tabEditor.hide()
+        webviews.focus()
       })
     }
   },

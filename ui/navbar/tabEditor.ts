@@ -3,7 +3,7 @@ import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
-import { tabs } from '../tabState/tabState.ts'
+import { tabs, tasks } from '../tabState/tabState.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -16,6 +16,8 @@ const FOCUS_SETTLES = 30
 let star: HTMLElement | undefined
 let shield: HTMLElement | undefined
 let isShown = false
+/** The page's address, if the editor was opened with it. */
+let offered: string | undefined
 
 /** The address as the user knows it: that of the page itself, when a viewer shows it. */
 function addressOf(tabId: string): string {
@@ -44,7 +46,8 @@ export const tabEditor = {
     if (shield) contentBlockingToggle.update(tabId, shield)
     document.body.classList.add('is-edit-mode')
 
-    input.value = editingValue || addressOf(tabId)
+    offered = editingValue ? undefined : addressOf(tabId)
+    input.value = offered ?? editingValue
     input.focus()
     if (!editingValue) input.select()
     input.scrollLeft = 0
@@ -82,6 +85,12 @@ export const tabEditor = {
       else typeThroughCompletion(event)
     })
     document.getElementById('webviews')?.addEventListener('click', tabEditor.hide)
+    // The next page may arrive after the user has asked for its address.
+    tasks.on('tab-updated', (...[tabId, key]) => {
+      const isUntouched = isShown && document.activeElement === input && input.value === offered
+      if (key === 'url' && isUntouched && tabId === tabs.getSelected() && addressOf(tabId) !== offered)
+        tabEditor.show(tabId)
+    })
     // A press in a page can be told after the key that followed it has opened another tab.
     webviews.bindEvent('input-event', tabId => {
       if (tabId === webviews.selectedId) tabEditor.hide()
