@@ -15,6 +15,8 @@ function windowButton(id: string, title: string, glyph: IconName, act: () => voi
   const button = make('button', '', icon(glyph))
   Object.assign(button, { id, title, type: 'button', tabIndex: -1 })
   button.addEventListener('click', act)
+  // The page keeps the keyboard, also for when the window comes back.
+  button.addEventListener('mousedown', event => event.preventDefault())
   return button
 }
 
