@@ -46,13 +46,15 @@ export interface AppState extends AppPageState {
   popups: (AppPageState & { bounds: { x: number; y: number; width: number; height: number } })[]
 }
 
-export type AppAction = 'back' | 'reload' | 'stop' | 'open-in-browser' | 'close'
+export type AppAction = 'back' | 'reload' | 'stop' | 'open-in-browser' | 'close' | 'focus'
 
 export const appWindowMessages = {
   'appshell:action': fromAppWindow<{ page: number; action: AppAction }>(),
   'appshell:permission': fromAppWindow<{ id: number; allow: boolean }>(),
   /** A link in an app's page leads out of the app. */
   'app-link-left': fromContent<string>(),
+  /** The next window that the page opens may be for the answer to a form. */
+  'app-form-sent': fromContent(),
 }
 
 export interface AppWindowNotices {

@@ -150,6 +150,8 @@ export class AppWindow {
       this.#top.page.focus().catch(swallow)
       this.#pushState().catch(swallow)
     })
+    window.on('focus', () => window.send('focus'))
+    window.on('blur', () => window.send('blur'))
     window.on('reservedKey', key => {
       const pressed = { code: '', alt: false, shift: false, control: false, meta: false, ...key }
       if (!this.#top.press(pressed)) handToPage(this.#top.page, key)

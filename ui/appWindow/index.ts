@@ -1,6 +1,7 @@
 // First, because a module may look up texts while it is loaded.
 import '../util/language.ts'
 import { contrastFor } from '../../ext/profiles/colors.ts'
+import { bindStrings } from '../../localization/bind.ts'
 import { APP_BAR_HEIGHT, type AppLook, type AppState, type AppWindowStart } from '../../messages/appWindow.ts'
 import { markStyle } from '../appearance/styleClasses.ts'
 import { iconButton } from '../elements/iconButton.ts'
@@ -108,7 +109,9 @@ function drawBar(): void {
   open.classList.add('as-end')
   showLoading()
   bar.element.style.height = `${APP_BAR_HEIGHT}px`
-  bar.element.append(appIcon(), back, reload, make('span', 'as-name', name), ...bar.parts, open)
+  back.classList.add('as-back')
+  const title = Object.assign(make('span', 'as-name', name), { dir: 'auto' })
+  bar.element.append(appIcon(), back, reload, title, ...bar.parts, open)
   body.classList.toggle('separate-titlebar', !overlay)
   body.style.background = background
   if (!themeColor) return
@@ -120,6 +123,7 @@ function drawBar(): void {
 /** Each covers the page that waits for the answer. */
 const questions = new Map<string, HTMLElement>()
 
+bindStrings(document)
 markBody()
 drawBar()
 applyLook(look)
@@ -127,6 +131,12 @@ addWindowButtons(bar.element)
 dialogs.initialize()
 ipc.on('appshell:look', applyLook)
 ipc.on('appshell:state', applyState)
+ipc.on('focus', () => {
+  const { activeElement } = document
+  const isInUse =
+    corvellaWindow.isPage(activeElement) || activeElement?.closest('dialog, .menu-layer, .as-perm')
+  if (!isInUse) bar.act('focus')
+})
 ipc.on('download-info', ({ name: file, status, error }) => {
   if (status === 'completed') toast(`Downloaded ${file}`)
   if (status === 'interrupted') toast(`${file} could not be downloaded. ${error ?? ''}`, true)
