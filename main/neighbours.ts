@@ -40,6 +40,8 @@ export interface Neighbours {
     windowOf(page: PageView): NativeWindow | undefined
     /** Decides on a window that the page wants to open; false for any other page. */
     openNewWindow(page: PageView, request: NewWindowRequest): boolean
+    /** Takes what a tab's page would tell the window that shows it. */
+    hearPage(page: PageView, name: string, data: unknown): void
     /** True for an app's page, which is then answered. `isCovered`: the user has allowed it before. */
     askPermission(
       page: PageView,

@@ -6,6 +6,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { NavigationHistory, PageView } from '../../platform/pages/pageView.ts'
 import { opensInPDFViewer } from '../downloads/fileView.ts'
 import { neighbours } from '../neighbours.ts'
+import { openInBrowser } from './openInBrowser.ts'
 import { type PermissionPrompts, queuePermissions } from './permissionPrompts.ts'
 import { inScope, placeOf } from './values.ts'
 
@@ -17,6 +18,13 @@ const ZOOM_BASE = 1.2
 const ZOOM_STEP = 0.5
 const ZOOM_LEVELS = { smallest: -8, largest: 9 }
 const ZOOM_FACTORS = { smallest: 0.25, largest: 5 }
+
+/** So many tabs may a script open in this time, in ms, without the user's doing. */
+const MAX_LED_OUT = 3
+const LED_OUT_WINDOW = 20_000
+
+/** How far the wheel turns for a step of zoom. */
+const WHEEL_STEP = 50
 
 const isMac = process.platform === 'darwin'
 
@@ -58,7 +66,7 @@ export interface AppPageOptions {
 
 const ACTIONS: [combinations: string[], run: (page: AppPage) => void][] = [
   [['mod+r', 'f5', 'shift+f5'], page => page.reload().catch(swallow)],
-  [['shift+mod+r', 'mod+f5'], ({ page }) => page.reloadIgnoringCache().catch(swallow)],
+  [['shift+mod+r', 'mod+f5'], page => page.reload('ignoringCache').catch(swallow)],
   [['alt+left'], page => page.goBack().catch(swallow)],
   [['alt+right'], ({ page }) => page.goForward().catch(swallow)],
   [['mod+w'], page => page.close()],
@@ -77,6 +85,9 @@ export class AppPage {
   readonly page: PageView
   readonly permissions: PermissionPrompts
   readonly #options: AppPageOptions
+  #turned = 0
+  /** When, since the user's last press. */
+  #ledOut: number[] = []
 
   constructor(page: PageView, options: AppPageOptions) {
     this.page = page
@@ -98,8 +109,14 @@ export class AppPage {
     page.on('render-process-gone', ({ reason }) => {
       if (reason !== 'clean-exit') page.load(errorPageFor('crash', this.address))
     })
+    const forgive = () => {
+      this.#ledOut = []
+    }
+    page.on('input-event', forgive)
     page.on('before-input-event', input => {
-      if (input.type === 'keyDown') this.press(input)
+      if (input.type !== 'keyDown') return
+      forgive()
+      this.press(input)
     })
   }
 
@@ -133,14 +150,23 @@ export class AppPage {
     return run !== undefined
   }
 
+  /** Shows an address out of the app in the browser. */
+  leadOut(url: string): void {
+    this.#ledOut = this.#ledOut.filter(time => Date.now() - time < LED_OUT_WINDOW)
+    if (this.#ledOut.length >= MAX_LED_OUT) return
+    this.#ledOut.push(Date.now())
+    openInBrowser(url)
+  }
+
   async goBack(): Promise<void> {
     const offset = offsetBack(await this.page.getNavigationHistory())
     if (offset < 0) await this.page.goToOffset(offset)
   }
 
   /** Loads the address anew in place of an error page. */
-  async reload(): Promise<void> {
+  async reload(how?: 'ignoringCache'): Promise<void> {
     if (isErrorPage(this.page.url)) await this.page.load(this.address)
+    else if (how) await this.page.reloadIgnoringCache()
     else await this.page.reload()
   }
 
@@ -149,6 +175,15 @@ export class AppPage {
     const level = steps === 0 ? 0 : Math.log(page.zoomFactor) / Math.log(ZOOM_BASE) + steps * ZOOM_STEP
     page.zoomFactor = clamp(ZOOM_BASE ** clamp(level, ZOOM_LEVELS), ZOOM_FACTORS)
     neighbours.corvSiteZoom?.remember(page)
+  }
+
+  /** With Control or Command held the wheel zooms. */
+  turnWheel({ deltaY, ctrlKey, metaKey, defaultPrevented }: Record<string, unknown>): void {
+    if (defaultPrevented || !(isMac ? metaKey : ctrlKey) || !Number.isFinite(deltaY)) return
+    this.#turned += Number(deltaY)
+    if (Math.abs(this.#turned) < WHEEL_STEP) return
+    this.zoomBy(-Math.sign(this.#turned))
+    this.#turned = 0
   }
 
   close(): void {

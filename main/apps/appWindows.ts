@@ -19,6 +19,7 @@ import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { AppWindow, WEB_BACKGROUND } from './appWindow.ts'
 import { toPixels } from './icons.ts'
 import { openInBrowser } from './openInBrowser.ts'
+import { hearPage as hear } from './pageMessages.ts'
 import { appUserModelId } from './shortcuts.ts'
 import { type AppStore, type InstalledApp, pngAddress } from './store.ts'
 import { inScope } from './values.ts'
@@ -37,6 +38,8 @@ export const isOpen = (id: string): boolean => open.some(({ app }) => app.id ===
 
 const windowWith = (page: PageView) => open.find(({ pages }) => pages.some(each => each.page === page))
 const windowAt = (window: NativeWindow) => open.find(each => each.window === window)
+
+const appPageOf = (page: PageView) => windowWith(page)?.pages.find(each => each.page === page)
 
 export const windowOf = (page: PageView): NativeWindow | undefined => windowWith(page)?.window
 
@@ -99,9 +102,22 @@ export async function closeWindowsOf(id: string): Promise<void> {
   await Promise.all(open.filter(({ app }) => app.id === id).map(({ window }) => window.close()))
 }
 
+/** How long a window takes from the form that it is for. */
+const FORM_LIMIT = 3000
+const formsSent = new WeakMap<PageView, number>()
+
+function isForForm(page: PageView): boolean {
+  const sent = formsSent.get(page) ?? Number.NEGATIVE_INFINITY
+  formsSent.delete(page)
+  return performance.now() - sent < FORM_LIMIT
+}
+
 const isNamed = (url: string) => url !== '' && url !== 'about:blank'
 
-/** Links lead to a window or a tab of their own; what a script opens stays above the page that it belongs to. */
+/**
+ * Links lead to a window or a tab of their own. What a script opens stays above the page that it belongs to, and so does
+ * the answer to a form: only the page's own request carries what the form has sent.
+ */
 function decideNewWindow(opener: AppWindow, page: PageView, request: NewWindowRequest): void {
   const { url, hasFeatures } = request
   const { app } = opener
@@ -110,9 +126,10 @@ function decideNewWindow(opener: AppWindow, page: PageView, request: NewWindowRe
   if (!store.find(app.id)) return
   const isOfApp = inScope(url, app.scope)
   const isLink = isNamed(url) && !hasFeatures
-  if (isLink && isOfApp) openApp(app, url)
-  else if (isLink) openInBrowser(url)
-  else if (!sitePermissions.popupBlocked(page)) opener.openPopup(request, isOfApp ? app.scope : undefined)
+  if (!isLink && sitePermissions.popupBlocked(page)) return
+  if (!isLink || isForForm(page)) opener.openPopup(request, isOfApp ? app.scope : undefined)
+  else if (isOfApp) openApp(app, url)
+  else openInBrowser(url)
 }
 
 export function openNewWindow(page: PageView, request: NewWindowRequest): boolean {
@@ -121,13 +138,18 @@ export function openNewWindow(page: PageView, request: NewWindowRequest): boolea
   return opener !== undefined
 }
 
+export function hearPage(page: PageView, name: string, data: unknown): void {
+  const [window, appPage] = [windowOf(page), appPageOf(page)]
+  if (window && appPage) hear(window, appPage, name, data)
+}
+
 export function askPermission(
   page: PageView,
   request: PermissionRequest,
   answer: (isAllowed: boolean) => void,
   isCovered: boolean,
 ): boolean {
-  const asker = windowWith(page)?.pages.find(each => each.page === page)
+  const asker = appPageOf(page)
   asker?.permissions.ask(request, answer, isCovered)
   return asker !== undefined
 }
@@ -144,8 +166,9 @@ export function initialize(apps: AppStore): void {
   handle('appshell:action', ({ page, action }, window) => windowAt(window)?.act(page, action))
   handle('appshell:permission', ({ id, allow }, window) => windowAt(window)?.answerPermission(id, allow))
   handle('app-link-left', (url, { page, frameId }) => {
-    if (frameId === page.documentId && windowWith(page)) openInBrowser(url)
+    if (frameId === page.documentId) appPageOf(page)?.leadOut(url)
   })
+  handle('app-form-sent', (_, { page }) => void formsSent.set(page, performance.now()))
   settings.listen('darkThemeIsActive', pushLook)
   settings.listen('corvStyle', pushLook)
   settings.listen('filtering', () => {

@@ -132,6 +132,7 @@ export function initialize(): void {
     windowCount: () => appWindows?.windowCount() ?? 0,
     windowOf: page => appWindows?.windowOf(page),
     openNewWindow: (page, request) => appWindows?.openNewWindow(page, request) ?? false,
+    hearPage: (page, ...rest) => appWindows?.hearPage(page, ...rest),
     askPermission: (page, ...rest) => appWindows?.askPermission(page, ...rest) ?? false,
   }
 }

@@ -265,6 +265,7 @@ export function initialize(): void {
 
   relayPageMessages((name, data, { page, frameId, frameURL }) => {
     const id = getTabIDFromWebContents(page)
-    if (id !== undefined) listenerOf(page)?.send('view-ipc', { id, name, data, frameId, frameURL })
+    if (id === undefined) neighbours.corvApps?.hearPage(page, name, data)
+    else listenerOf(page)?.send('view-ipc', { id, name, data, frameId, frameURL })
   })
 }

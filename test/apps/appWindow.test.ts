@@ -38,6 +38,7 @@ const PAGES: Record<string, string> = {
   '/app/': `<a id=outer href=/outer>outer</a> <a id=login href=login>login</a>
     <a id=window href=three target=_blank>three</a> <a id=file href=file>file</a> <input id=upload type=file>
     <button id=popup onclick="open('${login}/popup', 'sign-in', 'width=500,height=400')">Sign in</button>
+    <form method=post action=receipt target=_blank><input name=order value=7><button id=receipt>receipt</button></form>
     <button id=note onclick="open('note', 'note', 'width=500,height=400')">note</button>
     <button id=ask onclick="document.title = confirm('Sure?')">ask</button>
     <button id=microphone onclick="${MICROPHONE}">microphone</button>
@@ -99,6 +100,11 @@ test('the window has one bar, in the colour of the app, and is its own in the ta
     await browser.until(`${IS_MAXIMIZED} === ${isMaximized}`)
   }
   await browser.until('outerWidth === 1100')
+  // Its buttons leave the keyboard to the page, which has it again when the window comes back.
+  await browser.click('#minimize-button')
+  await browser.until(`matchMedia('(display-state: minimized)').matches`)
+  xdotool('search', '--class', 'Corvella.App', 'windowactivate', '--sync')
+  await page.until('document.hasFocus()')
 })
 
 test('with no browser window open the app asks, signs in, downloads and uploads', async () => {
@@ -136,6 +142,10 @@ test('a page that can not be had is told of, and is nothing to go back to', asyn
 
 test('a PDF is shown by the browser, as the app that it belongs to, and left with one step', async () => {
   await page.evaluate(`location.href = 'report.pdf'`)
+  // A damaged one is offered as a file.
+  const path = join(userDataPath, 'report.pdf')
+  await answerSaveDialog(browser, path)
+  await keepTrying('the download', () => existsSync(path))
   await page.until(`location.pathname.endsWith('/pdfViewer/index.html') && ${isLoaded}`)
   assert.equal(await host(), undefined)
   browser.press('alt+Left')
@@ -161,6 +171,17 @@ test('a sign-in in a pop-up talks to the app and closes itself', async () => {
   await browser.until(
     `!document.querySelector('.popup-edge') && document.querySelectorAll('controlledframe').length > 0`,
   )
+  await page.until('document.hasFocus()')
+})
+
+test('the answer to a form that wants a window stands above the app, and the form is sent whole', async () => {
+  posted.length = 0
+  await page.click('#receipt')
+  const receipt = await browser.findPage('/app/receipt')
+  await receipt.until(isLoaded)
+  assert.deepEqual(posted, ['order=7'])
+  assert.equal(await browser.countWindows(), 1)
+  browser.press('ctrl+w')
   await page.until('document.hasFocus()')
 })
 
@@ -226,6 +247,8 @@ test('a link out of the app opens one tab, also one that a service worker would 
   await page.click('h1')
   browser.press('ctrl+plus')
   await tab.until(`devicePixelRatio > ${zoom}`)
+  await page.wheel('h1', 2, 'ctrl')
+  await tab.until(`devicePixelRatio <= ${zoom}`)
 
   await page.click('#note')
   const note = await browser.findPage('/app/note')
