@@ -195,7 +195,7 @@ test("the keys of the browser are the page's", async () => {
   await page.until(
     `innerWidth === ${await browser.evaluate('screen.width')} && innerHeight === ${await browser.evaluate('screen.height')}`,
   )
-  assert.equal(await shown(browser, '#bar'), undefined)
+  await becomes(() => shown(browser, '#bar'), undefined)
   await page.evaluate('document.exitFullscreen()')
   await browser.until(`document.getElementById('bar').checkVisibility()`)
 })
