@@ -5,7 +5,7 @@ import type { Block } from './block.ts'
 import { isBusy, setDisabled, whileBusy } from './frame.ts'
 import { accountLine, action, actions, messageLine } from './parts.ts'
 import { ask, status } from './syncStatus.ts'
-import { relativeTime } from './times.ts'
+import { relativeTime, timeUntil } from './times.ts'
 
 const CHIPS = {
   idle: ['On', 'carbon:checkmark-outline'],
@@ -103,7 +103,7 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
       const { lastError, nextRetryAt } = status
       faultLine.hidden = !isFaulty
       setText(fault, isFaulty ? (lastError ?? 'The last sync failed.') : '')
-      setText(retry, isFaulty && nextRetryAt ? ` Trying again ${relativeTime(nextRetryAt)}.` : '')
+      setText(retry, isFaulty && nextRetryAt ? ` Trying again ${timeUntil(nextRetryAt)}.` : '')
       updateButtons()
     },
   }

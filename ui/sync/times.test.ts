@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { relativeTime } from './times.ts'
+import { relativeTime, timeUntil } from './times.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -8,20 +8,22 @@ const HOUR = 60 * MINUTE
 const now = Date.parse('2030-05-06T12:00:00')
 
 test('times are told from now, in the largest unit that fits', () => {
-  const expected: [ahead: number, text: string][] = [
-    [-44 * SECOND, 'just now'],
-    [-46 * SECOND, '1 min ago'],
-    [-59 * MINUTE - 40 * SECOND, '60 min ago'],
-    [-90 * MINUTE, '2 h ago'],
-    [-47 * HOUR, '2 d ago'],
-    [-8 * 24 * HOUR, new Date(now - 8 * 24 * HOUR).toLocaleDateString()],
-    [30 * SECOND, 'in a moment'],
-    [10 * MINUTE, 'in 10 min'],
+  const past: [age: number, text: string][] = [
+    [44 * SECOND, 'just now'],
+    [46 * SECOND, '1 min ago'],
+    [59 * MINUTE + 40 * SECOND, '60 min ago'],
+    [90 * MINUTE, '2 h ago'],
+    [47 * HOUR, '2 d ago'],
+    [8 * 24 * HOUR, new Date(now - 8 * 24 * HOUR).toLocaleDateString()],
+    [-5 * 24 * HOUR, 'just now'],
   ]
   assert.deepEqual(
-    expected.map(([ahead]) => [ahead, relativeTime(now + ahead, now)]),
-    expected,
+    past.map(([age]) => [age, relativeTime(now - age, now)]),
+    past,
   )
-  assert.match(relativeTime(now + 2 * HOUR, now), /^at 0?2:00|^at 14:00/)
   assert.equal(relativeTime(null, now), 'never')
+
+  assert.equal(timeUntil(now + 30 * SECOND, now), 'in a moment')
+  assert.equal(timeUntil(now + 10 * MINUTE, now), 'in 10 min')
+  assert.match(timeUntil(now + 2 * HOUR, now), /^at 0?2:00|^at 14:00/)
 })

@@ -4,17 +4,17 @@ const DAY = 24 * HOUR
 
 const rounded = (time: number, unit: number): number => Math.max(1, Math.round(time / unit))
 
-function until(time: number, now: number): string {
+/** When something will happen. */
+export function timeUntil(time: number, now = Date.now()): string {
   const left = time - now
   if (left < MINUTE) return 'in a moment'
   if (left < HOUR) return `in ${rounded(left, MINUTE)} min`
   return `at ${new Date(time).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })}`
 }
 
-/** How long ago a time is, or how far ahead. */
+/** How long ago something has happened; just now, where the clock of another computer is ahead. */
 export function relativeTime(time: number | null, now = Date.now()): string {
   if (!time) return 'never'
-  if (time > now) return until(time, now)
   const age = now - time
   if (age < 45_000) return 'just now'
   if (age < HOUR) return `${rounded(age, MINUTE)} min ago`
