@@ -80,7 +80,7 @@ export function whileBusy<Result>(
 ): Promise<Result | undefined> {
   return once(key, async () => {
     const content = [...button.childNodes]
-    button.replaceChildren(icon('carbon:renew corv-spin'), label)
+    button.replaceChildren(icon('carbon:renew corv-spin'), make('span', '', label))
     setDisabled(button, true)
     button.ariaBusy = 'true'
     try {

@@ -27,7 +27,7 @@ function setText(element: HTMLElement, text: string): void {
 function setContent(button: HTMLElement, label: string, picture: IconName): void {
   if (button.dataset.shows === label) return
   button.dataset.shows = label
-  button.replaceChildren(icon(picture), label)
+  button.replaceChildren(icon(picture), make('span', '', label))
 }
 
 function lastSyncText(): string {
