@@ -16,6 +16,7 @@ import {
   removeProfile,
   startComputer,
   statusOf,
+  syncNow,
 } from './computers.ts'
 
 const folder = newProfile()
@@ -85,10 +86,13 @@ test('a server that is gone is told, disturbs nothing, and gets the changes late
   server.intervene = undefined
   const { bookmarks } = server.accounts.get(EMAIL)!.collections
   assert.equal(bookmarks!.rows.size, 0)
-  await press(browser, '#sync-now')
-  await panelSays(browser, 'Synced.')
+  // As the next try does by itself.
+  assert.equal((await syncNow(browser)).ok, true)
   assert.equal(bookmarks!.rows.size, 1)
   await browser.until(`!${BUTTON}.dataset.syncAlert`)
+  await browser.until(`!document.getElementById('sync-panel').innerText.includes('Could not reach')`)
+  await press(browser, '#sync-now')
+  await panelSays(browser, 'Synced.')
 
   server.intervene = faults.noConnection
   await press(browser, '#sync-signout')

@@ -44,6 +44,7 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   const retry = make('span')
   const faultLine = make('p', 'sync-fault', fault, retry)
   const line = messageLine()
+  let hasFailed = false
   const syncButton = action('sync-now', 'Sync now', syncNow, { icon: 'carbon:renew', kind: 'primary' })
   syncButton.dataset.autofocus = ''
   const pauseButton = action('sync-pause', 'Pause', togglePause, { icon: 'carbon:pause-outline' })
@@ -65,6 +66,12 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
     if (!answer) return
     if (!answer.ok) line.say(answer.error, true)
     else line.say(paused ? 'Sync paused. Changes on this PC are sent when you resume.' : 'Sync resumed.')
+  }
+
+  /** A later try has worked: neither the line nor a list may go on telling that the server is gone. */
+  function forgetFailure(): void {
+    if (line.element.classList.contains('error')) line.say('')
+    onSynced()
   }
 
   function updateButtons(): void {
@@ -100,6 +107,11 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
       setContent(chip, label, picture)
       setText(lastSync, lastSyncText())
       const isFaulty = status.state === 'error'
+      if (isFaulty) hasFailed = true
+      else if (hasFailed && status.state === 'idle') {
+        hasFailed = false
+        if (!isBusy('sync-now')) forgetFailure()
+      }
       const { lastError, nextRetryAt } = status
       faultLine.hidden = !isFaulty
       setText(fault, isFaulty ? (lastError ?? 'The last sync failed.') : '')
