@@ -28,7 +28,7 @@ function suggest(input: HTMLInputElement, text: string | null): void {
 }
 
 function serverForm(onSaved: () => void) {
-  const { element, input } = field('sync-server-url', 'Sync server', {
+  const { element: addressField, input } = field('sync-server-url', 'Sync server', {
     type: 'url',
     maxLength: 2048,
     placeholder: DEFAULT_SYNC_SERVER,
@@ -36,26 +36,28 @@ function serverForm(onSaved: () => void) {
   })
   const saveButton = action('sync-server-save', 'Save server', save, { icon: 'carbon:checkmark' })
   const line = messageLine()
+  const element = details('Advanced', addressField, saveButton, line.element)
   let isEdited = false
 
-  async function save(): Promise<void> {
-    if (isBusy('server')) return
+  function refuse(text: string): false {
+    element.open = true
+    line.say(text, true)
+    input.focus()
+    return false
+  }
+
+  /** Gives whether the address in the field is in force. */
+  async function save(): Promise<boolean> {
     const url = input.value.trim()
-    if (url && !isWebAddress(url)) {
-      line.say('The server address must start with https://', true)
-      input.focus()
-      return
-    }
+    if (url && !isWebAddress(url)) return refuse('The server address must start with https://')
     const answer = await whileBusy('server', saveButton, 'Saving...', () => ask('sync:setServerUrl', { url }))
-    if (!answer) return
-    if (!answer.ok) {
-      line.say(answer.error, true)
-      return
-    }
+    if (!answer) return false
+    if (!answer.ok) return refuse(answer.error)
     isEdited = false
     onSaved()
     input.value = chosenServer()
     line.say(`Saved. Sync will use ${input.value || 'the default server'}.`)
+    return true
   }
 
   input.addEventListener('input', () => {
@@ -63,8 +65,10 @@ function serverForm(onSaved: () => void) {
   })
   onEnter(input, save)
   return {
-    element: details('Advanced', element, saveButton, line.element),
+    element,
     input,
+    /** A password must go where the field says, and nowhere else. */
+    saveEdited: async () => !isEdited || save(),
     update() {
       if (!isEdited && input !== document.activeElement) input.value = chosenServer()
     },
@@ -100,9 +104,10 @@ export function signInView(): View {
   }
 
   /** For both ways to sign in, of which one excludes the other. */
-  function mayBegin(to: StatusLine): boolean {
+  async function mayBegin(to: StatusLine): Promise<boolean> {
     if (isBusy('sign-in')) return false
     clearLines()
+    if (!(await server.saveEdited())) return false
     if (!isServerMissing()) return true
     to.say(NO_SERVER, true)
     server.element.open = true
@@ -121,7 +126,7 @@ export function signInView(): View {
   }
 
   async function signIn(): Promise<void> {
-    if (!mayBegin(line)) return
+    if (!(await mayBegin(line))) return
     const address = email.input.value.trim()
     if (!/^[^\s@]+@[^\s@]+$/.test(address)) {
       return refuse(`Enter your mailbox address, like ${EXAMPLE}.`, email.input)
@@ -137,7 +142,7 @@ export function signInView(): View {
   }
 
   async function signInBrimvale(): Promise<void> {
-    if (!mayBegin(brimvaleLine)) return
+    if (!(await mayBegin(brimvaleLine))) return
     brimvaleLine.say('Continue in the Brimvale sign-in window...')
     const answer = await whileBusy('sign-in', brimvaleButton, 'Waiting for Brimvale...', () =>
       ask('sync:signInBrimvale', deviceName()),
