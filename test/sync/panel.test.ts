@@ -20,6 +20,8 @@ after(async () => {
 })
 
 const focusIs = (id: string) => becomes(() => browser.evaluate('document.activeElement.id'), id)
+/** Screen readers tell only what is added to a line that is there already. */
+const ARE_LINES_HEARD = `[...document.querySelectorAll('#sync-panel [role=status]')].every(line => line.checkVisibility())`
 /** Spares the test the long way by the Tab key. */
 const moveTo = (id: string) => browser.evaluate(`document.getElementById('${id}').focus()`)
 
@@ -32,15 +34,18 @@ test('nothing is sent before the user names a server, and sync is turned on with
   browser.type(EMAIL)
   browser.press('Return')
   await focusIs('sync-server-url')
-  browser.type(server.address)
+  browser.type('http://sync.example')
   browser.press('Return')
-  await panelSays(browser, `Saved. Sync will use ${server.address}.`)
+  await panelSays(browser, 'Use an https:// address with no path')
+  browser.press('ctrl+a')
+  browser.type(server.address)
   assert.deepEqual(server.requests, [])
 
   await moveTo('sync-password')
   browser.type(MAILBOX_PASSWORD)
   browser.press('Return')
   await focusIs('sync-pass-new')
+  assert.ok(await browser.evaluate(ARE_LINES_HEARD))
   browser.type(PASSPHRASE)
   browser.press('Tab')
   browser.type('another')
