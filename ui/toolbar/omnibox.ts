@@ -1,6 +1,5 @@
 import { withoutWww } from '../../ext/addresses.ts'
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
-import { throttle } from '../../ext/timing.ts'
 import { agentPanel } from '../agentPanel/agentPanel.ts'
 import type { IconName } from '../elements/icon.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
@@ -102,7 +101,8 @@ export const omnibox = {
     new MutationObserver(() => {
       if (document.body.classList.contains('is-edit-mode')) omnibox.positionSearchbar()
     }).observe(document.body, { attributeFilter: ['class'] })
-    addEventListener('resize', throttle(omnibox.positionSearchbar, 100))
+    // With the window, and with the buttons beside it: those of extensions come later.
+    new ResizeObserver(omnibox.positionSearchbar).observe(pill)
   },
 }
 
