@@ -14,6 +14,7 @@ element.ariaLive = 'polite'
 /** The entries that arriving text is appended to. */
 const current = new Map<Streamed, HTMLElement>()
 let isScrollDue = false
+let isAtEnd = true
 
 /** Once a frame: finding the end lays out the whole conversation, and text comes in hundreds of pieces a second. */
 function scroll(): void {
@@ -24,6 +25,12 @@ function scroll(): void {
     element.scrollTop = element.scrollHeight
   })
 }
+
+element.addEventListener('scroll', () => {
+  isAtEnd = element.scrollHeight - element.scrollTop - element.clientHeight < 2
+})
+// A bar that opens below the page, such as that of downloads, would cover the newest entries.
+new ResizeObserver(() => isAtEnd && scroll()).observe(element)
 
 function add(role: Role, ...content: (string | Node)[]): HTMLElement {
   const entry = make('div', `agent-msg agent-${role}`, ...content)
