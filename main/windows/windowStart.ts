@@ -99,6 +99,7 @@ export async function startRecordFor(
     settings: settings.list,
     ...surroundings(),
     isFocusMode: focusMode.isEnabled,
+    isMaximized: entry.win.state === 'maximized',
     hasDebugLog: debug.enabled,
     knownHosts,
     session: start,

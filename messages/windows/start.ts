@@ -19,6 +19,7 @@ export interface StartRecord {
   readonly translations?: Readonly<Record<string, string | { readonly unsafeHTML: string | null } | null>>
   readonly platform: 'mac' | 'windows' | 'linux'
   readonly isFocusMode: boolean
+  readonly isMaximized?: boolean
   /** The main process prints what the window swallows. */
   readonly hasDebugLog?: boolean
   /** Host names of this computer's hosts file, in lower case. */

@@ -3,7 +3,7 @@ import { ipc, startRecord } from './ipc.ts'
 export const { platform: platformType } = startRecord
 
 const listeners = new Set<() => void>()
-let isMaximized = false
+let isMaximized = startRecord.isMaximized === true
 let isFullScreen = false
 
 function follow(state: { isMaximized?: boolean; isFullScreen?: boolean }): () => void {
@@ -37,10 +37,12 @@ export function markBody(): void {
   const { classList } = document.body
   classList.add(platformType, 'focused')
   classList.toggle('touch', navigator.maxTouchPoints > 0)
-  windowState.onChange(() => {
+  const markState = () => {
     classList.toggle('fullscreen', isFullScreen)
     classList.toggle('maximized', isMaximized)
-  })
+  }
+  markState()
+  windowState.onChange(markState)
   ipc.on('focus', () => classList.add('focused'))
   ipc.on('blur', () => classList.remove('focused'))
 }
