@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { promisify } from 'node:util'
 import Sqlite from 'better-sqlite3'
 import type { Place } from '../../messages/places/places.ts'
-import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { makeChromiumProfile } from '../support/chromiumProfile.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 
@@ -19,31 +17,6 @@ const edge = join(home, 'Local/Microsoft/Edge/User Data')
 
 let site: Site
 let browser: Browser
-
-/** Lets Chromium itself make a profile: with a bookmark in a folder, and visited pages. */
-async function makeChromiumProfile(): Promise<void> {
-  const link = { type: 'url', name: 'Tea', url: `${site.address}/tea`, date_added: '13390000000000000' }
-  const folder = { type: 'folder', name: 'To read', children: [link] }
-  const root = (name: string, ...children: object[]) => ({ type: 'folder', name, children })
-  mkdirSync(join(chromium, 'Default'), { recursive: true })
-  writeFileSync(
-    join(chromium, 'Default/Bookmarks'),
-    JSON.stringify({
-      roots: { bookmark_bar: root('Bar'), other: root('Other', folder), synced: root('Mobile') },
-      version: 1,
-    }),
-  )
-  const args = [
-    '--headless=new',
-    '--no-sandbox',
-    '--no-first-run',
-    '--dump-dom',
-    `--user-data-dir=${chromium}`,
-  ]
-  for (const page of ['tea', 'milk']) {
-    await promisify(execFile)(findChromium()!, [...args, `${site.address}/${page}`], { timeout: 30_000 })
-  }
-}
 
 function makeLargeHistory(): void {
   mkdirSync(join(edge, 'Default'), { recursive: true })
@@ -70,7 +43,8 @@ const headlineIs = (text: string) =>
 
 before(async () => {
   site = await openSite({ tea: 'Tea.', milk: 'Milk.' })
-  await makeChromiumProfile()
+  const pages = ['tea', 'milk'].map(name => `${site.address}/${name}`)
+  await makeChromiumProfile(chromium, { name: 'Tea', url: `${site.address}/tea` }, pages)
   makeLargeHistory()
   browser = await startBrowser({ environment: { CORVELLA_TEST_BROWSER_ROOTS: home } })
 })

@@ -33,8 +33,9 @@ export interface BrowserWithBridge extends Browser {
 }
 
 /** Test files run side by side, so each profile has a port of its own. */
-export async function profileWithBridge(): Promise<string> {
-  const folder = mkdtempSync(join(tmpdir(), 'corvella-bridge-'))
+export async function profileWithBridge(
+  folder = mkdtempSync(join(tmpdir(), 'corvella-bridge-')),
+): Promise<string> {
   writeFileSync(join(folder, 'claudeCodeBridge.json'), JSON.stringify({ port: await freePort() }))
   return folder
 }

@@ -96,3 +96,10 @@ export const isSynced = (browser: Browser, since = 0): Promise<SyncStatus> =>
 /** Ends with a run that has begun after the call. */
 export const syncNow = (browser: Browser): Promise<{ ok: boolean; error?: string }> =>
   invoke(browser, 'sync:syncNow')
+
+/** Signs in without the panel, and ends with the first run. */
+export async function turnOn(browser: Browser, way: 'sync:setupPassphrase' | 'sync:unlock'): Promise<void> {
+  await invoke(browser, 'sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD })
+  await invoke(browser, way, { passphrase: PASSPHRASE })
+  await isSynced(browser)
+}

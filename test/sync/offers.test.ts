@@ -6,18 +6,8 @@ import { askHost, profileWith, writeExtension } from '../extensions/support.ts'
 import type { Browser } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { groupWith, makeBotFolder, onMessenger } from '../support/pageBot/botFolder.ts'
-import { MAILBOX_PASSWORD, startSyncServer } from '../support/syncServer.ts'
-import {
-  EMAIL,
-  isSynced,
-  newProfile,
-  openPanel,
-  PASSPHRASE,
-  panelSays,
-  press,
-  removeProfile,
-  startComputer,
-} from './computers.ts'
+import { startSyncServer } from '../support/syncServer.ts'
+import { newProfile, openPanel, panelSays, press, removeProfile, startComputer, turnOn } from './computers.ts'
 
 const TOKEN = 'EAABpagetoken77'
 const botWith = (group: Partial<BotGroup>) =>
@@ -35,12 +25,7 @@ let server: Awaited<ReturnType<typeof startSyncServer>>
 let left: Browser
 let right: Browser
 
-async function turnOn(browser: Browser, way: 'sync:setupPassphrase' | 'sync:unlock'): Promise<void> {
-  await invoke(browser, 'sync:setTypes', { types: { pagebot: true } })
-  await invoke(browser, 'sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD })
-  await invoke(browser, way, { passphrase: PASSPHRASE })
-  await isSynced(browser)
-}
+const includeBot = (browser: Browser) => invoke(browser, 'sync:setTypes', { types: { pagebot: true } })
 
 const groupsOf = (bot: (typeof bots)[number]) =>
   bot.json('config.json').groups.map(({ name }: { name: string }) => name)
@@ -48,10 +33,12 @@ const groupsOf = (bot: (typeof bots)[number]) =>
 before(async () => {
   server = await startSyncServer()
   left = await startComputer('left', folders[0], server.address, { CORVELLA_BOT_DIR: bots[0].path })
+  await includeBot(left)
   await turnOn(left, 'sync:setupPassphrase')
   right = await startComputer('right', folders[1], server.address, { CORVELLA_BOT_DIR: bots[1].path })
   const saved = await invoke(right, 'pageBot:save', { pageTokens: { old: TOKEN } })
   assert.deepEqual(saved, { ok: true })
+  await includeBot(right)
   await turnOn(right, 'sync:unlock')
 })
 
