@@ -34,7 +34,8 @@ export interface SyncState {
   paused: boolean
   keyVersion: number | null
   keyGen: number | null
-  knownKeys: KnownKeys | null
+  /** Of the accounts that this profile has synced with, the latest last. */
+  knownKeys: KnownKeys[]
   cursors: Partial<Record<Collection, number>>
   /** Without it a collection's next turn joins: it merges, and deletes nothing. */
   joined: Partial<Record<Collection, boolean>>

@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { DEFAULT_SYNC_SERVER } from '../../messages/sync.ts'
 import '../../test/support/quickScrypt.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../test/support/simulatedClock.ts'
 import { mapAdapter, openTestEngine } from '../../test/support/syncEngine.ts'
@@ -14,6 +15,7 @@ import {
   type SyncServer,
 } from '../../test/support/syncServer.ts'
 import type { SyncEngine } from './engine.ts'
+import { defaultServerUrl } from './serverUrl.ts'
 
 const EMAIL = 'ada@example.com'
 const PASSPHRASE = 'correct horse'
@@ -64,8 +66,8 @@ async function signIn({ engine }: Computer, passphrase = PASSPHRASE) {
 }
 
 const syncNow = ({ engine }: Computer) => engine.request('sync:syncNow', undefined)
-const change = ({ engine }: Computer, rotate: boolean) =>
-  engine.request('sync:changePassphrase', { current: PASSPHRASE, next: NEW_PASSPHRASE, rotate })
+const change = ({ engine }: Computer, rotate: boolean, current = PASSPHRASE, next = NEW_PASSPHRASE) =>
+  engine.request('sync:changePassphrase', { current, next, rotate })
 const codeOf = (answer: { code?: string }) => answer.code
 
 async function settle(...computers: Computer[]) {
@@ -103,14 +105,16 @@ test('with a new sync key the others ask once, and nothing is lost or comes back
   for (const each of [one, other, late]) await signIn(each)
   await settle(one, other, late)
   one.bookmarks.delete('deleted')
-  await settle(one)
+  // No time passes, in which the third one would hear of it.
+  await syncNow(one)
 
   // The other computer is as fast as to send something between the copy of its data and the new key.
   server.intervene = async ({ method, url }, answer) => {
     if (method !== 'PUT' || !url.pathname.endsWith('/keys')) return answer()
     server.intervene = undefined
     other.bookmarks.set('meanwhile', 1)
-    await syncNow(other)
+    // The second run learns that the server has it.
+    for (let run = 0; run < 2; run++) await syncNow(other)
     return answer()
   }
   assert.equal((await change(one, true)).ok, true)
@@ -124,6 +128,9 @@ test('with a new sync key the others ask once, and nothing is lost or comes back
     assert.equal(codeOf(await each.engine.request('sync:unlock', { passphrase: PASSPHRASE })), 'key-check')
     server.intervene = undefined
     assert.equal((await each.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
+    // Nobody has to tell it of the deletion again.
+    await syncNow(each)
+    assert.ok(!each.bookmarks.has('deleted'))
   }
   await settle(one, other, late)
   const expected = new Map<string, unknown>([
@@ -133,6 +140,22 @@ test('with a new sync key the others ask once, and nothing is lost or comes back
   for (const { bookmarks } of [one, other, late]) assert.deepEqual(bookmarks, expected)
   // The third is the one that came in between, under the old key.
   assert.equal(liveRows(), 3)
+})
+
+test('a sync key that was replaced stays refused while the profile syncs with another account', async () => {
+  const one = computer('one')
+  await signIn(one)
+  assert.equal((await change(one, true)).ok, true)
+  for (const email of ['bob@example.com', EMAIL]) {
+    await one.engine.request('sync:signOut', undefined)
+    await one.engine.request('sync:signIn', { email, password: MAILBOX_PASSWORD })
+    await one.engine.request('sync:confirmAccount', { merge: true })
+    if (email === EMAIL) server.intervene = lies.oldKeys(server)
+    else await one.engine.request('sync:setupPassphrase', { passphrase: PASSPHRASE })
+  }
+  assert.equal(codeOf(await one.engine.request('sync:unlock', { passphrase: PASSPHRASE })), 'key-check')
+  server.intervene = undefined
+  assert.equal((await one.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
 })
 
 test('a new sync key that the server does not take leaves nothing behind', async () => {
@@ -157,6 +180,17 @@ test('a new sync key that the server does not take leaves nothing behind', async
     assert.equal(liveRows(), 1, error)
   }
 
+  // It takes the key, and then nothing more for a while.
+  server.intervene = ({ method }, answer) => {
+    if (method === 'PUT') server.intervene = faults.status(500)
+    return answer()
+  }
+  assert.equal((await change(one, true)).ok, true)
+  server.intervene = undefined
+  await settle(one)
+  assert.equal(liveRows(), 1)
+  await change(one, false, NEW_PASSPHRASE, PASSPHRASE)
+
   // The program ends before it has written all of the new key's files.
   const secret = join(one.folder, 'secret.bin')
   const before = readFileSync(secret)
@@ -166,11 +200,7 @@ test('a new sync key that the server does not take leaves nothing behind', async
   one.restart()
   assert.equal((await one.engine.status()).state, 'needs-passphrase')
   assert.equal((await one.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
-  await one.engine.request('sync:changePassphrase', {
-    current: NEW_PASSPHRASE,
-    next: PASSPHRASE,
-    rotate: false,
-  })
+  await change(one, false, NEW_PASSPHRASE, PASSPHRASE)
 
   // The server has taken the key, but nobody here learns of it.
   server.intervene = refuse('PUT', faults.lostAnswer)
@@ -185,6 +215,22 @@ test('a new sync key that the server does not take leaves nothing behind', async
   await settle(other)
   assert.deepEqual(other.bookmarks, one.bookmarks)
   assert.equal(liveRows(), 2)
+})
+
+test('an account that has lost its key record gets all data again under a new key', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  one.bookmarks.set('a', 1)
+  await signIn(one)
+  await settle(one)
+  const account = server.accounts.get(EMAIL)!
+  account.keys = undefined
+  account.devices.clear()
+  await one.engine.request('sync:devices', undefined)
+  await signIn(one)
+  await settle(one)
+  await signIn(other)
+  await settle(other)
+  assert.deepEqual(other.bookmarks, one.bookmarks)
 })
 
 test('what a computer has lost of its files costs no data, here or elsewhere', async () => {
@@ -237,5 +283,7 @@ test('a token goes to no other server than the one that has given it', async () 
       false,
       url,
     )
+    process.env.CORVELLA_SYNC_URL = url
+    assert.equal(defaultServerUrl(), DEFAULT_SYNC_SERVER, url)
   }
 })

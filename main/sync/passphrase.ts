@@ -8,6 +8,8 @@ import { removeOldRows, rotateSyncKey } from './rotation.ts'
 import { orderJoin, saveState, startFullResync } from './state.ts'
 
 const SHORTEST = 8
+/** Of which the sync keys are remembered. */
+const MAX_ACCOUNTS = 20
 const WRONG_PASSPHRASE = refusal('That passphrase is not right.', 'wrong-passphrase')
 const CONFLICT = refusal('The keys changed on another device. Try again.', 'conflict')
 const KEY_CHECK = refusal(
@@ -27,8 +29,9 @@ async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other
   const check = client.keyCheck
   const relation = !known || known.check === check ? 'same' : client.keyGen > known.keyGen ? 'newer' : 'other'
   const retired = known?.retired ?? []
-  state.knownKeys = { accountKey: state.accountKey ?? '', check, keyGen: client.keyGen, retired }
-  if (relation === 'newer') retire(state.knownKeys, known!.check)
+  const keys = { accountKey: state.accountKey ?? '', check, keyGen: client.keyGen, retired }
+  if (relation === 'newer') retire(keys, known!.check)
+  state.knownKeys = [...state.knownKeys.filter(each => each !== known), keys].slice(-MAX_ACCOUNTS)
   secret.syncKey = client.syncKey!.toString('base64')
   state.keyGen = client.keyGen
   state.keyVersion = client.keyVersion

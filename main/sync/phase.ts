@@ -52,8 +52,8 @@ export const effectiveTypes = (sync: SyncContext): Record<Collection, boolean> =
 })
 
 /** The keys that this computer has used for the account that it belongs to. */
-export const knownKeys = ({ state }: SyncContext): KnownKeys | null =>
-  state.knownKeys?.accountKey === state.accountKey ? state.knownKeys : null
+export const knownKeys = ({ state }: SyncContext): KnownKeys | undefined =>
+  state.knownKeys.find(({ accountKey }) => accountKey === state.accountKey)
 
 export const checkOf = (syncKey: Buffer): string => keyCheck(subKeys(syncKey)).toString('base64')
 
@@ -97,9 +97,9 @@ export function retire(keys: KnownKeys, check: string): void {
 
 /** Another computer has changed the sync key. */
 export async function toKeyChanged(sync: SyncContext, { currentKeyGen }: KeyChangedError): Promise<void> {
-  const { knownKeys } = sync.state
+  const known = knownKeys(sync)
   // From now on a server that offers this key brings back one that somebody else may know.
-  if (knownKeys && currentKeyGen > knownKeys.keyGen) retire(knownKeys, knownKeys.check)
+  if (known && currentKeyGen > known.keyGen) retire(known, known.check)
   sync.secret.syncKey = null
   sync.state.reason = 'key-changed'
   sync.state.passphraseMode = 'unlock'

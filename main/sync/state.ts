@@ -2,7 +2,7 @@ import { isRecord } from '../../messages/define.ts'
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
 import { messageOf } from '../util/errors.ts'
 import { asRecord } from '../util/json.ts'
-import type { StoredShadow, SyncContext, SyncState } from './context.ts'
+import type { KnownKeys, StoredShadow, SyncContext, SyncState } from './context.ts'
 import type { RemoteData } from './records.ts'
 import { checkServerUrl } from './serverUrl.ts'
 import { isStr } from './values.ts'
@@ -20,7 +20,7 @@ export const freshState = (): SyncState => ({
   paused: false,
   keyVersion: null,
   keyGen: null,
-  knownKeys: null,
+  knownKeys: [],
   cursors: {},
   joined: {},
   lastSync: null,
@@ -53,15 +53,17 @@ function perCollection<Value>(
   )
 }
 
-function readKnownKeys(value: unknown): SyncState['knownKeys'] {
-  if (!isRecord(value) || !isStr(value.accountKey, 100)) return null
+function readKnownKeys(value: unknown): KnownKeys[] {
+  if (!isRecord(value) || !isStr(value.accountKey, 100)) return []
   const { accountKey, check, keyGen, retired } = value
-  return {
-    accountKey,
-    check: textOrNull(check) ?? '',
-    keyGen: countOrNull(keyGen) ?? 0,
-    retired: textsOf(retired),
-  }
+  return [
+    {
+      accountKey,
+      check: textOrNull(check) ?? '',
+      keyGen: countOrNull(keyGen) ?? 0,
+      retired: textsOf(retired),
+    },
+  ]
 }
 
 /** Nothing for what names no server that may get the token: it must not go to another one. */
@@ -84,7 +86,8 @@ export function readState(stored: unknown): SyncState | undefined {
     paused: stored.paused === true,
     keyVersion: countOrNull(stored.keyVersion),
     keyGen: countOrNull(stored.keyGen),
-    knownKeys: readKnownKeys(stored.knownKeys),
+    // Once there was only one account's.
+    knownKeys: [stored.knownKeys].flat().flatMap(readKnownKeys),
     cursors: perCollection(stored.cursors, isCount),
     joined: perCollection(stored.joined, isBoolean),
     lastSync: countOrNull(stored.lastSync),
