@@ -31,12 +31,15 @@ export function normTags(tags: unknown): string[] {
 export const normBookmark = (value: unknown): BookmarkValue | undefined =>
   isRecord(value) ? { title: normTitle(value.title), tags: normTags(value.tags) } : undefined
 
+/** The last one that a date can tell, in ms. */
+const LAST_TIME = 8.64e15
+
 const isAtLeast = (value: unknown, least: number): value is number =>
   Number.isFinite(value) && Number(value) >= least
 
 export function normHistory(value: unknown): HistoryValue | undefined {
   if (!isRecord(value)) return undefined
   const { title, lastVisit, visitCount } = value
-  if (!isAtLeast(lastVisit, 1) || !isAtLeast(visitCount, 1)) return undefined
+  if (!isAtLeast(lastVisit, 1) || lastVisit > LAST_TIME || !isAtLeast(visitCount, 1)) return undefined
   return { title: normTitle(title), lastVisit: Math.floor(lastVisit), visitCount: Math.floor(visitCount) }
 }

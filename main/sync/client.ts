@@ -187,7 +187,7 @@ export class SyncClient extends Connection {
       id,
       ciphertext: box.toString('base64'),
       deleted: plaintext.d,
-      client_modified: Math.floor(plaintext.m / HOUR) * HOUR,
+      client_modified: Math.max(Math.floor(plaintext.m / HOUR) * HOUR, 0),
     })
   }
 

@@ -2,7 +2,7 @@ import { cleanText } from '../../ext/cleanText.ts'
 import type { RemoteTabs } from '../../messages/sync.ts'
 import { RULES } from './collections/index.ts'
 import type { SyncContext } from './context.ts'
-import { DAY } from './records.ts'
+import { DAY, timeAfter } from './records.ts'
 import { loadShadow } from './state.ts'
 
 const TABS_MAX_AGE = 30 * DAY
@@ -28,7 +28,7 @@ export async function pushOwnTabsTombstone(sync: SyncContext): Promise<void> {
   if (!state.deviceId || client.isLocked) return
   const entry = (await loadShadow(sync, 'tabs')).items.get(state.deviceId)
   if (!entry || entry.deleted) return
-  const modified = Math.max(clock.now(), entry.m + 1)
+  const modified = Math.max(clock.now(), timeAfter(entry.m))
   await client.push('tabs', [{ key: state.deviceId, deleted: true, modified }])
 }
 

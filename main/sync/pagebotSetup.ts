@@ -2,6 +2,7 @@ import type { PagebotSummary } from '../../messages/sync.ts'
 import { summarise } from './collections/pagebot.ts'
 import type { SyncContext } from './context.ts'
 import { errorText } from './errorText.ts'
+import { timeAfter } from './records.ts'
 import { loadShadow } from './state.ts'
 
 /** What the user decides on a bot setup from another computer, and is shown of it before. */
@@ -44,7 +45,7 @@ export async function resolvePagebot(
     // The bot does not store a setup exactly as it came: what it has now is what was agreed on.
     agree(pending.m, local ?? pending.value)
   } else if (local !== undefined && !client.isLocked) {
-    const modified = Math.max(clock.now(), pending.m + 1)
+    const modified = Math.max(clock.now(), timeAfter(pending.m))
     try {
       await client.push('pagebot', [{ key: 'setup', value: local, modified }])
     } catch (error) {

@@ -34,6 +34,9 @@ export interface ShadowEntry {
   isUnconfirmed?: boolean
 }
 
+/** For a change that has to win over one of that time. Nobody takes a later time than the last one. */
+export const timeAfter = (m: number): number => Math.min(m + 1, Number.MAX_SAFE_INTEGER)
+
 /** By natural key, in the order in which the keys came. */
 export type Shadow = Map<string, ShadowEntry>
 

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { before, mock, test } from 'node:test'
+import '../../test/support/quickScrypt.ts'
 import { type Account, createAccount, simulate } from '../../test/support/syncWorld.ts'
 
-/** "1-200" takes more lives than everybody's tests can wait for, and "17" one that went wrong. */
-const [first = 1, last = first] = (process.env.CORVELLA_SYNC_SEEDS ?? '1-12').split('-').map(Number)
+/** With these, every disaster comes once. "1-200" takes longer than everybody can wait for, and "17" is a single life. */
+const [first = 1, last = first] = (process.env.CORVELLA_SYNC_SEEDS ?? '1-22').split('-').map(Number)
 const AT_A_TIME = 4
 
 let account: Account

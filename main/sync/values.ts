@@ -7,7 +7,7 @@ export const isStr = (value: unknown, max: number): value is string =>
 const WEB = ['http:', 'https:']
 
 export const webUrl = (url: unknown, protocols: readonly string[] = WEB): url is string =>
-  isStr(url, 2048) && URL.canParse(url) && protocols.includes(new URL(url).protocol)
+  isStr(url, 2048) && url.isWellFormed() && URL.canParse(url) && protocols.includes(new URL(url).protocol)
 
 /** JSON in which equal values have equal texts. */
 export function stableStringify(value: unknown): string {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createPlacesService, type PlacesService } from '../../main/places/placesService.ts'
@@ -9,7 +10,7 @@ import { freshState } from '../../main/sync/state.ts'
 import type { Json } from '../../messages/define.ts'
 import type { PlacesAction, PlacesAnswer, PlacesFields } from '../../messages/places/places.ts'
 import type { ProfileLook } from '../../messages/profiles.ts'
-import type { SyncAnswer } from '../../messages/sync.ts'
+import type { Collection, SyncAnswer } from '../../messages/sync.ts'
 import { MAILBOX_PASSWORD, type SyncServer } from './syncServer.ts'
 
 export const EMAIL = 'ada@example.com'
@@ -37,6 +38,8 @@ export interface SimulatedComputer {
   tidyUp(): void
   /** Ends with the run, or with the computer. Gives what the user would be told. */
   sync(): Promise<string | undefined>
+  /** Switches collections on or off. */
+  setTypes(types: Partial<Record<Collection, boolean>>): Promise<string | undefined>
   /** For each other computer its name and what is open there. */
   tabsElsewhere(): Promise<string[]>
   offers(): Promise<string[]>
@@ -72,6 +75,18 @@ function atTime<Result>(time: number, work: () => Result): Result {
   }
 }
 
+/** A program of the user's account, which sends whatever it is told to once it has a key. */
+export async function signIn({
+  name,
+  time,
+  server,
+}: Pick<ComputerOptions, 'name' | 'time' | 'server'>): Promise<SyncClient> {
+  const clock = { now: time, after: () => () => {} }
+  const client = new SyncClient({ serverUrl: SERVER, clock, fetch: server.fetch })
+  await client.login(EMAIL, MAILBOX_PASSWORD, name)
+  return client
+}
+
 /** One user's computer: a real engine of sync and a real history, without a browser around them. */
 export async function startComputer(options: ComputerOptions): Promise<SimulatedComputer> {
   const { name, folder, time, server, syncKey } = options
@@ -102,6 +117,7 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
     tabs: [],
     tidyUp: () => atTime(computer.now(), () => service.cleanupHistoryDatabase()),
     sync: () => ask(engine.request('sync:syncNow', undefined)),
+    setTypes: types => ask(engine.request('sync:setTypes', { types })),
     async tabsElsewhere() {
       const { devices } = await engine.request('sync:getRemoteTabs', undefined)
       return devices.map(({ deviceName, tasks }) =>
@@ -233,12 +249,12 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
     await engine.start()
   }
 
-  const clock = { now: time, after: () => () => {} }
-  const client = new SyncClient({ serverUrl: SERVER, clock, fetch: server.fetch })
-  await client.login(EMAIL, MAILBOX_PASSWORD, name)
+  const client = await signIn(options)
   const files = openSyncFiles(syncFolder, secrets, async (file, text) => writeFileSync(file, text))
   const deviceId = name.charCodeAt(0).toString(16).repeat(16)
-  const state = { ...freshState(), email: EMAIL, deviceId, deviceName: name, keyVersion: 1, keyGen: 1 }
+  const accountKey = createHash('sha256').update(EMAIL).digest('hex')
+  const account = { email: EMAIL, accountKey, deviceId, deviceName: name, keyVersion: 1, keyGen: 1 }
+  const state = { ...freshState(), ...account }
   await files.saveState(state)
   await files.saveSecret({ token: client.token, syncKey: syncKey.toString('base64') })
   await boot()

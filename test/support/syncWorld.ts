@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { normBookmark } from '../../main/places/syncedValues.ts'
 import { SyncClient } from '../../main/sync/client.ts'
 import { DAY, HISTORY_AGE, HOUR } from '../../main/sync/records.ts'
-import { EMAIL, PASSPHRASE, type SimulatedComputer, startComputer } from './simulatedComputer.ts'
-import { disasters } from './syncDisasters.ts'
+import { EMAIL, PASSPHRASE, type SimulatedComputer, signIn, startComputer } from './simulatedComputer.ts'
+import { disasters, type Place } from './syncDisasters.ts'
 import { faults } from './syncFaults.ts'
 import {
   createSyncServer,
@@ -87,6 +87,8 @@ export async function simulate(
   /** Values that a user has replaced or deleted after seeing them. */
   const outdated = new Set<string>()
   const deleted = new Set<string>()
+  /** Extensions, each with its computer. */
+  const removed = new Set<string>()
   /** With clocks that are off, no visit is surely the latest. */
   let areClocksRight = true
   const problems: string[] = []
@@ -126,7 +128,12 @@ export async function simulate(
     for (const [name, value] of before) {
       if (after.has(name)) continue
       deleted.add(name)
-      outdated.add(`${name} ${value}`)
+      // A visit that this computer has not heard of brings the page back, with the latest one of all.
+      const isVisitedElsewhere = computers.some(other => {
+        const visit = shown(other).get(name)
+        return visit !== undefined && visit !== value && !outdated.has(`${name} ${visit}`)
+      })
+      if (!name.startsWith('visit') || !isVisitedElsewhere) outdated.add(`${name} ${value}`)
     }
   }
 
@@ -157,6 +164,7 @@ export async function simulate(
       const id = chance.pick(EXTENSIONS)
       const isInstalled = computer.extensions.has(id)
       note(`${computer.name} ${isInstalled ? 'removes' : 'installs'} ${id.slice(0, 3)}`)
+      if (isInstalled) removed.add(`${computer.name} ${id}`)
       if (isInstalled) computer.extensions.delete(id)
       else computer.extensions.add(id)
     } else if (chance.happens(0.4)) {
@@ -226,7 +234,17 @@ export async function simulate(
     return reply
   }
 
-  const disaster = chance.pick(disasters)
+  /** Rough lives have odd seeds, and each disaster gets the next one. */
+  const disaster = disasters[(seed >> 1) % disasters.length]!
+
+  const send: Place['send'] = async (collection, records) => {
+    note(`Another program sends ${collection} ${JSON.stringify(records)}`)
+    server.intervene = undefined
+    const program = await signIn({ name: 'Another program', time: () => now, server })
+    program.useStoredKey(account.syncKey, 1, 1)
+    await program.push(collection, records)
+    server.intervene = interfere
+  }
 
   async function strike(computer: SimulatedComputer): Promise<void> {
     async function undisturbed(intervention?: Intervention): Promise<void> {
@@ -241,7 +259,7 @@ export async function simulate(
       const pass = (time: number) => {
         now += time
       }
-      const place = { server, below: chance.below, pass, runWith: undisturbed }
+      const place = { server, below: chance.below, pass, runWith: undisturbed, send }
       const error = await disaster.strike(computer, place)
       return typeof error === 'string' ? error : undefined
     }
@@ -261,8 +279,7 @@ export async function simulate(
       areClocksRight = false
       computer.skew = chance.pick([0, 0, -5 * 60_000, 5 * 60_000, -3 * HOUR, 2 * DAY])
       note(`${computer.name} has its clock off by ${computer.skew / 60_000} min`)
-    } else if (isRough && chance.happens(0.5)) computer.crashAt(chance.below(12), chance.happens(0.5))
-    else if (isRough) await strike(computer)
+    } else if (isRough) computer.crashAt(chance.below(12), chance.happens(0.5))
   }
 
   async function settle(): Promise<void> {
@@ -306,8 +323,9 @@ export async function simulate(
       const wanted = new Set(elsewhere.flatMap(each => [...each.extensions]))
       for (const id of EXTENSIONS) {
         const isWanted = wanted.has(id) && !computer.extensions.has(id)
-        // A computer that dies as it sends can leave something of which it knows nothing.
-        const isLeft = isRough && !isWanted
+        // A computer that dies as it syncs can leave something of which it knows nothing, and need not offer anew what
+        // its user has removed.
+        const isLeft = isRough && (!isWanted || removed.has(`${computer.name} ${id}`))
         if (offers.has(id) !== isWanted && !isLeft)
           problems.push(`${computer.name} has a wrong offer: ${isWanted}`)
       }
@@ -323,6 +341,7 @@ export async function simulate(
           problems.push(`Not the same everywhere: ${name} is ${values.join(' and ')}`)
       }
     }
+    if (isRough && disaster.isForeign) return
     for (const [name, value] of first!) {
       if (!written.has(`${name} ${value}`)) problems.push(`Nobody wrote ${name} ${value}`)
       const isSure = !isRough && (areClocksRight || !name.startsWith('visit'))
@@ -349,7 +368,10 @@ export async function simulate(
       if (!isRough) await run(computer)
     }
     server.intervene = interfere
-    for (let count = 0; count < 40; count++) await step()
+    for (let count = 1; count <= 40; count++) {
+      await step()
+      if (isRough && count % 12 === 0) await strike(chance.pick(computers))
+    }
     await settle()
     judge()
     await judgeWhatIsShown()

@@ -1,5 +1,5 @@
 import { abortError, isAbort } from '../errors.ts'
-import { DAY, HISTORY_AGE, HOUR, type ShadowEntry } from '../records.ts'
+import { DAY, HISTORY_AGE, HOUR, type ShadowEntry, timeAfter } from '../records.ts'
 import { eachInSlices } from '../slices.ts'
 import { deletion, hasKept, restoreStaged, stage, surelyPast, type Turn } from './turn.ts'
 
@@ -26,7 +26,9 @@ export async function stageEdits(turn: Turn, except?: ReadonlySet<string>): Prom
     }
     if (local.pushable && !local.pushable.has(key)) return
     const extra = adapter.extraOf?.(value) ?? 0
-    const next = Math.max((entry?.m ?? 0) + 1, floor + 1)
+    // By a wrong clock this computer has forgotten a later visit, which `forgottenTooEarly` gets back.
+    if (entry && !entry.seen && extra < entry.extra) return
+    const next = timeAfter(Math.max(entry?.m ?? 0, floor))
     // A page can get another title without a visit, from a bookmark that was pulled. That is no reason to bring it back
     // where the user has deleted it since.
     const isSideEffect = extra > 0 && entry !== undefined && !entry.deleted && entry.extra === extra
@@ -37,7 +39,7 @@ export async function stageEdits(turn: Turn, except?: ReadonlySet<string>): Prom
 
 /** Stages the end of a history row that everybody forgets by now, at about the same time on every computer. */
 function stageAged(turn: Turn, key: string, { m, extra }: ShadowEntry, now: number): void {
-  const time = Math.max(m + 1, Math.min(now, extra + HISTORY_AGE))
+  const time = Math.max(timeAfter(m), Math.min(now, extra + HISTORY_AGE))
   stage(turn, key, { kind: 'del', aged: true }, deletion(time))
 }
 
@@ -59,18 +61,20 @@ export async function stageDeletions(turn: Turn): Promise<void> {
     } else if (adapter.dropSilently(key, entry, now)) {
       shadow.delete(key)
     } else {
-      stage(turn, key, { kind: 'del' }, deletion(Math.max(now, entry.m + 1)))
+      stage(turn, key, { kind: 'del' }, deletion(Math.max(now, timeAfter(entry.m))))
     }
   })
 }
 
 /** History rows that a wrong clock has cost this computer, once the clock is right again. */
-export function forgottenTooEarly({ sync, collection, local, shadow }: Turn): string[] {
+export function forgottenTooEarly({ sync, collection, adapter, local, shadow }: Turn): string[] {
   if (collection !== 'history') return []
   const latest = Math.max(sync.clock.now(), sync.client.serverTime ?? 0)
   const isLost = ({ deleted, seen, extra }: ShadowEntry) =>
     !deleted && !seen && extra > latest - HISTORY_AGE + HOUR
-  return [...shadow].flatMap(([key, entry]) => (isLost(entry) && !local.L.has(key) ? [key] : []))
+  return [...shadow].flatMap(([key, entry]) =>
+    isLost(entry) && adapter.extraOf!(local.L.get(key)) < entry.extra ? [key] : [],
+  )
 }
 
 function pause({ sync, run }: Turn, duration: number): Promise<void> {

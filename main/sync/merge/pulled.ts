@@ -43,15 +43,16 @@ function takeSetup(turn: Turn, key: string, m: number, value: unknown): void {
 
 /** Some changes of this computer give way to a record whatever their times are. */
 function withdrawWeak(turn: Turn, key: string, value: unknown, m: number): void {
-  const { sync, adapter, staged } = turn
+  const { sync, staged } = turn
   const change = staged.get(key)
   if (!change) return
   const { aged, isSideEffect, prev } = change
   // Somebody has visited the page since, so it is not too old.
   const isVisited = value !== undefined && (value as HistoryValue).lastVisit > surelyPast(sync) - HISTORY_AGE
   // What a user has done elsewhere goes before a side effect. The next run finds what is left of it.
-  const isNews = () => m !== prev?.m || prev.hash !== adapter.hashOf(value)
-  if ((aged && isVisited) || (isSideEffect && isNews())) restoreStaged(turn, key)
+  const agreed = prev?.m ?? 0
+  const isNews = m > agreed || (m === agreed && value === undefined)
+  if ((aged && isVisited) || (isSideEffect && isNews)) restoreStaged(turn, key)
 }
 
 /** Takes the server's version of an item, which is the newer one. */

@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, before, beforeEach, mock, test } from 'node:test'
+import '../../../test/support/quickScrypt.ts'
+import {
+  EMAIL,
+  type SimulatedComputer,
+  signIn,
+  startComputer,
+} from '../../../test/support/simulatedComputer.ts'
+import { createSyncServer, type SyncServer } from '../../../test/support/syncServer.ts'
+import { type Account, createAccount } from '../../../test/support/syncWorld.ts'
+import { DAY } from '../records.ts'
+
+/** Two computers with a real history each. */
+
+const PAGE = 'https://a.example/'
+const MINUTE = 60_000
+
+let account: Account
+let folder: string
+let now: number
+let server: SyncServer
+let one: SimulatedComputer
+let other: SimulatedComputer
+
+before(async () => {
+  account = await createAccount()
+})
+beforeEach(async () => {
+  mock.method(console, 'warn', () => {})
+  folder = mkdtempSync(join(tmpdir(), 'sync-places-'))
+  now = Date.UTC(2026, 0, 1)
+  server = createSyncServer({ now: () => now })
+  const start = async (name: string) => {
+    const own = { name, folder: join(folder, name), time: () => now, server, syncKey: account.syncKey }
+    const computer = await startComputer(own)
+    server.accounts.get(EMAIL)!.keys = account.keys
+    return computer
+  }
+  one = await start('A')
+  other = await start('B')
+})
+afterEach(() => {
+  for (const computer of [one, other]) computer.close()
+  mock.restoreAll()
+  rmSync(folder, { recursive: true })
+})
+
+async function sync(...computers: SimulatedComputer[]): Promise<void> {
+  for (const computer of computers) {
+    now += MINUTE
+    assert.equal(await computer.sync(), undefined)
+  }
+}
+
+/** Gives how many computers had something to send. */
+async function restlessness(): Promise<number> {
+  for (let round = 0; round < 3; round++) await sync(one, other)
+  const before = server.requests.length
+  await sync(one, other)
+  return server.requests.slice(before).filter(({ method }) => method === 'POST').length
+}
+
+const visit = (computer: SimulatedComputer) =>
+  computer.places('updatePlace', { pageData: { url: PAGE, title: 'A page' }, flags: { isNewVisit: true } })
+const bookmark = (computer: SimulatedComputer, title: string) =>
+  computer.places('updatePlace', { pageData: { url: PAGE, title, isBookmarked: true } })
+const titles = () =>
+  [one, other].map(computer => computer.places('getPlace', { pageData: { url: PAGE } })?.title)
+const lastVisits = () =>
+  [one, other].map(computer => computer.places('getPlace', { pageData: { url: PAGE } })?.lastVisit)
+
+test('a clock that was months ahead costs nobody any history', async () => {
+  visit(one)
+  const visited = now
+  await sync(one, other, one)
+  for (const syncsMeanwhile of [true, false]) {
+    one.skew = 60 * DAY
+    one.tidyUp()
+    assert.deepEqual(lastVisits(), [undefined, visited])
+    if (syncsMeanwhile) await sync(one, one, other)
+    one.skew = 0
+    await sync(one, other, one)
+    assert.deepEqual(lastVisits(), [visited, visited])
+  }
+
+  // Another month is wrong, and a visit made in it must not pass for the latest one.
+  one.skew = 60 * DAY
+  one.tidyUp()
+  await sync(one)
+  one.skew = -60 * DAY
+  visit(one)
+  await sync(one, other, one, other)
+  assert.deepEqual(lastVisits(), [visited, visited])
+})
+
+test('bookmarks that stay apart keep their names without an end of sending', async () => {
+  for (const [computer, name] of [
+    [one, 'Mine'],
+    [other, 'Theirs'],
+  ] as const) {
+    await computer.setTypes({ bookmarks: false })
+    visit(computer)
+    bookmark(computer, name)
+  }
+  assert.equal(await restlessness(), 0)
+  assert.deepEqual(titles(), ['Mine', 'Theirs'])
+})
+
+test('items that no computer makes come to rest too', async () => {
+  const program = await signIn({ name: 'Another program', time: () => now, server })
+  program.useStoredKey(account.syncKey, 1, 1)
+  const value = { title: 'Odd', tags: [] }
+  // The history would give this one back under another address.
+  const halfACharacter = { key: 'https://odd.example/\ud800', value, modified: now }
+  await program.push('bookmarks', [halfACharacter, { key: PAGE, value, modified: Number.MAX_SAFE_INTEGER }])
+  await sync(one, other)
+  assert.deepEqual(titles(), ['Odd', 'Odd'])
+  assert.equal(other.places('getAllPlaces', {}).length, 1)
+  for (const name of ['First', 'Second']) {
+    bookmark(one, name)
+    assert.equal(await restlessness(), 0)
+    assert.deepEqual(titles(), [name, name])
+  }
+})
