@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
+import { serve } from '../../test/support/modelPlan.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../test/support/simulatedClock.ts'
 import { faults, lies } from '../../test/support/syncFaults.ts'
 import { createSyncServer, MAILBOX_PASSWORD, type SyncServer } from '../../test/support/syncServer.ts'
@@ -134,6 +135,27 @@ test('an answer of another kind is never a success', async () => {
   await client.push('history', [page(1)])
   server.intervene = lies.endlessNext
   await assert.rejects(client.pull('history'), { name: 'SyncError', status: 200 })
+})
+
+test('a password goes to nobody else, and an answer without end is given up', async () => {
+  const received: string[] = []
+  const elsewhere = await serve((_, body, response) => {
+    received.push(body)
+    response.end('{}')
+  })
+  const first = await serve((_, _body, response) =>
+    response.writeHead(307, { location: `${elsewhere.address}/api/v1/login` }).end(),
+  )
+  const redirected = new SyncClient({ serverUrl: first.address, clock, fetch })
+  await assert.rejects(redirected.login(EMAIL, MAILBOX_PASSWORD, 'A computer'), { status: 307 })
+  assert.deepEqual(received, [])
+  for (const { close } of [first, elsewhere]) close()
+
+  const chunk = new Uint8Array(2 ** 20)
+  const endless = async () =>
+    new Response(new ReadableStream({ pull: controller => controller.enqueue(chunk) }))
+  const flooded = new SyncClient({ serverUrl: 'https://sync.example', clock, fetch: endless })
+  await assert.rejects(flooded.devices(), { name: 'UnreachableError' })
 })
 
 test('a server that does not answer is given up, a sign-in later than the rest', async () => {

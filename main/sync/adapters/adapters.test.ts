@@ -8,6 +8,7 @@ import { freshRemote, freshState } from '../state.ts'
 import { plaintextBytes } from '../values.ts'
 import { createExtensionsAdapter } from './extensions.ts'
 import { createPlacesAdapters, type PlacesService } from './places.ts'
+import { createProfileAdapter } from './profile.ts'
 import { createSettingsAdapters } from './settings.ts'
 import { createTabsAdapter } from './tabs.ts'
 
@@ -112,6 +113,26 @@ test('settings keep what the other computer does not know, and what the user set
     [merged, 'new', 'paper', true],
   )
   assert.ok(!written.has('pdfDayTheme'))
+})
+
+test('tiles and a look that the user changes meanwhile stay', async () => {
+  const tile = (name: string) => ({ name, url: 'https://a.example/', icon: null })
+  const look = (name: string) => ({ name, color: '#000000', avatar: null })
+  const stored = new Map<string, Json>([['ntpShortcuts', [tile('New')]]])
+  const { shortcuts } = createSettingsAdapters({
+    get: key => stored.get(key),
+    set: (key, value) => void stored.set(key, value),
+  })
+  const profile = createProfileAdapter({
+    getLook: async () => look('New'),
+    setLook: () => Promise.reject(new Error('The look was replaced')),
+    listedSince: async () => 'once',
+  })
+  const tiles = pulled('list', { items: [tile('Theirs')] }, { items: [tile('Old')] })
+  assert.equal((await shortcuts.apply([tiles], aRun())).written.size, 0)
+  assert.deepEqual(stored.get('ntpShortcuts'), [tile('New')])
+  const changed = pulled('look', look('Theirs'), look('Old'))
+  assert.equal((await profile.apply([changed], aRun())).written.size, 0)
 })
 
 test('open tabs are cut to what one item holds, from the end', async () => {

@@ -1,15 +1,18 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import '../../../test/support/quickScrypt.ts'
+import type { ProfileLook } from '../../../messages/profiles.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../../test/support/simulatedClock.ts'
 import { mapAdapter, openTestEngine } from '../../../test/support/syncEngine.ts'
 import { lies } from '../../../test/support/syncFaults.ts'
 import { createSyncServer, MAILBOX_PASSWORD, type SyncServer } from '../../../test/support/syncServer.ts'
 import type { PageBotSnapshot } from '../../pageBot/corvPageBot.ts'
+import { createExtensionsAdapter } from '../adapters/extensions.ts'
 import { createPagebotAdapter } from '../adapters/pagebot.ts'
+import { createProfileAdapter } from '../adapters/profile.ts'
 import type { EngineOptions, SyncEngine } from '../engine.ts'
 import type { Adapter } from '../records.ts'
 
@@ -74,18 +77,23 @@ test('very many deletions go out only when a second look confirms them', async (
   const looks: (number | Error)[] = []
   const first = await open('first', { bookmarks: withLooks(items(40), looks) })
   const second = await open('second', { bookmarks: mapAdapter(other) })
-  const cases: { looks: (number | Error)[]; left: number }[] = [
+  const cases: { looks: (number | Error)[]; left: number; reset?: boolean }[] = [
     { looks: [10, 40], left: 40 },
     { looks: [10, new Error('busy')], left: 40 },
+    // Nor does a comparison with all that the server has.
+    { looks: [10, new Error('busy')], left: 40, reset: true },
     // Half of them is not very many.
     { looks: [20], left: 20 },
     { looks: [40], left: 40 },
     { looks: [10, 25], left: 25 },
   ]
   await run(first, second)
-  for (const { looks: next, left } of cases) {
+  for (const { looks: next, left, reset } of cases) {
     looks.push(...next)
-    await run(first, second)
+    if (reset) server.intervene = lies.falseReset(1e6)
+    await run(first)
+    server.intervene = undefined
+    await run(second)
     assert.equal(other.size, left, String(next))
   }
 })
@@ -114,6 +122,79 @@ test('an item that is too large stays here, and the others travel', async () => 
   await run(first, await open('second', { bookmarks: mapAdapter(other) }))
   assert.equal((await first.status()).counts.tooLarge, 1)
   assert.deepEqual(other, items(2))
+})
+
+/** What a profile keeps in lists of its own. `id` is another one after a loss. */
+interface Lists {
+  id: string
+  look: ProfileLook
+  extensions: string[]
+}
+
+const EXTENSIONS = ['a', 'b', 'c', 'd'].map(letter => letter.repeat(32))
+const look = (name: string): ProfileLook => ({ name, color: '#000000', avatar: null })
+
+const adaptersOf = (own: Lists) => ({
+  profile: createProfileAdapter({
+    getLook: async () => own.look,
+    async setLook(wanted) {
+      own.look = wanted as ProfileLook
+      return { ok: true }
+    },
+    listedSince: async () => own.id,
+  }),
+  extensions: createExtensionsAdapter({
+    list: async () => own.extensions.map(id => ({ id, name: id, source: 'webstore' })),
+    listId: () => own.id,
+  }),
+})
+
+const offersTo = async (engine: SyncEngine): Promise<string[]> =>
+  (await engine.request('sync:getOffers', undefined)).offers.map(({ id }) => id)
+
+test('lists that were lost come back from the other computers, and take nothing from them', async () => {
+  const offered = EXTENSIONS.slice(0, 1)
+  const mine: Lists = { id: 'one', look: look('Ada'), extensions: offered }
+  const theirs: Lists = { id: 'other', look: look('Main'), extensions: [] }
+  const first = await open('first', adaptersOf(mine))
+  const second = await open('second', adaptersOf(theirs))
+  await run(first, second)
+  assert.deepEqual([theirs.look.name, await offersTo(second)], ['Ada', offered])
+
+  Object.assign(mine, { id: 'anew', look: look('Main'), extensions: [] })
+  await run(first, second)
+  assert.deepEqual([mine.look.name, theirs.look.name], ['Ada', 'Ada'])
+  assert.deepEqual([await offersTo(first), await offersTo(second)], [offered, offered])
+})
+
+test('what could not be written, or was lost, is there again after a restart', async () => {
+  const mine: Lists = { id: 'one', look: look('Ada'), extensions: [] }
+  const adapters = adaptersOf({ id: 'other', look: look('Main'), extensions: [] })
+  const first = await open('first', adaptersOf(mine))
+  await run(first, await open('second', adapters))
+  const own = join(folder, 'second')
+  const restart = (options?: Partial<EngineOptions>) =>
+    openTestEngine({ folder: own, clock, server, adapters }, options)
+
+  for (const [index, file] of ['remote.bin', 'shadow-extensions.bin', 'state.json'].entries()) {
+    mine.extensions.push(EXTENSIONS[index]!)
+    await run(first)
+    const full = restart({
+      async writeFile(path, content) {
+        if (path.endsWith(file)) throw new Error('disk full')
+        writeFileSync(path, content)
+      },
+    })
+    const answer = await full.request('sync:syncNow', undefined)
+    assert.equal(!answer.ok && answer.error, 'Sync failed: disk full', file)
+    const second = restart()
+    await run(second)
+    assert.deepEqual(await offersTo(second), mine.extensions)
+  }
+  rmSync(join(own, 'remote.bin'))
+  const second = restart()
+  await run(second)
+  assert.deepEqual(await offersTo(second), mine.extensions)
 })
 
 test("another computer's bot setup waits for the user", async () => {
