@@ -6,6 +6,7 @@ import type { Adapter, Clock, RemoteData, Shadow, StoreState } from './records.t
 
 /** The sync keys of one account that this computer has used, by their key checks. */
 export interface KnownKeys {
+  server: string
   accountKey: string
   /** Of the latest key. */
   check: string

@@ -158,6 +158,24 @@ test('a sync key that was replaced stays refused while the profile syncs with an
   assert.equal((await one.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
 })
 
+test('the same address on two servers has two sync keys, and both stay good', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  await signIn(one)
+  const accounts = { '': server.accounts, 'https://own.example': new Map() }
+  server.accounts = accounts['https://own.example']
+  await signIn(other)
+  assert.equal((await change(other, true)).ok, true)
+  for (const [url, passphrase] of [
+    ['https://own.example', NEW_PASSPHRASE],
+    ['', PASSPHRASE],
+  ] as const) {
+    await one.engine.request('sync:signOut', undefined)
+    server.accounts = accounts[url]
+    await one.engine.request('sync:setServerUrl', { url })
+    assert.equal((await signIn(one, passphrase)).ok, true)
+  }
+})
+
 test('a new sync key that the server does not take leaves nothing behind', async () => {
   const one = computer('one')
   one.bookmarks.set('a', 1)

@@ -3,7 +3,16 @@ import { swallow } from '../../platform/debug.ts'
 import { type AccountResult, refusal } from './account.ts'
 import type { SyncContext } from './context.ts'
 import { KeyChangedError, KeyCheckError, SyncError, WrongPassphraseError } from './errors.ts'
-import { answerFailure, checkOf, knownKeys, makeClient, phase, retire, toKeyChanged } from './phase.ts'
+import {
+  answerFailure,
+  checkOf,
+  knownKeys,
+  makeClient,
+  phase,
+  retire,
+  serverUrl,
+  toKeyChanged,
+} from './phase.ts'
 import { removeOldRows, rotateSyncKey } from './rotation.ts'
 import { orderJoin, saveState, startFullResync } from './state.ts'
 
@@ -29,7 +38,8 @@ async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other
   const check = client.keyCheck
   const relation = !known || known.check === check ? 'same' : client.keyGen > known.keyGen ? 'newer' : 'other'
   const retired = known?.retired ?? []
-  const keys = { accountKey: state.accountKey ?? '', check, keyGen: client.keyGen, retired }
+  const account = { server: serverUrl(sync), accountKey: state.accountKey ?? '' }
+  const keys = { ...account, check, keyGen: client.keyGen, retired }
   if (relation === 'newer') retire(keys, known!.check)
   state.knownKeys = [...state.knownKeys.filter(each => each !== known), keys].slice(-MAX_ACCOUNTS)
   secret.syncKey = client.syncKey!.toString('base64')

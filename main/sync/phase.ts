@@ -52,8 +52,10 @@ export const effectiveTypes = (sync: SyncContext): Record<Collection, boolean> =
 })
 
 /** The keys that this computer has used for the account that it belongs to. */
-export const knownKeys = ({ state }: SyncContext): KnownKeys | undefined =>
-  state.knownKeys.find(({ accountKey }) => accountKey === state.accountKey)
+export const knownKeys = (sync: SyncContext): KnownKeys | undefined =>
+  sync.state.knownKeys.find(
+    ({ server, accountKey }) => server === serverUrl(sync) && accountKey === sync.state.accountKey,
+  )
 
 export const checkOf = (syncKey: Buffer): string => keyCheck(subKeys(syncKey)).toString('base64')
 

@@ -54,10 +54,11 @@ function perCollection<Value>(
 }
 
 function readKnownKeys(value: unknown): KnownKeys[] {
-  if (!isRecord(value) || !isStr(value.accountKey, 100)) return []
-  const { accountKey, check, keyGen, retired } = value
+  if (!isRecord(value) || !isStr(value.accountKey, 100) || !isStr(value.server, 4096)) return []
+  const { server, accountKey, check, keyGen, retired } = value
   return [
     {
+      server,
       accountKey,
       check: textOrNull(check) ?? '',
       keyGen: countOrNull(keyGen) ?? 0,
@@ -86,8 +87,7 @@ export function readState(stored: unknown): SyncState | undefined {
     paused: stored.paused === true,
     keyVersion: countOrNull(stored.keyVersion),
     keyGen: countOrNull(stored.keyGen),
-    // Once there was only one account's.
-    knownKeys: [stored.knownKeys].flat().flatMap(readKnownKeys),
+    knownKeys: Array.isArray(stored.knownKeys) ? stored.knownKeys.flatMap(readKnownKeys) : [],
     cursors: perCollection(stored.cursors, isCount),
     joined: perCollection(stored.joined, isBoolean),
     lastSync: countOrNull(stored.lastSync),

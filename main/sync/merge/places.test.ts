@@ -97,6 +97,18 @@ test('a clock that was months ahead costs nobody any history', async () => {
   assert.deepEqual(lastVisits(), [visited, visited])
 })
 
+test('a row that nobody can read does not hold up the latest visit', async () => {
+  const program = await signIn({ name: 'Another program', time: () => now, server })
+  program.useStoredKey(Buffer.alloc(32), 1, 1)
+  await program.push('history', [{ key: 'https://odd.example/', value: {}, modified: now }])
+  visit(other)
+  await sync(other)
+  visit(one)
+  const visited = now
+  await sync(one, one, other)
+  assert.deepEqual(lastVisits(), [visited, visited])
+})
+
 test('bookmarks that stay apart keep their names without an end of sending', async () => {
   for (const [computer, name] of [
     [one, 'Mine'],
