@@ -91,7 +91,8 @@ interface WindowModule {
 
 const otherWindowsChanges = {
   switchToTask: browserUI.switchToTask,
-  addTask: browserUI.addTask,
+  // The address editor would take the keyboard, and with it bring a window to the front that is behind another.
+  addTask: () => browserUI.addTask({ enterEditMode: false }),
   showTaskOverlay: () => neighbours.taskOverlay?.show(),
 }
 

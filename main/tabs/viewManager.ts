@@ -175,12 +175,12 @@ async function focusView(id: string): Promise<void> {
   else await getWindowFromViewContents(page)?.focusInterface()
 }
 
-function hideCurrentView(window: NativeWindow): void {
+function hideCurrentView(window: NativeWindow, takesKeyboard: boolean): void {
   const state = windows.getState(window)
   if (state.selectedView) {
     getView(state.selectedView)?.detach()
     state.selectedView = null
-    if (window.isFocused) window.focusInterface().catch(swallow)
+    if (takesKeyboard && window.isFocused) window.focusInterface().catch(swallow)
   }
   neighbours.split?.hide(window)
 }
@@ -248,7 +248,7 @@ export function initialize(): void {
   handle('focusView', async (id, window) => {
     if (window.isFocused) await focusView(id)
   })
-  handle('hideCurrentView', (_, window) => hideCurrentView(window))
+  handle('hideCurrentView', ({ takesKeyboard }, window) => hideCurrentView(window, takesKeyboard))
   handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)

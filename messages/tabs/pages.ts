@@ -95,7 +95,7 @@ export const pageMessages = {
   setView: fromWindow<{ id: string; bounds: ViewBounds; focus: boolean }>(),
   setBounds: fromWindow<{ id: string; bounds: ViewBounds }>(),
   focusView: fromWindow<string>(),
-  hideCurrentView: fromWindow(),
+  hideCurrentView: fromWindow<{ takesKeyboard: boolean }>(),
   loadURLInView: fromWindow<{ id: string; url: string }>(),
   callViewMethod: fromWindow<{ id: string; method: keyof PageMembers; args: unknown[] }, unknown>(),
   getNavigationHistory: fromWindow<string, NavigationHistory | null>(),

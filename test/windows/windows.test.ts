@@ -203,11 +203,17 @@ test('a window that takes the task of another stays in front', async () => {
   await other.click('#switch-task-button')
   await other.until(`document.querySelector('.task-container')`)
   const front = xdotool('getactivewindow')
+  // Some window managers would follow, others would not.
+  await browser.evaluate(`{
+    const { focus } = window
+    window.focus = () => { globalThis.hasAskedForFront = true; focus() }
+  }`)
   await other.click(`.task-tab-item[data-tab="${home}"]`)
   await showsTabs(other, '[home]')
   await browser.until(`document.body.classList.contains('task-overlay-is-shown')`)
   await other.until(`document.activeElement.src?.endsWith('/home')`)
   assert.equal(xdotool('getactivewindow'), front)
+  assert.equal(await browser.evaluate('globalThis.hasAskedForFront'), undefined)
   await closeSecondWindow()
   await browser.click(`.task-tab-item[data-tab="${home}"]`)
   await showsTabs(browser, '[home]')

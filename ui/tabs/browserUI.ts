@@ -28,12 +28,12 @@ function replacesSelected(added: TabRecord): boolean {
 
 /** Every way in which the interface opens, closes, moves and shows tabs and tasks. */
 export const browserUI = {
-  addTask(): void {
+  addTask(options?: AddTabOptions): void {
     const shown = tasks.getSelected()
     const position = shown ? tasks.getIndex(shown.id) + 1 : undefined
     tasks.setSelected(tasks.add({}, position))
     tabBar.updateAll()
-    browserUI.addTab()
+    browserUI.addTab(undefined, options)
   },
 
   /** Shows a tab that is in the shown task's list already; without one it makes an empty tab. */

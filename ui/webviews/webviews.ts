@@ -166,7 +166,7 @@ export const webviews = {
       webviews.requestPlaceholder()
       return
     }
-    const takesKeys = focus && !webviews.waitingTabs.has(tabId) && !webviews.isKeyboardKept()
+    const takesKeys = focus && isInFront() && !webviews.waitingTabs.has(tabId) && !webviews.isKeyboardKept()
     ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus: takesKeys })
     webviews.emitEvent('view-shown', tabId, [])
   },
@@ -194,10 +194,11 @@ export const webviews = {
     if (tab?.previewImage) showPicture(tab.previewImage)
     else if (tab?.url) webviews.captureCurrentTab({ forceCapture: true })
     else placeholder.hidden = true
+    const takesKeyboard = isInFront()
     // The picture appears before the page goes.
     setTimeout(() => {
       if (placeholderReasons.length === 0) return
-      ipc.send('hideCurrentView')
+      ipc.send('hideCurrentView', { takesKeyboard })
       if (webviews.selectedId !== null) webviews.emitEvent('view-hidden', webviews.selectedId, [])
     })
   },
@@ -303,6 +304,12 @@ export const webviews = {
       .catch(swallow)
   },
 }
+
+/**
+ * A window behind another comes to the front when it takes the keyboard. The main process can't always tell: when the
+ * page goes that had the keyboard there last, the engine claims that the window has it now.
+ */
+const isInFront = () => document.body.classList.contains('focused')
 
 /** In the address editor, a menu or a dialog the user needs the keyboard: the page must not take it then. */
 const needsKeyboard = () =>
