@@ -54,6 +54,7 @@ test('nothing is sent before the user names a server, and sync is turned on with
   await focusIs('sync-pass-repeat')
   browser.press('ctrl+a')
   browser.type(PASSPHRASE)
+  await browser.until(`!document.getElementById('sync-panel').innerText.includes('not the same')`)
   browser.press('Tab', 'space', 'Return')
   await focusIs('sync-now')
   await panelSays(browser, 'Last synced just now')

@@ -64,6 +64,7 @@ export function changePassphrase(): Block {
 
   const element = form(
     'sync-change-form',
+    line,
     change,
     current.element,
     next.element,

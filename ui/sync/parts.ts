@@ -69,13 +69,20 @@ export function submitButton(id: string, caption: string, picture: IconName): HT
   return element
 }
 
-export function form(id: string, onSubmit: () => void, ...content: Node[]): HTMLFormElement {
+/** `line` tells what is wrong with what was submitted, until the user changes it. */
+export function form(
+  id: string,
+  line: StatusLine,
+  onSubmit: () => void,
+  ...content: Node[]
+): HTMLFormElement {
   const element = make('form', 'sync-form', ...content)
   Object.assign(element, { id, noValidate: true, autocomplete: 'off' })
   element.addEventListener('submit', event => {
     event.preventDefault()
     onSubmit()
   })
+  element.addEventListener('input', () => line.say(''))
   return element
 }
 

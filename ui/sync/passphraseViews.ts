@@ -100,6 +100,7 @@ export function createView(): View {
       accountLine(),
       form(
         'sync-create-form',
+        line,
         create,
         make('h3', '', 'Choose a sync passphrase'),
         make('p', '', WHY),
@@ -159,6 +160,7 @@ export function unlockView(): View {
       changed,
       form(
         'sync-unlock-form',
+        line,
         unlock,
         make('h3', '', 'Enter your sync passphrase'),
         make('p', '', UNLOCK),

@@ -161,6 +161,7 @@ export function signInView(): View {
       make('p', '', INTRODUCTION),
       form(
         'sync-signin-form',
+        line,
         signIn,
         make('h3', '', 'Sign in with your Quillpost mailbox'),
         email.element,
