@@ -15,6 +15,7 @@ element.ariaLive = 'polite'
 const current = new Map<Streamed, HTMLElement>()
 let isScrollDue = false
 let isAtEnd = true
+let height = 0
 
 /** Once a frame: finding the end lays out the whole conversation, and text comes in hundreds of pieces a second. */
 function scroll(): void {
@@ -27,10 +28,15 @@ function scroll(): void {
 }
 
 element.addEventListener('scroll', () => {
-  isAtEnd = element.scrollHeight - element.scrollTop - element.clientHeight < 2
+  // This is told a frame later, when the view may have shrunk.
+  const seen = Math.max(height, element.clientHeight)
+  isAtEnd = element.scrollTop + seen > element.scrollHeight - 2
 })
 // A bar that opens below the page, such as that of downloads, would cover the newest entries.
-new ResizeObserver(() => isAtEnd && scroll()).observe(element)
+new ResizeObserver(() => {
+  height = element.clientHeight
+  if (isAtEnd) scroll()
+}).observe(element)
 
 function add(role: Role, ...content: (string | Node)[]): HTMLElement {
   const entry = make('div', `agent-msg agent-${role}`, ...content)
