@@ -32,6 +32,7 @@ async function ask(window: NativeWindow | undefined, name: string): Promise<bool
     buttons: BUTTONS,
     cancelId: REFUSE,
     limit: BRIDGE_ASK_MS,
+    isUnexpected: true,
   })
   if (choice === ALWAYS) settings.set('bridgeAlwaysAllow', true)
   isAllowed = choice !== REFUSE

@@ -58,6 +58,7 @@ async function openOtherApplication(page: PageView, url: string): Promise<void> 
     message: fill(l('openExternalApp'), { '%s': name }).replaceAll('\\', ''),
     detail: url.length > MAX_ADDRESS ? `${url.slice(0, MAX_ADDRESS)}...` : url,
     buttons: ['OK', 'Cancel'],
+    isUnexpected: true,
   })
   if (choice === 0) await shell.openAddress(url)
 }

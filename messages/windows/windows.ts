@@ -54,6 +54,8 @@ export interface MessageBoxOptions {
   cancelId?: number
   /** After so many ms without an answer the box goes away, as if by Escape. */
   limit?: number
+  /** Nobody in the window has asked for it. Keys that the user goes on typing don't answer it. */
+  isUnexpected?: boolean
 }
 
 export const windowMessages = {

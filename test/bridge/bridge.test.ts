@@ -65,6 +65,9 @@ test('the first calls share one question, and then an app reads, clicks and take
 
   const calls = Promise.all([callTool(client, 'read_page'), callTool(client, 'list_tabs')])
   await browser.until(`${APPROVAL}?.textContent.includes('"Test app" wants to use Corvella')`)
+  const isHeard = await browser.evaluate(`['a', 'Enter'].map(key => document.activeElement.dispatchEvent(
+    new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))`)
+  assert.deepEqual(isHeard, [false, false], 'whoever is writing a line does not answer')
   await answerApproval(browser, 'Allow')
   const [page, tabs] = await calls
   assert.match(tabs, /^\* .* counter /)

@@ -10,6 +10,24 @@ const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
   error: 'carbon:warning-filled',
 }
 
+const TYPING_PAUSE = 500
+
+/** Until the user has stopped typing for a moment, and so has seen the panel, no key acts in it. */
+function ignoreTyping(panel: HTMLElement): void {
+  let lastKey = performance.now()
+  panel.addEventListener(
+    'keydown',
+    event => {
+      const isMeant = event.timeStamp - lastKey > TYPING_PAUSE
+      lastKey = event.timeStamp
+      if (isMeant) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+    true,
+  )
+}
+
 /** Tells or asks something; the answer is the number of the chosen button. */
 export function showMessageBox(options: MessageBoxOptions): Promise<number> {
   const { type, title, message, detail, defaultId = 0 } = options
@@ -22,6 +40,7 @@ export function showMessageBox(options: MessageBoxOptions): Promise<number> {
     className: type ? `message-box ${type}` : 'message-box',
     dismissed,
     draw(panel, answer) {
+      if (options.isUnexpected) ignoreTyping(panel)
       if (options.limit) setTimeout(answer, options.limit, dismissed)
       if (title)
         panel.prepend(
