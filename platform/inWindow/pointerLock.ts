@@ -53,6 +53,7 @@ export async function lockPointer(element: HTMLElement, tell: (event: GuestEvent
   const lock = new AbortController()
   const options = { capture: true, passive: false, signal: lock.signal }
   let isKeyboardWanted = false
+  let isRetrying = false
   retriesUntil = performance.now() + KEYBOARD_SETTLES
 
   function passOn(event: Event): void {
@@ -68,12 +69,18 @@ export async function lockPointer(element: HTMLElement, tell: (event: GuestEvent
     unlockPointer(element)
   }
 
+  /** A lock that ends at once is told twice, by its beginning and by its end. */
   function onChange(): void {
-    if (holdsPointer(element)) return
-    const mayRetry = performance.now() < retriesUntil
+    if (isRetrying || holdsPointer(element)) return
+    if (performance.now() > retriesUntil) {
+      end()
+      return
+    }
     retriesUntil = 0
-    if (mayRetry) element.requestPointerLock().catch(end)
-    else end()
+    isRetrying = true
+    element.requestPointerLock().then(() => {
+      isRetrying = false
+    }, end)
   }
 
   function end(): void {
