@@ -252,7 +252,7 @@ export function initialize(): void {
   handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
-  handle('getCapture', ({ id, width, height }) => getView(id)?.capture({ width, height }))
+  handle('getCapture', ({ id, width, height }) => getView(id)?.capturePreview({ width, height }))
   handle('loadAddress', (url, { page }) => page.load(url))
   handle('close-window', (_, { page, frameId }) => {
     if (frameId === page.documentId) page.emit('close-requested')

@@ -2,7 +2,7 @@ import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
 import type { FromSandboxed } from '../inPage/wire.ts'
 import type { LockedInput } from '../pageWorld/wire.ts'
 import type { HeldKey } from '../shared/heldKeys.ts'
-import type { Rectangle, Size } from './wire.ts'
+import type { Rectangle } from './wire.ts'
 
 /** What happens to a guest element, as the window's page tells it to the main process. */
 export type GuestEvent =
@@ -90,7 +90,6 @@ export interface GuestCommands extends ElementCommands, LoanCommands {
 
   /** Pictures travel as data addresses. */
   toPng(picture: string): Promise<string>
-  shrink(base64: string, size: Size): Promise<string>
 }
 
 /**

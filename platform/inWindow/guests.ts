@@ -15,7 +15,7 @@ import {
   startAddress,
 } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
-import { shrink, toPng } from './pictures.ts'
+import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
 import { keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
@@ -361,6 +361,5 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     },
     refuseWindow: question => take<'newwindow'>(question)?.window.discard(),
     toPng,
-    shrink,
   }
 }

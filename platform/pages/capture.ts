@@ -1,6 +1,6 @@
 import type { Size } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
-import { callWindow, type Guest } from './guest.ts'
+import type { Guest } from './guest.ts'
 import type { Device } from './inspector.ts'
 import { inViewTurn } from './viewTurns.ts'
 
@@ -14,20 +14,38 @@ async function asShown(session: Session, { scale, deviceScaleFactor }: Device, l
   return { x, y, width, height, scale: (view.scale * scale) / deviceScaleFactor }
 }
 
-/** The visible part of a page as a PNG data address, stretched to a size if one is given. */
+/** The visible part of a page as a PNG data address. */
 export async function capture(
-  { session, window }: Guest,
-  { size, device, limit = LIMIT }: { size?: Size; device?: Device; limit?: number },
+  { session }: Guest,
+  { device, limit = LIMIT }: { device?: Device; limit?: number } = {},
 ): Promise<string | undefined> {
   try {
-    // A picture that is made smaller afterwards may lose a little on the way there.
-    const format = size ? 'jpeg' : 'png'
     const { data } = await inViewTurn(session, async () => {
       const clip = device && (await asShown(session, device, limit))
-      return session.send('Page.captureScreenshot', { format, clip, optimizeForSpeed: true }, limit)
+      return session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true }, limit)
     })
-    return size ? await callWindow(window, 'shrink', data, size) : `data:image/png;base64,${data}`
+    return `data:image/png;base64,${data}`
   } catch {
     return undefined
   }
+}
+
+/**
+ * A picture of the visible part that fits into a size. It is the first of a film, as those come small from the engine:
+ * a screenshot, made small afterwards, takes twenty times the work.
+ */
+export function capturePreview({ session }: Guest, { width, height }: Size): Promise<string | undefined> {
+  return inViewTurn(session, async () => {
+    try {
+      const [{ data }] = await Promise.all([
+        session.next('Page.screencastFrame', LIMIT),
+        session.send('Page.startScreencast', { format: 'jpeg', maxWidth: width, maxHeight: height }, LIMIT),
+      ])
+      return `data:image/jpeg;base64,${data}`
+    } catch {
+      return undefined
+    } finally {
+      session.tell('Page.stopScreencast')
+    }
+  })
 }

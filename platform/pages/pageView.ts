@@ -9,7 +9,7 @@ import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
-import { capture } from './capture.ts'
+import { capture, capturePreview } from './capture.ts'
 import type { MakeLivePage, PageContext } from './context.ts'
 import { clickDownloadLink, isMadeInPage, loadAsAttachment, withinHostOf } from './download.ts'
 import { copyImage, edit } from './editing.ts'
@@ -471,9 +471,14 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** A picture of the visible part as a PNG data address; nothing when the page is not drawn. */
-  async capture(size?: Size): Promise<string | undefined> {
+  async capture(): Promise<string | undefined> {
     if (!this.#shownIn) return undefined
-    return capture((await this.#residence.page).guest, { size, device: this.inspector.device })
+    return capture((await this.#residence.page).guest, { device: this.inspector.device })
+  }
+
+  /** A small one, as a data address, that fits into a size. */
+  async capturePreview(size: Size): Promise<string | undefined> {
+    return this.#shownIn && capturePreview((await this.#residence.page).guest, size)
   }
 
   async toggleDevTools(): Promise<void> {
