@@ -26,6 +26,8 @@ interface TabView {
   hasLoaded: boolean
   /** The last load ended without a page. */
   isAborted?: boolean
+  /** Another page opened it. */
+  isPopup: boolean
 }
 
 const viewMap = new Map<string, TabView>()
@@ -106,7 +108,8 @@ async function createView(
     : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
   if (!page) return
   page.setBounds(bounds)
-  const view: TabView = { page, hasLoaded: existingViewId !== undefined }
+  const isPopup = existingViewId !== undefined
+  const view: TabView = { page, hasLoaded: isPopup, isPopup }
   viewMap.set(id, view)
   page.on('did-fail-load', (code, _description, _url, isMainFrame) => {
     if (!isMainFrame) return
@@ -167,11 +170,15 @@ function setView(id: string, window: NativeWindow): void {
 
 const setBounds = (id: string, bounds: ViewBounds) => getView(id)?.setBounds(bounds)
 
-/** A page without an address can't pass on what is typed: the interface takes the keyboard then. */
+/**
+ * A page without an address can't pass on what is typed: the interface takes the keyboard then. One that another page
+ * has just opened will have an address, or be written by its opener.
+ */
 async function focusView(id: string): Promise<void> {
-  const page = getView(id)
-  if (!page) return
-  if (page.url || page.isLoading()) await page.focus()
+  const view = viewMap.get(id)
+  if (!view) return
+  const { page, isPopup } = view
+  if (isPopup || page.url || page.isLoading()) await page.focus()
   else await getWindowFromViewContents(page)?.focusInterface()
 }
 

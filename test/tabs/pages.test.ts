@@ -11,6 +11,7 @@ const pages = {
   two: FIELD,
   three: FIELD,
   files: '<a id="file" href="things.zip">Things</a>',
+  leads: '<a id="link" href="three" target="_blank">Three</a>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
 }
@@ -62,6 +63,18 @@ test('a page keeps what was typed while other tabs are shown', async () => {
   await page.until('document.hasFocus()')
   browser.type(' again')
   await page.until(`field.value === 'typed again'`)
+})
+
+test('a page that a link opens in a tab of its own has the keyboard', async () => {
+  await open('leads')
+  await showsTabs(browser, 'one', '[leads]')
+  await (await browser.findPage('/leads')).click('#link')
+  await showsTabs(browser, 'one', 'leads', '[three]')
+  const page = await browser.findPage('/three')
+  await page.until('document.hasFocus()')
+  browser.press('Tab')
+  browser.type('typed')
+  await page.until(`field.value === 'typed'`)
 })
 
 test('the keys of the browser work inside a page, and never reload or close the window', async () => {
