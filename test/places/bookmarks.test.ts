@@ -174,7 +174,7 @@ test("other browsers' files come in whole, and a visited page keeps its last vis
     <H1>Bookmarks</H1><DL><p>
       <DT><H3 PERSONAL_TOOLBAR_FOLDER="true">Bookmarks bar</H3><DL><p>
         <DT><A HREF="${address}/green" ADD_DATE="1000000000" ICON="data:image/png;base64,AA">Green &amp; strong</A>
-        <DT><H3>To read</H3><DL><p><DT><A HREF="https://read.example/" TAGS="a,b">Read</A></DL><p>
+        <DT><H3>To read</H3><DL><p><DT><A HREF="https://read.example/" ADD_DATE="1700000000000000" TAGS="a,b">Read</A></DL><p>
       </DL><p>
       <DT><A HREF="place:sort=8">Most visited</A>
       <DT><A HREF="javascript:alert(1)">Script</A>
@@ -196,6 +196,9 @@ test("other browsers' files come in whole, and a visited page keeps its last vis
   const tagsOf = async (url: string) => (await readBookmarks()).find(bookmark => bookmark.url === url)?.tags
   await becomes(() => tagsOf(`${address}/green`), ['Bookmarks-bar'])
   await becomes(() => tagsOf('https://read.example/'), ['To-read', 'a', 'b'])
+  // Some browsers write microseconds, which would be no date at all.
+  await open('!bookmarks read')
+  await shows(titles, 'Read')
   await open('!bookmarks strong')
   await shows(titles, 'Green & strong')
   await browser.until(`document.querySelector('.searchbar-heading').textContent === 'Just now'`)

@@ -41,11 +41,11 @@ function folderTag(link: Element): string[] {
 }
 
 function readLink(link: Element) {
-  const seconds = Number.parseInt(link.getAttribute('add_date') ?? '', 10)
+  const added = Number.parseInt(link.getAttribute('add_date') ?? '', 10) * 1000
   return {
     url: link.getAttribute('href') ?? '',
     title: link.textContent,
-    lastVisit: Number.isNaN(seconds) ? Date.now() : seconds * 1000,
+    lastVisit: Math.min(added || Date.now(), Date.now()),
     tags: [...folderTag(link), ...(link.getAttribute('tags') || '').split(',')].filter(Boolean),
   }
 }
