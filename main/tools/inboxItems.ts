@@ -11,7 +11,7 @@ import { fromEngineAddress } from '../../platform/internalPages.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { consoleLogs } from '../agent/consoleLogs.ts'
-import { builtFile } from '../util/program.ts'
+import { builtFile, corvProfile } from '../util/program.ts'
 import type { NewItem } from './inbox.ts'
 import { forModel, tabContentsById } from './screenshots.ts'
 
@@ -76,6 +76,7 @@ async function contentOf(
 export async function buildItem(request: InboxRequest, window: NativeWindow): Promise<NewItem> {
   const { kind, tabId } = request
   if (!KINDS.includes(kind)) throw new Error('Unknown item kind.')
+  if (!corvProfile.isDefault) throw new Error('Claude Code reads the inbox of the Main profile only.')
   const page = tabContentsById(tabId)
   if (page.isPrivate) throw new Error(PRIVATE_TAB)
   return { kind, url: page.url, title: page.title, ...(await contentOf(request, page, window)) }

@@ -84,6 +84,11 @@ test('opening a running profile brings its window forward', async () => {
   assert.equal(readFileSync(join(folder, 'corvella-profile.pid'), 'utf8'), String(work.pid))
 })
 
+test('nothing is sent to Claude Code from a profile that it never reaches', async () => {
+  const { error } = await ask<{ error?: string }>(work, 'tools:inbox-add', { tabId: '1', kind: 'page' })
+  assert.equal(error, 'Claude Code reads the inbox of the Main profile only.')
+})
+
 test('a login and a bookmark of one profile are unknown to the other', async t => {
   const site = await openQuillpost()
   t.after(site.close)
