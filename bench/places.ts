@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises'
 import { startPlaces } from '../main/places/index.ts'
 import { sourceWorker } from '../test/support/placesWorker.ts'
 import { createHistory, fillProfile, seededRandom } from './places/history.ts'
+import { report, reportTimes } from './support/figures.ts'
 
 const PLACES = 100_000
 const QUERIES = 100
@@ -16,14 +17,6 @@ async function time(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now()
   await work()
   return performance.now() - start
-}
-
-function print(what: string, times: readonly number[], aim: number): void {
-  const sorted = times.toSorted((a, b) => a - b)
-  const at = (share: number) => sorted[Math.floor((sorted.length - 1) * share)]!
-  const figures = sorted.length > 1 ? `median ${at(0.5).toFixed(1)}, 95 % ${at(0.95).toFixed(1)}, worst ` : ''
-  const isMet = at(0.95) <= aim
-  console.log(`${isMet ? '✓' : '✗'} ${what}: ${figures}${at(1).toFixed(1)} ms (aim ${aim})`)
 }
 
 console.log(`Filling a profile with ${PLACES} places …`)
@@ -44,7 +37,7 @@ const ready = await time(async () => {
   places = startPlaces(folder, { workerFile: sourceWorker })
   await places.request('getPlace', { pageData: { url: '' } })
 })
-print('service ready after its start', [ready], 2000)
+report('service ready after its start', ready, 2000, ' ms')
 
 const typing: number[] = []
 for (let query = 0; query < QUERIES; query++) {
@@ -53,14 +46,14 @@ for (let query = 0; query < QUERIES; query++) {
     typing.push(await time(() => places.request('searchPlaces', { text: text.slice(0, length) })))
   }
 }
-print('history search, for each letter typed', typing, 20)
+reportTimes('history search, for each letter typed', typing, 20)
 
 const texts: number[] = []
 for (let query = 0; query < QUERIES; query++) {
   const text = anyWords()
   texts.push(await time(() => places.request('searchPlacesFullText', { text })))
 }
-print('text search', texts, 150)
+reportTimes('text search', texts, 150)
 
 const history = createHistory(Date.now() + 1)
 const visits: number[] = []
@@ -69,7 +62,7 @@ for (let visit = 0; visit < 300; visit++) {
   const pageData = { url: `https://new.example/${visit}`, title, extractedText }
   visits.push(await time(() => places.request('updatePlace', { pageData, flags: { isNewVisit: true } })))
 }
-print('recording a visit', visits, 10)
+reportTimes('recording a visit', visits, 10)
 
 const clicks: number[] = []
 let isImporting = true
@@ -93,7 +86,7 @@ const importing = await time(async () => {
 })
 isImporting = false
 await clicking
-print(`import of ${PLACES} pages`, [importing], 60_000)
-print('a click during the import', clicks, 100)
+report(`import of ${PLACES} pages`, importing, 60_000, ' ms')
+reportTimes('a click during the import', clicks, 100)
 
 await places.close()

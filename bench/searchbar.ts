@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startBrowser } from '../test/support/browser.ts'
 import { fillProfile, seededRandom } from './places/history.ts'
+import { reportTimes } from './support/figures.ts'
 import { stopwatch, timeKeys } from './support/stopwatch.ts'
 
 const PLACES = 100_000
@@ -39,15 +40,9 @@ async function timeLetters(text: string): Promise<number[]> {
   return times
 }
 
-function print(what: string, times: number[]): void {
-  const at = (share: number) => times.toSorted((a, b) => a - b)[Math.floor((times.length - 1) * share)]!
-  const figures = `median ${at(0.5).toFixed(1)}, 95 % ${at(0.95).toFixed(1)}, worst ${at(1).toFixed(1)} ms`
-  console.log(`${at(0.95) <= AIM ? '✓' : '✗'} ${what}: ${figures} (aim ${AIM})`)
-}
-
 const ofPlaces: number[] = []
 for (let query = 0; query < QUERIES; query++) ofPlaces.push(...(await timeLetters(createQuery())))
-print('key press to drawn rows', ofPlaces)
+reportTimes('key press to drawn rows', ofPlaces, AIM)
 
 const tags = known.flatMap(place => place.tags)
 const ofTags: number[] = []
@@ -56,5 +51,5 @@ for (let query = 0; query < TAG_QUERIES; query++) {
   await browser.until(`document.getElementById('bookmark-tag-bar')`)
   ofTags.push(...(await timeLetters(`#${tags[random.below(tags.length)]} `)))
 }
-print(`the same in the tag filter, ${BOOKMARKS} bookmarks`, ofTags)
+reportTimes(`the same in the tag filter, ${BOOKMARKS} bookmarks`, ofTags, AIM)
 await browser.close()

@@ -10,7 +10,7 @@ import { startBrowser } from '../test/support/browser.ts'
 import { invoke } from '../test/support/ipc.ts'
 import { startChromium } from '../test/support/plainChromium.ts'
 import { median, report } from './support/figures.ts'
-import { memoryBelow, memoryOf } from './support/memory.ts'
+import { memoryBelow, memoryOf } from './support/processes.ts'
 
 /** The first is not counted. */
 const RUNS = 3

@@ -3,7 +3,7 @@ import { type Browser, startBrowser } from '../test/support/browser.ts'
 import { profileWithTasks } from '../test/support/session.ts'
 import { openSite } from '../test/support/site.ts'
 import { median, report } from './support/figures.ts'
-import { memoryBelow, memoryOf } from './support/memory.ts'
+import { memoryBelow, memoryOf } from './support/processes.ts'
 
 const AWAKE = 5
 const MANY = 200

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { startBrowser } from '../test/support/browser.ts'
 import { profileWithTasks } from '../test/support/session.ts'
 import { openSite } from '../test/support/site.ts'
-import { median, percentile, report } from './support/figures.ts'
+import { reportTimes } from './support/figures.ts'
 import { stopwatch, timeKeys } from './support/stopwatch.ts'
 
 const TASKS = 20
@@ -39,10 +39,7 @@ for (const query of [...QUERIES, ...QUERIES]) {
   browser.press('ctrl+a', 'BackSpace')
   await browser.until(`document.activeElement.value === '' && new Promise(requestAnimationFrame)`)
 }
-console.log(
-  `${TASKS * TABS_IN_TASK} tabs, ${times.length} key presses, median ${median(times).toFixed(0)} ms`,
-)
-report('key press to drawn rows, 95th percentile', percentile(times, 95), AIM, ' ms')
+reportTimes(`key press to drawn rows, ${TASKS * TABS_IN_TASK} tabs`, times, AIM)
 
 await browser.close()
 site.close()

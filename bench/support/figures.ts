@@ -11,6 +11,12 @@ export function report(what: string, value: number, aim: number, unit: string): 
   console.log(`${what}: ${value.toFixed(value < 10 ? 2 : 0)}${unit}, ${verdict} the aim of ${aim}${unit}`)
 }
 
+/** Prints how long something takes. One time in twenty may be beyond the aim. */
+export function reportTimes(what: string, times: readonly number[], aim: number): void {
+  console.log(`${what}: median ${median(times).toFixed(1)} ms, worst ${Math.max(...times).toFixed(1)} ms`)
+  report('  95th percentile', percentile(times, 95), aim, ' ms')
+}
+
 /** Times Corvella and Chromium in turn, so that whatever else the computer does slows both, and prints their ratio. */
 export async function compareWithChromium(
   what: string,
