@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import '../../../test/support/quickScrypt.ts'
+import type { Json } from '../../../messages/define.ts'
 import type { ProfileLook } from '../../../messages/profiles.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../../test/support/simulatedClock.ts'
 import { mapAdapter, openTestEngine } from '../../../test/support/syncEngine.ts'
@@ -13,6 +14,7 @@ import type { PageBotSnapshot } from '../../pageBot/corvPageBot.ts'
 import { createExtensionsAdapter } from '../adapters/extensions.ts'
 import { createPagebotAdapter } from '../adapters/pagebot.ts'
 import { createProfileAdapter } from '../adapters/profile.ts'
+import { createSettingsAdapters } from '../adapters/settings.ts'
 import type { EngineOptions, SyncEngine } from '../engine.ts'
 import type { Adapter } from '../records.ts'
 
@@ -122,6 +124,28 @@ test('an item that is too large stays here, and the others travel', async () => 
   await run(first, await open('second', { bookmarks: mapAdapter(other) }))
   assert.equal((await first.status()).counts.tooLarge, 1)
   assert.deepEqual(other, items(2))
+})
+
+test('a setting goes back to none here while another computer changes it', async () => {
+  const stores = [new Map<string, Json>(), new Map<string, Json>()] as const
+  const engineOf = (name: string, stored: Map<string, Json>) =>
+    open(name, {
+      settings: createSettingsAdapters({
+        get: key => stored.get(key),
+        set: (key, value) => void stored.set(key, value),
+      }).settings,
+    })
+  const [mine, theirs] = stores
+  mine.set('customUserAgent', 'one')
+  const [first, second] = [await engineOf('first', mine), await engineOf('second', theirs)]
+  await run(first, second)
+  mine.set('customUserAgent', null)
+  theirs.set('customUserAgent', 'two')
+  await run(first, second, first)
+  assert.deepEqual(
+    stores.map(stored => stored.get('customUserAgent')),
+    ['two', 'two'],
+  )
 })
 
 /** What a profile keeps in lists of its own. `id` is another one after a loss. */

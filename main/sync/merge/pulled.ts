@@ -48,11 +48,12 @@ function withdrawWeak(turn: Turn, key: string, value: unknown, m: number): void 
   if (!change) return
   const { aged, isSideEffect, prev } = change
   // Somebody has visited the page since, so it is not too old.
-  const isVisited = value !== undefined && (value as HistoryValue).lastVisit > surelyPast(sync) - HISTORY_AGE
+  const isVisited = () =>
+    value !== undefined && (value as HistoryValue).lastVisit > surelyPast(sync) - HISTORY_AGE
   // What a user has done elsewhere goes before a side effect. The next run finds what is left of it.
   const agreed = prev?.m ?? 0
   const isNews = m > agreed || (m === agreed && value === undefined)
-  if ((aged && isVisited) || (isSideEffect && isNews)) restoreStaged(turn, key)
+  if ((aged && isVisited()) || (isSideEffect && isNews)) restoreStaged(turn, key)
 }
 
 /** Takes the server's version of an item, which is the newer one. */
