@@ -44,6 +44,8 @@ const CALLING_HOME = [
   'OptimizationGuideOnDeviceModel',
   'Translate',
 ]
+/** The engine keeps a process ready for a page of a kind that we never show: neither windows nor guests can use it. */
+const SPARE_PROCESS = 'SpareRendererForSitePerProcess'
 /** For the services that have no switch. The engine refuses this port before it asks any server or proxy. */
 const NOWHERE = 'https://nowhere.invalid:1/'
 
@@ -76,7 +78,7 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     '--disable-sync',
     '--disable-domain-reliability',
     '--allow-browser-signin=false',
-    `--disable-features=${CALLING_HOME.join(',')}`,
+    `--disable-features=${[...CALLING_HOME, SPARE_PROCESS].join(',')}`,
     `--gaia-url=${NOWHERE}`,
     `--gcm-checkin-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
