@@ -72,7 +72,7 @@ export class AppWindow {
       window: this.window,
       bounds: this.#area,
       runsScripts: runsPageScripts(),
-      loadsAtOnce: true,
+      firstAddress: url,
     })
     page.setBackground(app.backgroundColor ?? WEB_BACKGROUND)
     this.#main = this.#adopt(page, app.scope, () => void this.window.close())

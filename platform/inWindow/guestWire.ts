@@ -79,8 +79,8 @@ export interface LoanCommands {
 }
 
 export interface GuestCommands extends ElementCommands, LoanCommands {
-  /** Settles when the guest can be sent to its first page. `isHeld`: by then it only waits for one. */
-  create(id: string, partition: string, bounds: Rectangle, isHeld: boolean): Promise<void>
+  /** Settles when the guest can be sent to its first page. `address` is one of the two below. */
+  create(id: string, partition: string, bounds: Rectangle, address: string): Promise<void>
   /** Makes an element for the window that a page asked for. */
   adopt(id: string, partition: string, bounds: Rectangle, question: number): Promise<void>
 
@@ -99,11 +99,15 @@ export interface GuestCommands extends ElementCommands, LoanCommands {
 export const startAddress = (id: string): string => `about:blank#${id}`
 
 /**
- * A guest that has no other to share a process with can do without: it waits here, as its request gets no answer, and
- * needs no process before it has a page to show.
+ * A guest that has no other to share a process with can do without: it waits here, as its request gets no answer. The
+ * address is of the site that it is about to show, so that the engine already starts the process for that. Of a port
+ * that the engine refuses, it has no service worker, and no server would ever be asked.
  */
-export const heldAddress = (id: string): string => `https://${id}${HELD}`
-const HELD = '.start.invalid/'
-export const isHeldAddress = (url: string): boolean => url.endsWith(HELD)
+export function heldAddress(id: string, firstPage: string): string {
+  const { protocol, hostname } = new URL(firstPage)
+  return `${protocol}//${hostname}:1/${id}`
+}
+const HELD = /^https?:\/\/[^/]+:1\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
+export const isHeldAddress = (url: string): boolean => HELD.test(url)
 
 export const GUESTS = 'corvellaGuests'

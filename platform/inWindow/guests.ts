@@ -7,13 +7,7 @@ import {
   type NewWindowEvent,
 } from './controlledFrame.ts'
 import { type Cover, coverGuest } from './cover.ts'
-import {
-  type GuestCommands,
-  type GuestEvent,
-  type GuestQuestion,
-  heldAddress,
-  startAddress,
-} from './guestWire.ts'
+import { type GuestCommands, type GuestEvent, type GuestQuestion, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
@@ -239,9 +233,10 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
 
   return {
     ...loans,
-    async create(id, partition, bounds, isHeld) {
+    async create(id, partition, bounds, address) {
+      const isHeld = isHeldAddress(address)
       const guest = await make(id, partition, bounds, element => {
-        element.src = isHeld ? heldAddress(id) : startAddress(id)
+        element.src = address
       })
       const next = (name: 'loadstart' | 'loadstop') => new Promise(resolve => listen(guest, name, resolve))
       await next(isHeld ? 'loadstart' : 'loadstop')

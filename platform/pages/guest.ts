@@ -58,8 +58,11 @@ export interface Guest {
 }
 
 export interface GuestMaker {
-  /** Makes a hidden guest on an empty page; one that is held has none, and answers most calls with its first. */
-  make(window: NativeWindow, partition: string, bounds: Rectangle, isHeld: boolean): Promise<Guest>
+  /**
+   * Makes a hidden guest on an empty page. With the address that it is sent to next it has none, and answers most calls
+   * only with that page.
+   */
+  make(window: NativeWindow, partition: string, bounds: Rectangle, next?: string): Promise<Guest>
   /**
    * Takes over the window that a page asked for; `targetId` is the engine's name for it. Calls that `prepare` sends
    * reach the window's first document before its own scripts do.
@@ -110,16 +113,17 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
   }
 
   return {
-    async make(window, partition, bounds, isHeld) {
+    async make(window, partition, bounds, next) {
       await window.whenHeard()
       watch(window)
       const id = randomUUID()
+      const address = next === undefined ? startAddress(id) : heldAddress(id, next)
       try {
-        const [targetId] = await Promise.all([
-          targets.at(isHeld ? heldAddress(id) : startAddress(id), MAKE_LIMIT),
-          callWindow(window, 'create', id, partition, bounds, isHeld),
+        const [guest] = await Promise.all([
+          targets.at(address, MAKE_LIMIT).then(targetId => attach(id, window, partition, targetId)),
+          callWindow(window, 'create', id, partition, bounds, address),
         ])
-        return await attach(id, window, partition, targetId)
+        return guest
       } catch (error) {
         callWindow(window, 'remove', id).catch(swallow)
         throw error

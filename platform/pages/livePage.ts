@@ -34,8 +34,8 @@ export interface WantedPage {
   bounds: Rectangle
   /** What each of its documents is told first, by name. */
   standing?: ReadonlyMap<string, ToFrame>
-  /** The page is sent to an address as soon as it is there. */
-  loadsAtOnce?: boolean
+  /** The web address that the page is sent to as soon as it is there. */
+  firstAddress?: string
 }
 
 /** How a guest comes by its first page, and what it is told at once. */
@@ -114,15 +114,17 @@ export function keepLivePages(
 
   async function make(
     window: NativeWindow,
-    { partition, bounds, standing, loadsAtOnce }: WantedPage,
+    { partition, bounds, standing, firstAddress }: WantedPage,
   ): Promise<LivePage> {
     // A window that goes while one of its guests is being made takes the whole engine with it.
     if (window.isClosing) throw new Error('The window is closing')
-    const isHeld = loadsAtOnce === true && live.size === 0
-    const making = maker.make(window, partition, bounds, isHeld)
+    const isHeld = firstAddress !== undefined && live.size === 0
+    const making = maker.make(window, partition, bounds, isHeld ? firstAddress : undefined)
     const stopHolding = window.onClose(async () => {
       await making
     })
+    // The window's own script would keep the guest waiting, whose page the user is waiting for.
+    if (isHeld) engine.holdPages('script', making)
     const { page, isSet } = settle(await making.finally(stopHolding), { isHeld, standing })
     if (isHeld) isSet.catch(swallow)
     else await isSet

@@ -56,8 +56,8 @@ export interface PageOptions {
   runsScripts?: boolean
   /** Keeps the page and its frames to these addresses: a link or redirect to any other does nothing. */
   mayLoad?(url: string): boolean
-  /** Its first address follows at once, which brings that page sooner. */
-  loadsAtOnce?: boolean
+  /** The web address that it is sent to at once. Told beforehand, it brings that page sooner. */
+  firstAddress?: string
   /** For the program's eyes only: the page is drawn unseen, and whatever it asks for is refused. */
   isUnattended?: boolean
   /** The page gets no permissions, downloads, windows or other programs, and nobody is asked. */
@@ -113,8 +113,8 @@ export class PageView extends EventEmitter<PageEvents> {
       runsScripts = true,
       isUnattended = false,
       isConfined = false,
-      loadsAtOnce = false,
       mayLoad,
+      firstAddress,
     }: PageOptions,
     make?: MakeLivePage,
   ) {
@@ -125,7 +125,7 @@ export class PageView extends EventEmitter<PageEvents> {
     this.isConfined = isConfined
     this.#bounds = bounds
     this.#runsScripts = runsScripts
-    this.#loadsAtOnce = loadsAtOnce
+    this.#loadsAtOnce = firstAddress !== undefined
     this.on('page-title-updated', title => {
       this.#title = title
     })
@@ -133,7 +133,7 @@ export class PageView extends EventEmitter<PageEvents> {
       page: this,
       bounds: () => this.#bounds,
       standing: this.#standing,
-      loadsAtOnce,
+      firstAddress,
       raise: this.emit.bind(this) as Raise,
       dress: live => {
         const { guest, frames } = live

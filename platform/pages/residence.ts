@@ -18,8 +18,8 @@ export interface Resident {
   page: PageView
   bounds(): Rectangle
   standing: ReadonlyMap<string, ToFrame>
-  /** It is sent to an address right after it was made. */
-  loadsAtOnce: boolean
+  /** The web address that it is sent to right after it was made. */
+  firstAddress: string | undefined
   raise: Raise
   /** Gives a new guest what the page has set. */
   dress(live: RunningPage): void
@@ -139,12 +139,12 @@ export class Residence {
   }
 
   #make(): Promise<LivePage> {
-    const { page, bounds, standing, loadsAtOnce } = this.#resident
+    const { page, bounds, standing, firstAddress } = this.#resident
     return this.#context.livePages.open(this.#window, {
       partition: page.partition,
       bounds: bounds(),
       standing,
-      loadsAtOnce: loadsAtOnce && this.history.entries.length === 0,
+      firstAddress: this.history.entries.length === 0 ? firstAddress : undefined,
     })
   }
 
