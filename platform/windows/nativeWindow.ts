@@ -271,7 +271,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async close(): Promise<void> {
     if (this.#isClosing) return
     this.#isClosing = true
-    await this.#readBounds().catch(swallow)
+    // Closed right after it was maximised, it is to come back maximised.
+    if ((await this.#readBounds().catch(swallow)) === 'maximized') this.#state = 'maximized'
     const listeners = [...this.#closeListeners].map(async listener => listener())
     await withinLimit(Promise.allSettled(listeners), CLOSE_LIMIT)
     if (!this.#page) return this.#onClosed()
@@ -500,8 +501,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     }
   }
 
-  /** The page's last word about its place can be on its way still. */
-  async #readBounds(): Promise<void> {
+  /** The page's last word about its place can be on its way still. Gives the state that the engine knows. */
+  async #readBounds(): Promise<WindowState | undefined> {
     const { browser } = this.#engine
     const { bounds } = await browser.send(
       'Browser.getWindowForTarget',
@@ -509,10 +510,11 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       CLOSE_LIMIT,
     )
     const { left, top, width, height, windowState } = bounds
-    if (windowState !== 'normal') return
+    if (windowState !== 'normal') return windowState
     this.#state = windowState
     this.#bounds = { x: left ?? 0, y: top ?? 0, width: width ?? 0, height: height ?? 0 }
     this.#keepNormalBounds()
+    return windowState
   }
 
   /** On its way into the maximised state a window is still a normal one, and has that size already. */
