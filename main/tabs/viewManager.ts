@@ -119,6 +119,8 @@ async function createView(
   relayEvents(id, page)
   for (const listener of pageListeners) listener(id, page)
   neighbours.extensions?.tabCreated(page, window)
+  // What its opener has written into it came before anybody listened.
+  if (page.title) page.emit('page-title-updated', page.title, true)
   if (url) await loadURLInView(id, url, window)
 }
 
