@@ -91,6 +91,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   /** What each new document is told before its own scripts run. */
   readonly #standing = new Map<string, ToFrame>()
   readonly #installed = new Map<Session, Promise<string>>()
+  /** Messages that came before anybody listened. */
+  #unheard: FrameEvents['message'][] = []
 
   constructor(
     engine: Engine,
@@ -337,7 +339,15 @@ export class Frames extends EventEmitter<FrameEvents> {
   #receive(session: Session, contextId: number, payload: string): void {
     const document = this.all().find(each => each.session === session && each.contextId === contextId)
     const message = parse(payload)
-    if (document && message) this.emit('message', message, document)
+    if (!document || !message) return
+    if (!this.emit('message', message, document)) this.#unheard.push([message, document])
+  }
+
+  /** Gives what documents have said before anybody listened, once. */
+  takeUnheard(): FrameEvents['message'][] {
+    const unheard = this.#unheard
+    this.#unheard = []
+    return unheard
   }
 
   /** The engine does not report the end of frames whose page has left their process. */

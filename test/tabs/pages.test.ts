@@ -12,6 +12,7 @@ const pages = {
   three: FIELD,
   files: '<a id="file" href="things.zip">Things</a>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
+  writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
 }
@@ -75,6 +76,13 @@ test('a page that a link opens in a tab of its own has the keyboard', async () =
   browser.press('Tab')
   browser.type('typed')
   await page.until(`field.value === 'typed'`)
+})
+
+test('a window that a page opens and writes at once has the title that was written', async () => {
+  await open('writes')
+  await showsTabs(browser, 'one', '[writes]')
+  await (await browser.findPage('/writes')).click('button')
+  await showsTabs(browser, 'one', 'writes', '[Receipt]')
 })
 
 test('the keys of the browser work inside a page, and never reload or close the window', async () => {
