@@ -54,7 +54,7 @@ export interface MessageBoxOptions {
   cancelId?: number
   /** After so many ms without an answer the box goes away, as if by Escape. */
   limit?: number
-  /** Nobody in the window has asked for it. Keys that the user goes on typing don't answer it. */
+  /** Nobody in the window has asked for it. What the user goes on typing does not allow it. */
   isUnexpected?: boolean
 }
 

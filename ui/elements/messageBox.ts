@@ -12,13 +12,13 @@ const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
 
 const TYPING_PAUSE = 500
 
-/** Until the user has stopped typing for a moment, and so has seen the panel, no key acts in it. */
+/** Until the user has stopped typing for a moment, and so has seen the panel, no key but Escape acts in it. */
 function ignoreTyping(panel: HTMLElement): void {
   let lastKey = performance.now()
   panel.addEventListener(
     'keydown',
     event => {
-      const isMeant = event.timeStamp - lastKey > TYPING_PAUSE
+      const isMeant = event.key === 'Escape' || event.timeStamp - lastKey > TYPING_PAUSE
       lastKey = event.timeStamp
       if (isMeant) return
       event.preventDefault()
