@@ -21,7 +21,7 @@ const terminals = () => readFileSync(inHome('terminals'), 'utf8').split('\n').fi
 async function openFromSettings(): Promise<void> {
   const page = await browser.findPage('/pages/settings/index.html')
   await page.until(
-    `document.querySelector('#claude-code-setup-button')?.scrollIntoView() ?? document.querySelector('#claude-code-setup-button') !== null`,
+    `document.querySelector('#claude-code-setup-button').scrollIntoView({ behavior: 'instant' }), true`,
   )
   await page.click('#claude-code-setup-button')
   await shows(browser, '1. Claude Code is installed')
