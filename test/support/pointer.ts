@@ -16,8 +16,16 @@ const POINTER_LIMIT = 5000
 
 const FELT = `globalThis[Symbol.for('pointer')]`
 
-const LISTEN_FOR_POINTER = `${FELT} = new Promise(resolve => {
-  addEventListener('pointermove', () => resolve(true), { capture: true, once: true })
+/** Pages are told of a movement with their next frame: one to the place before can still be on its way. */
+const NEAR = 4
+
+const listenForPointer = (near?: Point) => `${FELT} = new Promise(resolve => {
+  const near = ${JSON.stringify(near)}
+  addEventListener('pointermove', function listen({ clientX, clientY }) {
+    if (near && Math.hypot(clientX - near.x, clientY - near.y) > ${NEAR}) return
+    removeEventListener('pointermove', listen, true)
+    resolve(true)
+  }, true)
 }); 0`
 
 /** A frame keeps the pointer's events to itself: there it has to do that the page has drawn what it shows. */
@@ -55,7 +63,7 @@ export async function pointAt(
   const isFelt = async (point: Point) => {
     const { x, y } = await toScreen(point)
     place = { x: Math.round(x), y: Math.round(y) }
-    await page.evaluate(LISTEN_FOR_POINTER)
+    await page.evaluate(listenForPointer(point))
     // A pointer that is there already would make no event.
     xdotool('mousemove', place.x + 1, place.y, 'mousemove', place.x, place.y)
     return Promise.race([page.evaluate<boolean>(hasFeltPointer(point)), sleep(250, false)])
@@ -85,7 +93,7 @@ export async function dragBetween(page: Page, start: Point, end: Point): Promise
     for (let step = 1; step <= DRAG_STEPS; step++) {
       const along = (axis: keyof Point) =>
         Math.round(start[axis] + ((end[axis] - start[axis]) * step) / DRAG_STEPS)
-      await page.evaluate(LISTEN_FOR_POINTER)
+      await page.evaluate(listenForPointer())
       xdotool('mousemove', along('x'), along('y'))
       // Over a frame or a drag region the page feels nothing.
       await Promise.race([
