@@ -31,14 +31,19 @@ const commandLines = join(folder, 'arguments')
 const environment = { BITWARDENCLI_APPDATA_DIR: folder }
 
 /** A tool as the user has unpacked it: one file, which may not be run yet. It notes its arguments. */
-function unpacked(name: string, script: string, variables = ''): string {
+function unpacked(name: string, script: string, first = ''): string {
   const file = join(folder, name)
-  const run = `${variables} exec '${process.execPath}' '${resolve(script)}' "$@"`
+  const run = `tool() { '${process.execPath}' '${resolve(script)}' "$@"; }\n${first}\ntool "$@"`
   writeFileSync(file, `#!/bin/sh\necho "$@" >> '${commandLines}'\n${run}\n`)
   return file
 }
 
-const bw = unpacked('bw', 'test/node_modules/@bitwarden/cli/build/bw.js')
+/** The real one does so by itself once in some dozens of sign-ins: the first key that it gives is void. */
+const LOCKS_ONCE = `if [ "$1" = unlock ] && [ ! -e '${folder}/locked' ]; then
+  tool "$@" && tool lock > '${folder}/locked'
+  exit
+fi`
+const bw = unpacked('bw', 'test/node_modules/@bitwarden/cli/build/bw.js', LOCKS_ONCE)
 const op = unpacked('op', 'test/passwords/onePasswordTool.mjs')
 const installed = (name: string) => join(userDataPath, 'tools', name)
 
@@ -174,7 +179,7 @@ test("1Password refuses an old tool, and shows the tool's words as text", async 
   settings = await openSettings()
   await chooseManager('1Password')
   await browser.dropFile(
-    unpacked('old-op', 'test/passwords/onePasswordTool.mjs', 'STAND_IN_VERSION=2.1.9'),
+    unpacked('old-op', 'test/passwords/onePasswordTool.mjs', 'export STAND_IN_VERSION=2.1.9'),
     BOX,
   )
   await dialogSays(browser, 'The tool is older than version 2.2.0.')

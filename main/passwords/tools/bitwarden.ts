@@ -53,13 +53,28 @@ async function loadItems(hostname: string, key: string): Promise<Item[] | undefi
   }
 }
 
+/** How often the vault is opened until it stays open. */
+const ATTEMPTS = 3
+
 async function unlockStore(password: string): Promise<void> {
-  const key = (
-    await run(['unlock', '--raw', '--passwordenv', 'BW_PASSWORD'], { BW_PASSWORD: password })
-  ).trim()
-  if (!key) throw new Error('The tool gave no session key.')
-  await run(['sync'], { BW_SESSION: key }).catch(error => logToolError('Bitwarden', error))
-  sessionKey = key
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    const unlocking = run(['unlock', '--raw', '--passwordenv', 'BW_PASSWORD'], { BW_PASSWORD: password })
+    const key = (await unlocking).trim()
+    if (!key) throw new Error('The tool gave no session key.')
+    const environment = { BW_SESSION: key }
+    const syncing = run(['sync'], environment).catch(error => logToolError('Bitwarden', error))
+    // Once in a while, mostly right after a sign-in, the tool gives a key and has locked the vault again.
+    const isOpen = await run(['unlock', '--check'], environment).then(
+      () => true,
+      error => !KEY_IS_VOID.test(errorOutputOf(error)),
+    )
+    await syncing
+    if (isOpen) {
+      sessionKey = key
+      return
+    }
+  }
+  throw new Error('The vault does not stay unlocked.')
 }
 
 export const bitwarden: ToolManager = {
