@@ -8,9 +8,6 @@ const volumeIcon = 'carbon:volume-up'
 
 /** The speaker on a tab that plays sound, which also mutes it. */
 export const tabAudio = {
-  muteIcon,
-  volumeIcon,
-
   getButton(tabId: string): HTMLElement {
     const button = document.createElement('div')
     button.className = 'tab-icon tab-audio-button'

@@ -38,8 +38,6 @@ const events = createEmitter<TabBarEvents>()
 /** The tabs of the shown task. The strip only reports what the user wants of a tab; others do it. */
 export const tabBar = {
   navBar,
-  container,
-  containerInner,
   tabElementMap,
   events,
 

@@ -58,7 +58,7 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
   const titleContainer = make('title-container')
   // A title that is too long loses its end, whichever way it is written.
   if (isRightToLeft()) titleContainer.dir = 'auto'
-  titleContainer.append(make('title', 'span'), make('url-element', 'span'))
+  titleContainer.append(make('title', 'span'))
 
   element.append(readerView.getButton(tab.id), tabAudio.getButton(tab.id), progressBar.create())
   element.append(iconArea, makeSiteIcon(), titleContainer)
@@ -70,11 +70,6 @@ const isNewTab = ({ url }: TabRecord) => url === '' || url === urlParser.parse('
 function titleOf(tab: TabRecord): string {
   const title = isNewTab(tab) ? '' : tab.title || (tab.loaded ? tab.url : '')
   return (title || l('newTabLabel')).slice(0, MAX_TITLE_LENGTH)
-}
-
-function domainOf(url: string): string {
-  const domain = urlParser.getDomain(url)
-  return domain.startsWith('www.') && domain.split('.').length > 2 ? domain.slice(4) : domain
 }
 
 function tooltipOf(tab: TabRecord): string {
@@ -108,10 +103,6 @@ export function updateTabElement(element: HTMLElement, tab: TabRecord): void {
   element.title = tooltipOf(tab)
   element.classList.toggle('corv-pinned', tab.pinned === true)
   element.querySelector('.title')!.textContent = titleOf(tab)
-
-  const domain = domainOf(tab.url)
-  element.querySelector('.url-element')!.textContent = domain
-  element.classList.toggle('has-url', domain !== '' && !urlParser.isInternalURL(tab.url))
 
   updateSiteIcon(element.querySelector<HTMLImageElement>('.tab-favicon')!, tab)
   tabAudio.updateButton(tab.id, element.querySelector<HTMLElement>('.tab-audio-button')!)

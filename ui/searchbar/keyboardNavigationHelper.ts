@@ -1,5 +1,6 @@
 const stopSelector = ':is(input, [tabindex="-1"]):not(.ignores-keyboard-focus)'
 
+/** The lists of each group, in the order of the document. */
 const groups = new Map<string, HTMLElement[]>()
 
 const directions: Partial<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 }
@@ -14,9 +15,6 @@ function findCurrent(containers: readonly HTMLElement[], selector: string): HTML
 
 /** Moves the focus through the rows of lists that belong together, with Tab and the arrow keys. */
 export const keyboardNavigationHelper = {
-  /** The lists of each group, in the order of the document. */
-  groups,
-
   moveFocus(group: string, direction: 1 | -1): void {
     const containers = groups.get(group) ?? []
     const stops = containers.flatMap(container => [...container.querySelectorAll<HTMLElement>(stopSelector)])

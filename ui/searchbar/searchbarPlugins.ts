@@ -122,8 +122,6 @@ function copyToInput(event: KeyboardEvent): void {
  * another one from answering.
  */
 export const searchbarPlugins = {
-  topAnswerArea,
-
   register(name: PluginName, plugin: SearchbarPlugin): void {
     plugins.set(name, { ...plugin, results: [], shownRun: latestRun })
   },

@@ -60,9 +60,6 @@ export const windowSync = {
     })
   },
 
-  /** Sends the changes that still wait, for a page that is about to go. */
-  sendEvents,
-
   /** Starts from the tasks of another window, without events. */
   adopt(state: TabState): void {
     model.adopt(state)

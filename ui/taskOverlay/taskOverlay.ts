@@ -40,8 +40,6 @@ let sortableInstances: Sortable[] = []
 
 /** All tasks with their tabs, over the whole window. */
 export const taskOverlay = {
-  overlayElement,
-
   show(): void {
     if (focusMode.enabled()) {
       focusMode.warn()

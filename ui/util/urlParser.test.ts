@@ -126,8 +126,7 @@ describe('the switch to HTTPS', () => {
 })
 
 describe('an address', () => {
-  const { getSourceURL, basicURL, prettyURL, getDomain, removeTextFragment, getFileURL, normalize } =
-    urlParser
+  const { getSourceURL, basicURL, prettyURL, getDomain, removeTextFragment, normalize } = urlParser
   const forms: [operation: (url: string) => string, url: string, expected: string][] = [
     [getSourceURL, 'zuli://app/reader/index.html?url=https%3A%2F%2Fa.com%2F%3Fb%3D1', 'https://a.com/?b=1'],
     [getSourceURL, 'zuli://app/pages/newtab/index.html', 'zuli://newtab'],
@@ -142,7 +141,6 @@ describe('an address', () => {
     [removeTextFragment, 'https://example.com/a#:~:text=b', 'https://example.com/a'],
     [removeTextFragment, 'https://example.com#b', 'https://example.com#b'],
     [normalize, 'https://EXAMPLE.com', 'https://example.com/'],
-    [getFileURL, '/home/ä 100%/a #1?.html', 'file:///home/%C3%A4%20100%25/a%20%231%3F.html'],
   ]
   for (const [operation, url, expected] of forms) {
     test(`${operation.name} of ${url}`, () => assert.equal(operation(url), expected))

@@ -3,7 +3,6 @@
 import { withoutWww } from '../../ext/addresses.ts'
 import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
 import { isLocalHost, isTopSite, validateDomain } from './domains.ts'
-import { startRecord } from './ipc.ts'
 import { searchEngine } from './searchEngine.ts'
 
 const protocolRegex = /^[a-z][a-z\d+\-.]*:\/\//
@@ -127,14 +126,6 @@ function getSourceURL(url: string): string {
   return name ? `zuli://${name}${search}` : url
 }
 
-function getFileURL(path: string): string {
-  const isWindows = startRecord.platform === 'windows'
-  const slashed = isWindows ? path.replaceAll('\\', '/') : path
-  const prefix = !isWindows ? 'file://' : slashed.startsWith('//') ? 'file:' : 'file:///'
-  // In a file's name these two would begin a query or a fragment.
-  return prefix + encodeURI(slashed.toWellFormed()).replace(/[?#]/g, encodeURIComponent)
-}
-
 /** Without the part that marks a passage of the page, so that two addresses of one page are equal. */
 function removeTextFragment(url: string): string {
   if (!URL.canParse(url)) return url
@@ -147,22 +138,15 @@ function removeTextFragment(url: string): string {
 export const urlParser = {
   isURL,
   isPossibleURL,
-  removeProtocol,
-  isURLMissingProtocol,
   autoUpgraded,
   httpOnlyHosts,
   normalize,
   markUpgraded,
-  isLocalHost,
-  upgradeToHTTPS,
   parse,
   basicURL,
   prettyURL,
   isInternalURL,
   getSourceURL,
-  getFileURL,
   getDomain,
-  validateDomain,
-  isHTTPSUpgreadable,
   removeTextFragment,
 }

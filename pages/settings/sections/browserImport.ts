@@ -9,7 +9,8 @@ export const browserImport = (): Section => ({
   rows: [
     note(
       'Corvella reads the bookmarks and history of Chrome, Edge, Brave, Vivaldi, Opera, Chromium and Firefox on this ' +
-        'computer, and bookmarks that any browser has exported as an HTML file.',
+        'computer, and bookmarks that any browser has exported as an HTML file. Passwords come over as a CSV file, which ' +
+        'the other browser exports.',
     ),
     actionButton('Import from another browser', () => askProgram({ message: 'showBrowserImport' })),
   ],
