@@ -2,7 +2,6 @@
 export interface PageEvents {
   /** Also for a change within the same document (`isInPlace`). */
   'did-start-navigation': NavigationArguments
-  'will-redirect': NavigationArguments
   'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
   'did-navigate-in-page': [url: string, isMainFrame: boolean, frameProcessId: number, frameRoutingId: number]
   /** -3 stands for a load that was stopped, became a download, or brought no page: the old page stays. */
@@ -51,14 +50,12 @@ export interface PageEvents {
 /** The events that travel on to the window that shows the page. */
 export const RELAYED_EVENTS = [
   'did-start-navigation',
-  'will-redirect',
   'did-navigate',
   'did-navigate-in-page',
   'did-fail-load',
   'did-start-loading',
   'did-stop-loading',
   'did-finish-load',
-  'dom-ready',
   'page-title-updated',
   'page-favicon-updated',
   'did-change-theme-color',

@@ -42,11 +42,6 @@ export interface LoadEvent extends Event {
   isTopLevel: boolean
 }
 
-export interface LoadRedirectEvent extends Event {
-  newUrl: string
-  isTopLevel: boolean
-}
-
 export interface LoadAbortEvent extends LoadEvent {
   code: number
   reason: string
@@ -93,7 +88,6 @@ export interface GuestElementEvents {
   loadstart: LoadEvent
   loadcommit: LoadEvent
   loadstop: Event
-  loadredirect: LoadRedirectEvent
   loadabort: LoadAbortEvent
   audiostatechanged: AudioStateEvent
   close: Event

@@ -6,7 +6,6 @@ import type { Rectangle } from './wire.ts'
 
 /** What happens to a guest element, as the window's page tells it to the main process. */
 export type GuestEvent =
-  | { type: 'redirected'; url: string; isMainFrame: boolean }
   | { type: 'failed'; url: string; isMainFrame: boolean; code: number; reason: string }
   | { type: 'audible'; isAudible: boolean }
   | { type: 'fullscreen'; isOn: boolean }

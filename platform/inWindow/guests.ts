@@ -138,9 +138,6 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       questions.set(++lastQuestion, event)
       tell({ type: 'question', question: lastQuestion, ...question })
     }
-    listen(guest, 'loadredirect', ({ newUrl, isTopLevel }) =>
-      tell({ type: 'redirected', url: newUrl, isMainFrame: isTopLevel }),
-    )
     listen(guest, 'loadabort', ({ url, isTopLevel, code, reason }) =>
       tell({ type: 'failed', url, isMainFrame: isTopLevel, code, reason }),
     )

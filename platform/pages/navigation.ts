@@ -64,17 +64,12 @@ export class Navigation {
     this.#outsideLoad = 'next'
   }
 
-  /** Takes what the element alone knows of a load. */
-  onElementEvent(event: GuestEvent): void {
-    if (event.type === 'redirected') {
-      this.tell('will-redirect', fromEngineAddress(event.url), false, event.isMainFrame, PROCESS, 0)
-    }
-    if (event.type === 'failed') {
-      const { url, isMainFrame } = event
-      if (isMainFrame && this.#outsideLoad) return
-      const { code, reason } = event.code === FAILED && isLocalAddress(url) ? FILE_NOT_FOUND : event
-      this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame, PROCESS, 0)
-    }
+  /** Only the element knows of a load that failed. */
+  onFailure(event: Extract<GuestEvent, { type: 'failed' }>): void {
+    const { url, isMainFrame } = event
+    if (isMainFrame && this.#outsideLoad) return
+    const { code, reason } = event.code === FAILED && isLocalAddress(url) ? FILE_NOT_FOUND : event
+    this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame, PROCESS, 0)
   }
 
   /** Raises an event after all that happened before. */

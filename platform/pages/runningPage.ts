@@ -67,9 +67,8 @@ export function runPage(
 
   function onElementEvent(event: GuestEvent): void {
     switch (event.type) {
-      case 'redirected':
       case 'failed':
-        navigation.onElementEvent(event)
+        navigation.onFailure(event)
         break
       case 'audible':
         navigation.tell(event.isAudible ? 'media-started-playing' : 'media-paused')
