@@ -109,6 +109,18 @@ test('a row that nobody can read does not hold up the latest visit', async () =>
   assert.deepEqual(lastVisits(), [visited, visited])
 })
 
+test('a visit that nobody heard of for weeks does not replace a later one', async () => {
+  await sync(one, other)
+  visit(one)
+  now += 40 * DAY
+  visit(other)
+  const visited = now
+  await sync(other, one)
+  now += 3 * DAY
+  await sync(one, other)
+  assert.deepEqual(lastVisits(), [visited, visited])
+})
+
 test('bookmarks that stay apart keep their names without an end of sending', async () => {
   for (const [computer, name] of [
     [one, 'Mine'],

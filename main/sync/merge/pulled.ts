@@ -43,17 +43,19 @@ function takeSetup(turn: Turn, key: string, m: number, value: unknown): void {
 
 /** Some changes of this computer give way to a record whatever their times are. */
 function withdrawWeak(turn: Turn, key: string, value: unknown, m: number): void {
-  const { sync, staged } = turn
+  const { sync, adapter, shadow, staged } = turn
   const change = staged.get(key)
   if (!change) return
-  const { aged, isSideEffect, prev } = change
+  const { kind, aged, isSideEffect, prev } = change
   // Somebody has visited the page since, so it is not too old.
   const isVisited = () =>
     value !== undefined && (value as HistoryValue).lastVisit > surelyPast(sync) - HISTORY_AGE
+  // The later visit stands, also over one that is sent only now.
+  const isOutdated = kind === 'up' && (adapter.extraOf?.(value) ?? 0) > shadow.get(key)!.extra
   // What a user has done elsewhere goes before a side effect. The next run finds what is left of it.
   const agreed = prev?.m ?? 0
   const isNews = m > agreed || (m === agreed && value === undefined)
-  if ((aged && isVisited()) || (isSideEffect && isNews)) restoreStaged(turn, key)
+  if ((aged && isVisited()) || ((isSideEffect || isOutdated) && isNews)) restoreStaged(turn, key)
 }
 
 /** Takes the server's version of an item, which is the newer one. */
