@@ -115,8 +115,6 @@ test('an answer of another kind is never a success', async () => {
     revoke: () => client.revokeDevice(1),
     deleteAccount: () => client.deleteAccount(),
     keys: () => client.getKeys(),
-    setup: () => client.setupKeys('correct horse'),
-    change: () => client.changePassphrase('battery staple'),
     push: () => client.push('history', [page(1)]),
     pull: () => client.pull('history'),
   }
@@ -124,6 +122,9 @@ test('an answer of another kind is never a success', async () => {
   for (const [name, attempt] of Object.entries(attempts)) {
     server.intervene = faults.html()
     await assert.rejects(attempt(), { name: 'SyncError', status: 200, body: null }, name)
+  }
+  for (const attempt of [client.setupKeys, client.changePassphrase]) {
+    await assert.rejects(attempt.call(client, 'battery staple'), { name: 'UnconfirmedError' })
   }
   server.intervene = faults.status(302, '', { location: 'https://elsewhere.example/' })
   await assert.rejects(attempts.login!(), { name: 'SyncError', status: 302 })

@@ -15,9 +15,9 @@ import {
   type SealedItem,
   type SignInAnswer,
 } from './answers.ts'
-import { Connection, type ConnectionOptions } from './connection.ts'
+import { Connection, type ConnectionOptions, type Request } from './connection.ts'
 import { itemAad, itemId, keyCheck, open, paddedLength, type SubKeys, seal, subKeys } from './crypto.ts'
-import { KeyChangedError, SyncError } from './errors.ts'
+import { isRefusal, KeyChangedError, SyncError, UnconfirmedError } from './errors.ts'
 import { makeKeyRecord, openKeyRecord } from './keyRecord.ts'
 import { type Clock, HOUR } from './records.ts'
 import { eachInSlices } from './slices.ts'
@@ -146,31 +146,46 @@ export class SyncClient extends Connection {
   openKeyRecord = (passphrase: string, record: KeyRecord): Promise<Buffer> =>
     openKeyRecord(passphrase, record, this.email ?? '')
 
-  async #wrap(passphrase: string, syncKey: Buffer, version: number, keyGen: number): Promise<string> {
-    return JSON.stringify(
-      await makeKeyRecord(passphrase, { syncKey, email: this.email ?? '', version, keyGen }),
-    )
+  /** Whether the server has a key record, of which it has not said so. */
+  async #hasTaken({ wrapped_key }: KeyRecord): Promise<boolean> {
+    try {
+      return (await this.getKeys()).wrapped_key === wrapped_key
+    } catch (error) {
+      if (error instanceof SyncError && error.status === 404) return false
+      throw new UnconfirmedError(error)
+    }
+  }
+
+  /** Wraps a sync key. Gives no answer where that was lost, and the server has the record all the same. */
+  async #putKeys<Answer>(
+    passphrase: string,
+    keys: { syncKey: Buffer; version: number; keyGen: number },
+    { headers, read }: Pick<Request<Answer>, 'headers' | 'read'>,
+  ): Promise<Answer | undefined> {
+    const record = await makeKeyRecord(passphrase, { ...keys, email: this.email ?? '' })
+    try {
+      return await this.request({ method: 'PUT', path: '/keys', body: JSON.stringify(record), headers, read })
+    } catch (error) {
+      if (isRefusal(error) || !(await this.#hasTaken(record))) throw error
+      return undefined
+    }
   }
 
   /** The account's first sync key. */
   async setupKeys(passphrase: string): Promise<void> {
     const syncKey = randomBytes(32)
-    const body = await this.#wrap(passphrase, syncKey, 1, 1)
-    await this.request({ method: 'PUT', path: '/keys', body, read: anything })
+    await this.#putKeys(passphrase, { syncKey, version: 1, keyGen: 1 }, { read: anything })
     this.useStoredKey(syncKey, 1, 1)
   }
 
   /** Replaces the record whose version the client knows with one for the client's key. */
   async changePassphrase(passphrase: string): Promise<void> {
     this.#needKeys()
-    const version = this.keyVersion
-    this.keyVersion = await this.request({
-      method: 'PUT',
-      path: '/keys',
-      body: await this.#wrap(passphrase, this.syncKey!, version + 1, this.keyGen),
-      headers: { 'If-Match': String(version) },
-      read: readVersion,
-    })
+    const { keyVersion, keyGen } = this
+    const version = keyVersion + 1
+    const request = { headers: { 'If-Match': String(keyVersion) }, read: readVersion }
+    const answered = await this.#putKeys(passphrase, { syncKey: this.syncKey!, version, keyGen }, request)
+    this.keyVersion = answered ?? version
   }
 
   itemId(collection: Collection, key: string): string {

@@ -10,7 +10,7 @@ export interface ConnectionOptions {
   fetch: typeof fetch
 }
 
-interface Request<Answer> {
+export interface Request<Answer> {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'
   path: string
   /** JSON. */

@@ -99,6 +99,30 @@ test('a passphrase change leaves the other computers alone', async () => {
   assert.equal(codeOf(await change(other, false)), 'wrong-passphrase')
 })
 
+/** The server takes a key record, and is heard no more. */
+const breakAfterKeys: Intervention = (request, answer) => {
+  if (request.method !== 'PUT') return answer()
+  server.intervene = faults.noConnection
+  return faults.lostAnswer(request, answer)
+}
+
+test('the user learns which passphrase holds, also when an answer is lost', async () => {
+  const one = computer('one')
+  const loseAnswer: Intervention = (request, answer) =>
+    request.method === 'PUT' ? faults.lostAnswer(request, answer) : answer()
+  server.intervene = loseAnswer
+  assert.equal((await signIn(one)).ok, true)
+  assert.equal((await change(one, false)).ok, true)
+  assert.equal((await change(one, true, NEW_PASSPHRASE, PASSPHRASE)).ok, true)
+  assert.equal((await syncNow(one)).ok, true)
+
+  server.intervene = breakAfterKeys
+  const answer = await change(one, false)
+  assert.match(answer.ok ? '' : answer.error, /may hold already/)
+  server.intervene = undefined
+  assert.equal(codeOf(await change(one, false)), 'wrong-passphrase')
+})
+
 test('with a new sync key the others ask once, and nothing is lost or comes back', async () => {
   const [one, other, late] = [computer('one'), computer('other'), computer('late')]
   for (const key of ['kept', 'deleted']) one.bookmarks.set(key, key)
@@ -221,7 +245,7 @@ test('a new sync key that the server does not take leaves nothing behind', async
   await change(one, false, NEW_PASSPHRASE, PASSPHRASE)
 
   // The server has taken the key, but nobody here learns of it.
-  server.intervene = refuse('PUT', faults.lostAnswer)
+  server.intervene = breakAfterKeys
   assert.equal((await change(one, true)).ok, false)
   server.intervene = undefined
   one.bookmarks.set('b', 2)

@@ -50,6 +50,18 @@ export class UnreachableError extends Error {
   }
 }
 
+/** The server told neither that it takes a new passphrase, nor afterwards that it has it. */
+export class UnconfirmedError extends Error {
+  override name = 'UnconfirmedError'
+
+  constructor(cause: unknown) {
+    super(
+      'The sync server stopped answering, so the new passphrase may hold already. Try again to find out.',
+      { cause },
+    )
+  }
+}
+
 /** What a run ends with that a request has stopped. */
 export function abortError(): Error {
   const error = new Error('Sync was stopped.')
@@ -58,6 +70,10 @@ export function abortError(): Error {
 }
 
 export const isAbort = (error: unknown): boolean => error instanceof Error && error.name === 'AbortError'
+
+/** The server has understood a request, and has not done what it asks for. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof SyncError && error.status >= 400 && error.status < 500
 
 /** The start of a Retry-After, in seconds. */
 export const retrySeconds = ({ retryAfter }: SyncError): number => {
