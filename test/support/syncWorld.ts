@@ -212,7 +212,8 @@ export async function simulate(
     const idle = computers.filter(each => !busy.has(each) && !each.isDead)
     const kind = idle.length === 0 ? 0 : chance.below(4)
     if (kind < 2) edit()
-    else if (kind === 2) await run(chance.pick(idle))
+    // Whoever signs in has no name yet, so that nothing could wait for the end of it.
+    else if (kind === 2 || !name) await run(chance.pick(idle))
     else await overlap(name, chance.pick(idle))
   }
 
