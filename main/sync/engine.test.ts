@@ -288,7 +288,10 @@ test('what a computer has lost of its files costs no data, here or elsewhere', a
     await settle(other)
     writeFileSync(join(one.folder, file), 'damaged')
     one.restart()
-    if ((await one.engine.status()).state === 'signed-out') await signIn(one)
+    const { state, reason } = await one.engine.status()
+    // Sync must not pass for something that the user has never turned on.
+    if (file === 'secret.bin') assert.deepEqual([state, reason], ['signed-out', 'expired'])
+    if (state === 'signed-out') await signIn(one)
     await settle(one, other)
     assert.equal(one.bookmarks.get('a'), file)
     assert.deepEqual(one.bookmarks, other.bookmarks)

@@ -100,6 +100,8 @@ export function createSyncEngine(options: EngineOptions) {
     if (runtime.canEncrypt) sync.secret = (await files.loadSecret()) ?? sync.secret
     // Without the state nobody knows which server the token is for.
     if (!state && (sync.secret.token || sync.secret.syncKey)) await localSignOutCleanup(sync)
+    // Nobody has signed out: the keyring is locked, or the profile was copied from another computer.
+    if (!sync.secret.token && Object.keys(sync.state.joined).length > 0) sync.state.reason ??= 'expired'
     // Also while nobody is signed in: who comes back to the account goes on with it.
     if (runtime.canEncrypt) await loadRemote()
     makeClient(sync)
