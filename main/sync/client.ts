@@ -72,6 +72,8 @@ export class SyncClient extends Connection {
   keyVersion = 0
   keyGen = 0
   syncKey: Buffer | null = null
+  /** Of the key record of which nobody knows whether the server has it. */
+  unconfirmedKey: string | null = null
   readonly #clock: Clock
   #keys: SubKeys | null = null
 
@@ -152,6 +154,7 @@ export class SyncClient extends Connection {
       return (await this.getKeys()).wrapped_key === wrapped_key
     } catch (error) {
       if (error instanceof SyncError && error.status === 404) return false
+      this.unconfirmedKey = wrapped_key
       throw new UnconfirmedError(error)
     }
   }

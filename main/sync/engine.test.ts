@@ -120,6 +120,7 @@ test('the user learns which passphrase holds, also when an answer is lost', asyn
   const answer = await change(one, false)
   assert.match(answer.ok ? '' : answer.error, /may hold already/)
   server.intervene = undefined
+  assert.equal((await change(one, false)).ok, true)
   assert.equal(codeOf(await change(one, false)), 'wrong-passphrase')
 })
 

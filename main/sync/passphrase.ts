@@ -1,6 +1,7 @@
 import { COLLECTIONS } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { type AccountResult, refusal } from './account.ts'
+import type { KeyRecord, SyncClient } from './client.ts'
 import type { SyncContext } from './context.ts'
 import { KeyChangedError, KeyCheckError, SyncError, WrongPassphraseError } from './errors.ts'
 import {
@@ -117,6 +118,16 @@ export async function unlock(sync: SyncContext, argument: { passphrase: string }
   return afterKeysReady(sync, false)
 }
 
+/** Gives the sync key. After a change that held without anybody knowing, only the new passphrase opens the record. */
+async function openForChange(client: SyncClient, record: KeyRecord, current: string, next: string) {
+  try {
+    return await client.openKeyRecord(current, record)
+  } catch (error) {
+    if (record.wrapped_key !== client.unconfirmedKey) throw error
+    return client.openKeyRecord(next, record)
+  }
+}
+
 /** With `rotate` the account gets a new sync key too, and its data is encrypted anew. */
 export async function changePassphrase(
   sync: SyncContext,
@@ -130,7 +141,7 @@ export async function changePassphrase(
   const { client } = sync
   try {
     const record = await client.getKeys()
-    const syncKey = await client.openKeyRecord(textOf(argument.current), record)
+    const syncKey = await openForChange(client, record, textOf(argument.current), next)
     if (record.key_gen !== client.keyGen || !syncKey.equals(client.syncKey!)) return CONFLICT
     client.keyVersion = record.version
     if (argument.rotate === true) sync.client = await rotateSyncKey(sync, next)
