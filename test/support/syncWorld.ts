@@ -156,6 +156,8 @@ export async function simulate(
         computer.places('updatePlace', { pageData, flags: { isNewVisit: true } }),
       )
     } else if (kind < 8) {
+      // By a wrong clock it can be too old to be shown, and is there to be deleted.
+      if (computer.places('getPlace', { pageData: { url } })) deleted.add(`visit ${url}`)
       act(computer, `deletes ${url}`, () => computer.places('deleteHistory', { pageData }))
     } else if (kind < 9) {
       const key = chance.pick(SETTINGS)

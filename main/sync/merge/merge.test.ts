@@ -221,6 +221,30 @@ test('what could not be written, or was lost, is there again after a restart', a
   assert.deepEqual(await offersTo(second), mine.extensions)
 })
 
+test('a first run that broke off keeps no item that was deleted and forgotten since', async () => {
+  const [mine, other] = [items(3), items(0)]
+  const first = await open('first', { bookmarks: mapAdapter(mine) })
+  await run(first)
+  const adapters = { bookmarks: mapAdapter(other) }
+  const full = await open('second', adapters, {
+    async writeFile(path, content) {
+      if (path.endsWith('state.json') && JSON.parse(String(content)).joined.bookmarks)
+        throw new Error('disk full')
+      writeFileSync(path, content)
+    },
+  })
+  await full.request('sync:syncNow', undefined)
+  assert.equal(other.size, 3)
+
+  mine.delete('https://0.example/')
+  await run(first, first)
+  server.purge(0)
+  const second = openTestEngine({ folder: join(folder, 'second'), clock, server, adapters })
+  await run(second, first, second)
+  assert.deepEqual([...other.keys()], ['https://1.example/', 'https://2.example/'])
+  assert.deepEqual(other, mine)
+})
+
 test("another computer's bot setup waits for the user", async () => {
   const notices: string[] = []
   const setup = (model: string): PageBotSnapshot => ({

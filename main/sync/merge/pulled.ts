@@ -122,8 +122,10 @@ export async function takeRecords(turn: Turn, records: readonly PulledRecord[]):
     previous: new Map(),
   }
   await eachInSlices(records, record => takeRecord(turn, pulled, record))
-  await eachInSlices(turn.shadow, ([key, { isUnconfirmed }]) => {
-    if (isUnconfirmed && !pulled.onServer.has(key)) pulled.reassert.add(key)
+  // A shadow that a join finds is of an earlier one that broke off, and the server may have forgotten items since.
+  await eachInSlices(turn.shadow, ([key, { isUnconfirmed, deleted }]) => {
+    const isDue = isUnconfirmed || (turn.isJoin && !deleted)
+    if (isDue && !pulled.onServer.has(key)) pulled.reassert.add(key)
   })
   return pulled
 }
