@@ -45,6 +45,9 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   const faultLine = make('p', 'sync-fault', fault, retry)
   const line = messageLine()
   let hasFailed = false
+  /** The user has paused sync during a run, which goes on to its end. */
+  let pausesAfterRun = false
+  const isPaused = () => pausesAfterRun || status.state === 'paused'
   const syncButton = action('sync-now', 'Sync now', syncNow, { icon: 'carbon:renew', kind: 'primary' })
   syncButton.dataset.autofocus = ''
   const pauseButton = action('sync-pause', 'Pause', togglePause, { icon: 'carbon:pause-outline' })
@@ -59,11 +62,13 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   }
 
   async function togglePause(): Promise<void> {
-    const paused = status.state !== 'paused'
+    const paused = !isPaused()
     const answer = await whileBusy('pause', pauseButton, paused ? 'Pausing...' : 'Resuming...', () =>
       ask('sync:pause', { paused }),
     )
     if (!answer) return
+    pausesAfterRun = answer.ok && paused
+    updateButtons()
     if (!answer.ok) line.say(answer.error, true)
     else line.say(paused ? 'Sync paused. Changes on this PC are sent when you resume.' : 'Sync resumed.')
   }
@@ -75,16 +80,16 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   }
 
   function updateButtons(): void {
-    const { syncing, state } = status
-    const isPaused = state === 'paused'
+    const { syncing } = status
+    pausesAfterRun &&= syncing
     if (!isBusy('sync-now')) {
-      setDisabled(syncButton, syncing || isPaused)
+      setDisabled(syncButton, syncing || isPaused())
       syncButton.ariaBusy = String(syncing)
       if (syncing) setContent(syncButton, 'Syncing...', 'carbon:renew corv-spin')
       else setContent(syncButton, 'Sync now', 'carbon:renew')
     }
     if (!isBusy('pause')) {
-      if (isPaused) setContent(pauseButton, 'Resume', 'carbon:play-outline')
+      if (isPaused()) setContent(pauseButton, 'Resume', 'carbon:play-outline')
       else setContent(pauseButton, 'Pause', 'carbon:pause-outline')
     }
   }
