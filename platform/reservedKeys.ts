@@ -33,14 +33,16 @@ const KEY_NAMES: Readonly<Record<string, string>> = {
   arrowdown: 'Down',
 }
 
-/** Presses that come before the line to us is laid wait for it. */
+/** What happens before the line to us is laid waits for it. */
 const WORKER = `
-  const pressed = []
-  globalThis.tell = () => globalThis.${BINDING} && pressed.splice(0).forEach(press => ${BINDING}(JSON.stringify(press)))
-  chrome.commands.onCommand.addListener((command, tab) => {
-    pressed.push({ command, windowId: tab?.windowId })
+  const waiting = []
+  globalThis.tell = () => globalThis.${BINDING} && waiting.splice(0).forEach(event => ${BINDING}(JSON.stringify(event)))
+  const report = event => {
+    waiting.push(event)
     tell()
-  })`
+  }
+  chrome.commands.onCommand.addListener((command, tab) => report({ command, windowId: tab?.windowId }))
+  chrome.windows.onFocusChanged.addListener(windowId => report({ windowId }))`
 
 /** Chromium's name of a press, such as "Ctrl+Shift+T"; none for one that it lets no extension have. */
 function acceleratorOf({ key, control, alt, meta, shift }: BoundKey): string | undefined {
@@ -103,7 +105,7 @@ export function handToPage(page: PageView, pressed: BoundKey): void {
   for (const event of boundKeyEvents(pressed)) page.live?.guest.session.tell('Input.dispatchKeyEvent', event)
 }
 
-/** Raises "reservedKey" on the window in which one of the keys is pressed. */
+/** Raises "reservedKey" on the window in which one of the keys is pressed, and "front" on the one the user goes to. */
 export function hearReservedKeys(
   engine: Engine,
   windows: WindowHost,
@@ -113,9 +115,10 @@ export function hearReservedKeys(
   const commands = commandsOf(keys)
   if (commands.size === 0) return
 
-  function onPress({ command, windowId }: { command: string; windowId?: number }): void {
-    const key = commands.get(command)
+  function onEvent({ command, windowId }: { command?: string; windowId?: number }): void {
     const window = windows.all().find(each => each.engineId === windowId)
+    if (command === undefined) window?.emit('front')
+    const key = command && commands.get(command)
     if (!key) return
     if (window) window.emit('reservedKey', key)
     else handToDevTools(engine, windowId, key).catch(swallow)
@@ -130,7 +133,7 @@ export function hearReservedKeys(
     worker: WORKER,
     script: '',
     async onStart(session) {
-      session.on('Runtime.bindingCalled', ({ payload }) => onPress(JSON.parse(payload)))
+      session.on('Runtime.bindingCalled', ({ payload }) => onEvent(JSON.parse(payload)))
       // Without its worker the extension would swallow the keys.
       session.on('Inspector.targetCrashed', () => setImmediate(start))
       await Promise.all([

@@ -59,8 +59,13 @@ export function createWindow({ initialTask }: CreateWindowOptions = {}): NativeW
 
 /** The interface follows what happens to its native window. */
 function relayState({ win, state }: WindowEntry): void {
-  win.on('focus', () => {
+  const keepTime = () => {
     state.lastFocused = Date.now()
+  }
+  // A new window can be in front before it is known by its number.
+  win.once('focus', keepTime)
+  win.on('front', keepTime)
+  win.on('focus', () => {
     if (!state.isMinimized) win.send('windowFocus')
     win.send('focus')
   })

@@ -47,6 +47,11 @@ export interface WindowEvents {
   loaded: []
   focus: []
   blur: []
+  /**
+   * The user has gone to it from another window. "focus" also comes to one behind, when the page goes that had the
+   * keyboard there last.
+   */
+  front: []
   state: [now: WindowState, before: WindowState]
   resize: []
   closed: []

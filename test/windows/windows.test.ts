@@ -172,8 +172,10 @@ test('what a page asks belongs to its tab and blocks no other', async () => {
   browser.type('free')
   await home.until(`field.value === 'free'`)
 
-  browser.press('ctrl+2')
-  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  for (const key of ['ctrl+2', 'ctrl+1', 'ctrl+2']) {
+    browser.press(key)
+    await browser.until(`${dialog}?.contains(document.activeElement) === ${key === 'ctrl+2'}`)
+  }
   browser.type('Bob')
   browser.press('Return')
   await browser.until(`${dialog}?.innerText.includes('Sure?') && ${dialog}.contains(document.activeElement)`)
@@ -214,9 +216,11 @@ test('a window that takes the task of another stays in front', async () => {
   await other.until(`document.activeElement.src?.endsWith('/home')`)
   assert.equal(xdotool('getactivewindow'), front)
   assert.equal(await browser.evaluate('globalThis.hasAskedForFront'), undefined)
+  await browser.launchAgain(`${site.address}/linked`)
+  await showsTabs(other, 'home', '[linked]')
   await closeSecondWindow()
   await browser.click(`.task-tab-item[data-tab="${home}"]`)
-  await showsTabs(browser, '[home]')
+  await showsTabs(browser, '[home]', 'linked')
 })
 
 test('windows that change tabs at the same time end with the same tasks', async () => {
