@@ -56,11 +56,10 @@ const mayRun = ({ contexts }: Shortcut) => !contexts || contexts.includes(contex
 const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shortcuts) =>
   among.filter(shortcut => isPressed(shortcut.combination, pressed, isMac, layout?.get(pressed.code)))
 
-/** Menus and dialogs have the keyboard to themselves. */
-const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog, .menu-layer'))
+/** Menus and modal dialogs have the keyboard to themselves. A page's question can always be left behind. */
+const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog:modal, .menu-layer'))
 
 function onReservedKey(pressed: PressedKey): void {
-  // A page's question is a dialog too, but the user can always leave it behind.
   if (document.querySelector('dialog:modal, .menu-layer')) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
@@ -91,9 +90,12 @@ function onKeyInWindow(event: KeyboardEvent): void {
     }
     return
   }
+  const isAnswering = activeElement?.closest('dialog') instanceof Element
   for (const shortcut of pressedShortcuts(pressed)) {
     const { combination, run } = shortcut
     if (!mayRun(shortcut) || (isTyping(combination) && isInField)) continue
+    // Enter and Escape answer the question.
+    if (isAnswering && !isOwned(combination)) continue
     if (isOwned(combination)) event.preventDefault()
     run(combination)
   }
