@@ -135,10 +135,6 @@ export class Frames extends EventEmitter<FrameEvents> {
     return this.#current.get(frameId)
   }
 
-  numberOf(frameId: string): number {
-    return this.#current.get(frameId)?.number ?? 0
-  }
-
   /** The document that events or messages gave this number, if its frame still shows it. */
   byNumber(number: number): FrameDocument | undefined {
     return this.all().find(document => document.number === number)

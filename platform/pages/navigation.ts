@@ -17,8 +17,6 @@ export type Raise = <Name extends keyof PageEvents>(name: Name, ...args: PageEve
 const STATUS_LIMIT = 2000
 /** Stands in for the status of a page that no server answered. */
 const NO_STATUS = -1
-/** Frames are numbered across all processes, so the process in an event says nothing. */
-const PROCESS = 0
 const HISTORY_DELAY = 300
 /** The engine lets a step refuse a request only with a few reasons, and a missing file is not among them. */
 const FAILED = -2
@@ -69,7 +67,7 @@ export class Navigation {
     const { url, isMainFrame } = event
     if (isMainFrame && this.#outsideLoad) return
     const { code, reason } = event.code === FAILED && isLocalAddress(url) ? FILE_NOT_FOUND : event
-    this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame, PROCESS, 0)
+    this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame)
   }
 
   /** Raises an event after all that happened before. */
@@ -89,8 +87,7 @@ export class Navigation {
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
-      const number = frames.numberOf(frameId)
-      this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame, PROCESS, number)
+      this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame)
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.#setLoading(true)
@@ -171,9 +168,9 @@ export class Navigation {
     })
   }
 
-  #onMoved({ isMainFrame, number, url }: FrameDocument): void {
-    this.tell('did-start-navigation', url, true, isMainFrame, PROCESS, number)
-    this.tell('did-navigate-in-page', url, isMainFrame, PROCESS, number)
+  #onMoved({ isMainFrame, url }: FrameDocument): void {
+    this.tell('did-start-navigation', url, true, isMainFrame)
+    this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {

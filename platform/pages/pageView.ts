@@ -266,7 +266,7 @@ export class PageView extends EventEmitter<PageEvents> {
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#scriptsSet
       if (!(await departure.isAllowed())) {
-        this.emit('did-fail-load', -3, 'ERR_ABORTED', url, true, 0, 0)
+        this.emit('did-fail-load', -3, 'ERR_ABORTED', url, true)
         return
       }
       // The load waits for the old page's last word, for ever if that one hangs.
@@ -275,7 +275,7 @@ export class PageView extends EventEmitter<PageEvents> {
       if (!hasBegun) this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
-      if (!URL.canParse(url)) this.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true, 0, 0)
+      if (!URL.canParse(url)) this.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true)
     } finally {
       this.#loadsAsked--
     }
@@ -556,7 +556,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** The engine loads nothing from this scheme, and says no more about it. */
   #onRefused(url: string): void {
     if (isForOtherProgram(url)) this.#context.questions.ask('otherApplication', undefined, this, url)
-    else this.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true, 0, 0)
+    else this.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true)
   }
 
   #dress(guest: Guest): void {
