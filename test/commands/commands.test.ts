@@ -30,7 +30,9 @@ before(async () => {
     field: '<textarea style="position: fixed; inset: 0"></textarea>',
     next: '',
   })
-  browser = await startBrowser({ settings: { keyMap: { showHistory: ['shift+mod+j', 'f9'] } } })
+  browser = await startBrowser({
+    settings: { keyMap: { showHistory: ['shift+mod+j', 'f9'], openExtensions: 'f8' } },
+  })
 })
 
 after(async () => {
@@ -69,7 +71,11 @@ test('the keys of text editing stay with a field, and act outside of it', async 
   await tabsAre('next')
 })
 
-test("the menu shows the user's own keys and can be used without a mouse", async () => {
+test("menu and tooltips show the user's own keys, and the menu can be used without a mouse", async () => {
+  assert.equal(
+    await browser.evaluate(`document.getElementById('extensions-button').title`),
+    'Extensions (F8)',
+  )
   browser.press('ctrl+m')
   const items = await menuItems(browser)
   assert.ok(items.includes('New Tab Ctrl+T'))

@@ -84,6 +84,7 @@ async function onAutoReloaded(reload: ExtensionNotices['extensions:autoReloaded'
 /** The Extensions button, the buttons of pinned extensions beside it, and the ways to the manager. */
 export const extensions = {
   initialize(): void {
+    button.title = `Extensions${keybindings.hint('openExtensions')}`
     button.addEventListener('click', togglePopover)
     onRender(renderActions)
     settings.listen('extPinned', renderAll)

@@ -7,6 +7,7 @@ import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 interface Shown {
   icon: IconName
@@ -93,6 +94,7 @@ export const omnibox = {
     })
 
     const reloadButton = document.getElementById('reload-button') as HTMLButtonElement
+    reloadButton.title = `Reload${keybindings.hint('reload')}`
     reloadButton.addEventListener('click', reload)
 
     bindSearchButton()
