@@ -11,6 +11,7 @@ import { openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
 const server = createServer((request, response) => {
+  if (request.url === '/never') return
   response.setHeader('Content-Type', 'text/html')
   response.end(`<!doctype html><title>${request.url}</title>
     <input autofocus oninput="document.title = value" style="position: fixed; inset: 0">`)
@@ -118,6 +119,17 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
     `document.activeElement.localName === 'input' && document.hasFocus()`,
   )
   browser.type('typed into the page')
+  await titleIs('typed into the page')
+})
+
+test('Escape stops the first page of a tab and leaves its address in the bar', async () => {
+  const address = `http://localhost:${port}/never`
+  await openTab(browser, address)
+  await browser.until(`!document.hasFocus() &&
+    document.querySelector('.tab-item.active .progress-bar[loading]:not([loading=false])')`)
+  browser.press('Escape')
+  await browser.until(`document.activeElement === ${field} && ${selectedText} === '${address}'`)
+  browser.press('ctrl+w')
   await titleIs('typed into the page')
 })
 

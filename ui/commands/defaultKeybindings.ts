@@ -3,6 +3,7 @@ import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { copyLink } from '../util/clipboard.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -72,11 +73,22 @@ function copyPageURL(tabId: string): void {
   if (url) copyLink(url)
 }
 
+/** Without a page to go back to, the address stays in the bar, to be mended or tried again. */
+async function stop(tabId: string, address: string): Promise<void> {
+  await webviews.callAsync(tabId, 'stop')
+  const { entries = [] } = (await webviews.getNavigationHistory(tabId)) ?? {}
+  const isEmpty = entries.every(({ url }) => urlParser.getSourceURL(url) === 'zuli://newtab')
+  if (!isEmpty || tabId !== tabs.getSelected() || webviews.typingField()) return
+  tabEditor.show(tabId, urlParser.getSourceURL(address))
+  tabEditor.input.select()
+}
+
 /** Stopping a page that has loaded would break off what its scripts are asking for. */
 function stopLoading(tabId: string): void {
   const isBusyElsewhere =
     webviews.placeholderRequests.length > 0 || document.activeElement?.matches('input') === true
-  if (tabs.get(tabId)?.loaded === false && !isBusyElsewhere) webviews.call(tabId, 'stop')
+  const tab = tabs.get(tabId)
+  if (tab?.loaded === false && !isBusyElsewhere) stop(tabId, tab.url).catch(swallow)
 }
 
 /** Leaves whatever is open over the page, and gives the keyboard back to it. */
