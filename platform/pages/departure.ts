@@ -18,6 +18,8 @@ export class Departure {
   readonly #questions: Questions
   #hasUnsavedWork = false
   #isReload = false
+  /** An alert or the like is open, on which the page stands still. */
+  #hasDialog = false
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
 
@@ -28,6 +30,10 @@ export class Departure {
     const { frames, guest } = live
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
+      else this.#hasDialog = true
+    })
+    guest.session.on('Page.javascriptDialogClosed', () => {
+      this.#hasDialog = false
     })
     guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === guest.targetId) this.#isReload = navigationType.startsWith('reload')
@@ -54,7 +60,10 @@ export class Departure {
 
   /** Before a load of the program's; `offset` for one within the history. */
   async isAllowed(offset = 0): Promise<boolean> {
-    const { frames } = this.#live
+    const { frames, guest } = this.#live
+    // The next page would wait for the answer, and the user has left the question behind.
+    if (this.#hasDialog)
+      await guest.session.send('Page.handleJavaScriptDialog', { accept: false }).catch(swallow)
     const document = this.#withWorker
     if (!document || document !== frames.main) return true
     const losesWork = await frames

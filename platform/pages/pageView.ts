@@ -283,10 +283,10 @@ export class PageView extends EventEmitter<PageEvents> {
 
   async reload(): Promise<void> {
     const running = await this.#residence.page.catch(swallow)
-    if (!running) return
+    if (!running || !(await running.departure.isAllowed())) return
     // During a load the engine holds our calls back, and every page would seem to hang.
     if (!running.navigation.isLoading) await interruptIfHung(running.guest.session)
-    if (await running.departure.isAllowed()) await this.#command('reload')
+    await this.#command('reload')
   }
 
   async reloadIgnoringCache(): Promise<void> {

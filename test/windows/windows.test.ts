@@ -8,7 +8,7 @@ import { type Browser, type BrowserWindow, keepTrying, startBrowser, xdotool } f
 import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { openTab, showsTabs, tabTitles } from '../support/tabs.ts'
+import { openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -197,6 +197,19 @@ test('what a page asks belongs to its tab and blocks no other', async () => {
     await browser.until(`!${dialog}`)
     await showsTabs(browser, 'home', `[${title}]`)
   }
+})
+
+test('a page can be loaded anew and left while it asks something', async () => {
+  await open('asks')
+  await showsTabs(browser, 'home', '[asks]')
+  for (const leave of [() => browser.press('F5'), () => typeAddress(browser, `${site.address}/linked`)]) {
+    const page = await browser.findPage('/asks', '!globalThis.isOld')
+    await page.evaluate(`isOld = true; setTimeout(() => alert('Wait')); 0`)
+    await browser.until(`${dialog}?.contains(document.activeElement)`)
+    await leave()
+    await browser.until(`!${dialog}`)
+  }
+  await showsTabs(browser, 'home', '[linked]')
 })
 
 test('a window that takes the task of another stays in front', async () => {
