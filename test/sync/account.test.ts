@@ -94,6 +94,20 @@ test('a server that is gone is told, disturbs nothing, and gets the changes late
   await press(browser, '#sync-now')
   await panelSays(browser, 'Synced.')
 
+  // A run goes on to its end when sync is paused, and the user can change their mind meanwhile.
+  let release = () => {}
+  const held = new Promise<void>(resolve => {
+    release = resolve
+  })
+  server.intervene = faults.held(held)
+  await press(browser, '#sync-now')
+  await press(browser, '#sync-pause')
+  await panelSays(browser, 'Resume')
+  await press(browser, '#sync-pause')
+  await panelSays(browser, 'Sync resumed.')
+  release()
+  await panelSays(browser, 'Synced.')
+
   server.intervene = faults.noConnection
   await press(browser, '#sync-signout')
   await press(browser, '#sync-signout-yes')

@@ -77,5 +77,6 @@ test('Escape takes back a question before it closes the panel, and the typed add
   browser.type(EMAIL.toUpperCase())
   browser.press('Return')
   await panelSays(browser, 'Your synced data was deleted from the server. Data on this PC stays.')
+  await focusIs('sync-password')
   assert.equal(server.accounts.get(EMAIL)?.keys, undefined)
 })

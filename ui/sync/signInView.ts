@@ -79,7 +79,6 @@ export function signInView(): View {
   const missing = remark(NO_SERVER, 'carbon:information')
   const expired = remark(EXPIRED, 'carbon:warning-alt')
   const email = field('sync-email', 'Email', { type: 'email', maxLength: 254, placeholder: EXAMPLE })
-  email.input.dataset.autofocus = ''
   const password = field('sync-password', 'Mailbox password', {
     type: 'password',
     maxLength: 1024,
@@ -180,6 +179,8 @@ export function signInView(): View {
       missing.hidden = !isServerMissing()
       expired.hidden = status.reason !== 'expired'
       suggest(email.input, status.email ?? profiles.current.email)
+      // Whoever signs in again has only the password to type.
+      password.input.toggleAttribute('data-autofocus', email.input.value !== '')
       suggest(device.input, status.deviceName)
       server.update()
     },

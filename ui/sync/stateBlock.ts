@@ -57,7 +57,8 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
     const answer = await whileBusy('sync-now', syncButton, 'Syncing...', () => ask('sync:syncNow'))
     if (!answer) return
     if (answer.ok) line.say('Synced.')
-    else line.say(answer.error, true)
+    // What the state shows already is not said twice.
+    else if (answer.error !== status.lastError) line.say(answer.error, status.state !== 'paused')
     onSynced()
   }
 
