@@ -66,13 +66,29 @@ test('the arrows stop at the ends, and the shortcut closes the search again', as
   await page.until('document.hasFocus()')
 })
 
-test('a long list gets all its rows, and the keys reach the last', async () => {
+test('keys and scrolling reach the last row of a long list', async () => {
+  const hasLastRow = `Boolean(document.querySelector('#corv-ts-opt-99'))`
   browser.press('ctrl+shift+f')
   await browser.until(IS_SEARCHING)
   browser.type('archive')
-  await browser.until(`document.querySelectorAll('.corv-ts-row').length === 100`)
+  await browser.until(
+    `document.querySelector('.corv-ts-count').textContent === '100 of 105' && !${hasLastRow}`,
+  )
   browser.press(...Array.from({ length: 13 }, () => 'Next'))
   await browser.until(`document.querySelector('.corv-ts-row.active:last-child')?.id === 'corv-ts-opt-99'`)
+
+  browser.press('BackSpace')
+  await browser.until(
+    `document.querySelector('.corv-ts-row.active').id === 'corv-ts-opt-0' && !${hasLastRow}`,
+  )
+  await browser.evaluate(`document.querySelector('#corv-ts-list').scrollTo(0, 1e6)`)
+  await browser.until(hasLastRow)
+  assert.ok(
+    await browser.evaluate(`(() => {
+      const bottomOf = selector => document.querySelector(selector).getBoundingClientRect().bottom
+      return Math.abs(bottomOf('#corv-ts-opt-99') - bottomOf('#corv-ts-list')) < 1
+    })()`),
+  )
   browser.press('Escape')
   await showsRows()
 })

@@ -13,8 +13,9 @@ import { keybindings } from '../windows/keybindings.ts'
 import { type Candidate, collect } from './candidates.ts'
 
 const MAX_ROWS = 300
-/** More than the list has in sight. The others follow in idle moments, so that no key waits for them. */
-const ROWS_AT_ONCE = 30
+/** As in the style sheet: in pixels, and as a share of the window's height. */
+const ROW_HEIGHT = 48
+const LIST_HEIGHT = 0.6
 const MAX_ADDRESS = 300
 const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 }
 
@@ -32,7 +33,6 @@ const countEl = make('span', 'corv-ts-count')
 
 let rows: Candidate[] = []
 let active = -1
-let laterRows = 0
 /** There while the dialog is open. */
 let close: ((chosen?: Candidate) => void) | undefined
 
@@ -56,21 +56,21 @@ function drawRow(row: Candidate, index: number): HTMLElement {
   const address = row.url.length > MAX_ADDRESS ? `${row.url.slice(0, MAX_ADDRESS)}...` : row.url
   if (address) lines.append(make('div', 'corv-ts-row-url', address))
   const element = make('li', 'corv-ts-row', favicon, lines, make('div', 'corv-ts-badges', ...badgesOf(row)))
-  element.id = `corv-ts-opt-${index}`
-  element.role = 'option'
+  const place = { ariaPosInSet: String(index + 1), ariaSetSize: String(rows.length) }
+  Object.assign(element, { id: `corv-ts-opt-${index}`, role: 'option', ...place })
   element.addEventListener('mousemove', () => index !== active && setActive(index))
   element.addEventListener('click', () => close?.(row))
   return element
 }
 
-/** Draws the missing rows before this index. */
+/** Draws the missing rows before this index, and keeps the place of those after it free. */
 function drawRowsUpTo(end: number): void {
   const start = list.childElementCount
   list.append(...rows.slice(start, end).map((row, index) => drawRow(row, start + index)))
-  cancelIdleCallback(laterRows)
-  if (list.childElementCount >= rows.length) return
-  laterRows = requestIdleCallback(() => drawRowsUpTo(list.childElementCount + ROWS_AT_ONCE), { timeout: 100 })
+  list.style.setProperty('--missing-rows', String(rows.length - list.childElementCount))
 }
+
+const drawRowsWithin = (height: number) => drawRowsUpTo(Math.ceil(height / ROW_HEIGHT))
 
 function setActive(index: number): HTMLElement | undefined {
   const mark = (isActive: boolean) => {
@@ -93,8 +93,10 @@ function render(): void {
   const all = collect()
   rows = all.filter(row => hasAllWords(`${row.title} ${row.url} ${row.taskName}`, words)).slice(0, MAX_ROWS)
   active = -1
+  list.scrollTop = 0
   list.replaceChildren()
-  drawRowsUpTo(ROWS_AT_ONCE)
+  // Each key waits for all that is drawn, and most searches end before anybody scrolls.
+  drawRowsWithin(innerHeight * LIST_HEIGHT)
   if (rows.length === 0) {
     const empty = make('li', 'corv-ts-empty', all.length > 0 ? 'No open tabs match.' : 'No open tabs.')
     list.append(Object.assign(empty, { role: 'presentation' }))
@@ -102,7 +104,6 @@ function render(): void {
   countEl.textContent =
     words.length > 0 ? `${count(rows.length)} of ${count(all.length)}` : plural(all.length, 'tab')
   setActive(0)
-  list.scrollTop = 0
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -168,5 +169,6 @@ export async function toggleTabSearch(): Promise<void> {
 Object.assign(list, { id: 'corv-ts-list', role: 'listbox', ariaLabel: 'Open tabs', tabIndex: -1 })
 input.setAttribute('aria-controls', list.id)
 input.addEventListener('input', render)
+list.addEventListener('scroll', () => drawRowsWithin(list.scrollTop + innerHeight))
 countEl.ariaLive = 'polite'
 keybindings.defineInDialog('showTabSearch', '#corv-tab-search', () => close?.())
