@@ -134,3 +134,13 @@ test('two words find a tab, also in a closed task, and Enter goes there', async 
   browser.press('Return')
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'attic'`)
 })
+
+for (const [key, field] of Object.entries({ 'ctrl+t': 'tab-editor-input', 'ctrl+f': 'findinpage-input' })) {
+  test(`${key} leaves the tasks for what it opens, which gets the letters`, async () => {
+    browser.press(key)
+    await browser.until(`!document.querySelector('.task-container')`)
+    browser.type('seen')
+    await browser.until(`document.getElementById('${field}').value === 'seen'`)
+    assert.ok(await browser.evaluate(`document.getElementById('${field}').checkVisibility()`))
+  })
+}

@@ -1,6 +1,7 @@
 import { saveAddress } from '../downloads/saveAddress.ts'
 import { toast } from '../elements/toast.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
+import { neighbours } from '../neighbours.ts'
 import { findinpage } from '../page/findinpage.ts'
 import { webviewGestures } from '../page/webviewGestures.ts'
 import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
@@ -85,7 +86,10 @@ export const menuRenderer = {
   toggleFullScreen: (): void => ipc.send('setFullScreen', !document.body.classList.contains('fullscreen')),
 
   initialize(): void {
-    // The main process opens what other programs hand to the browser.
-    ipc.on('addTab', menuRenderer.addTab)
+    // The main process opens what other programs hand to the browser, for the user to see at once.
+    ipc.on('addTab', tab => {
+      neighbours.taskOverlay?.hide()
+      menuRenderer.addTab(tab)
+    })
   },
 }

@@ -74,18 +74,17 @@ export const taskOverlay = {
   hide(): void {
     if (!isShown) return
     isShown = false
+    if (overlayElement.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
     overlayElement.hidden = true
-    setTimeout(() => {
-      if (isShown) return
-      taskArea.replaceChildren()
-      webviews.hidePlaceholder(CONTEXT)
-    }, EMPTIED_AFTER)
+    setTimeout(() => isShown || taskArea.replaceChildren(), EMPTIED_AFTER)
     document.body.classList.remove('task-overlay-is-shown')
     delete document.body.dataset.context
     pendingDeletions.closeAll()
     const task = tasks.getSelected()
     if (task) browserUI.switchToTask(task.id)
     taskButton.classList.remove('active')
+    // The page is there for whatever the user has left the overlay for, and leaves it the keyboard.
+    queueMicrotask(() => isShown || webviews.hidePlaceholder(CONTEXT))
   },
 
   toggle(): void {
@@ -234,10 +233,9 @@ function initializeSearch(): void {
 }
 
 function bindShortcuts(): void {
-  keybindings.defineShortcut('toggleTasks', taskOverlay.toggle)
-  keybindings.defineShortcut({ keys: 'esc' }, taskOverlay.hide)
-  keybindings.defineShortcut('enterEditMode', () => isShown && hideForEditor())
-  keybindings.defineShortcut('addTask', addTaskFromMenu)
+  const everywhere = { contexts: ['default', CONTEXT] }
+  keybindings.defineShortcut('toggleTasks', taskOverlay.toggle, everywhere)
+  keybindings.defineShortcut('addTask', addTaskFromMenu, everywhere)
   const closeTab = () => {
     const item = overlayElement.querySelector<HTMLElement>('.fakefocus') ?? document.activeElement
     if (!(item instanceof HTMLElement) || !item.dataset.tab) return

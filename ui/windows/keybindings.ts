@@ -6,6 +6,7 @@ import {
   fixedKeyMap,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
+import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -21,7 +22,10 @@ interface Shortcut {
 }
 
 interface ShortcutOptions {
-  /** What the window has to be busy with, as `data-context` of the body says; "default" when it says nothing. */
+  /**
+   * What the window has to be busy with, as `data-context` of the body says; "default" when it says nothing. Without any
+   * the task overlay is left first: the user would not see what comes behind it, but type into it.
+   */
   contexts?: readonly string[]
 }
 
@@ -128,7 +132,12 @@ export const keybindings = {
     { contexts }: ShortcutOptions = {},
   ): void {
     const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
-    for (const combination of [combinations].flat()) shortcuts.push({ combination, run, contexts })
+    const runInSight = (combination: string) => {
+      neighbours.taskOverlay?.hide()
+      run(combination)
+    }
+    for (const combination of [combinations].flat())
+      shortcuts.push({ combination, run: contexts ? run : runInSight, contexts })
   },
 
   /** Lets an action's keys work inside one dialog, which has the keyboard to itself otherwise. */
