@@ -8,8 +8,8 @@ export const extensions = (): Section => ({
   icon: 'carbon:plug',
   rows: [
     note(
-      'Add extensions from the Chrome Web Store, turn them on and off, or load your own from a folder. Each profile ' +
-        'has a set of its own.',
+      'Add extensions from the Chrome Web Store, turn them on or off, or load and debug your own. Each profile has its ' +
+        'own extensions.',
     ),
     actionButton(
       'Manage extensions',
