@@ -136,7 +136,8 @@ test('Escape stops the first page of a tab and leaves its address in the bar', a
 test('own tiles and the background are there after a restart', async () => {
   browser.press('ctrl+t')
   await browser.until(`document.activeElement === ${field}`)
-  browser.press('Escape')
+  // Without a text there is nothing to open.
+  browser.press('Return', 'Escape')
   await browser.click('.ntp-add-tile button')
   browser.type('Mine')
   browser.press('Tab')

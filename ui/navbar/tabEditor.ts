@@ -128,7 +128,7 @@ function shownCompletion(): string | undefined {
 function openTyped(event: KeyboardEvent): void {
   event.preventDefault()
   // With the key held the text is completed to an address, which is a shortcut of its own.
-  if (event.ctrlKey || event.metaKey) return
+  if (event.ctrlKey || event.metaKey || !input.value.trim()) return
   const completion = shownCompletion()
   const address = completion && (input.dataset.autocompleteRef || completion)
   searchbar.openURL(address || input.value, event)
