@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { startPlaces } from '../main/places/index.ts'
-import { sourceWorker } from '../test/support/placesWorker.ts'
 import { createHistory, fillProfile, seededRandom } from './places/history.ts'
 import { report, reportTimes } from './support/figures.ts'
 
+const workerFile = new URL('../dist/placesWorker.js', import.meta.url)
 const PLACES = 100_000
 const QUERIES = 100
 
@@ -34,7 +34,7 @@ const anyWords = () => {
 
 let places!: ReturnType<typeof startPlaces>
 const ready = await time(async () => {
-  places = startPlaces(folder, { workerFile: sourceWorker })
+  places = startPlaces(folder, { workerFile })
   await places.request('getPlace', { pageData: { url: '' } })
 })
 report('service ready after its start', ready, 2000, ' ms')

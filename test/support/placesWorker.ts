@@ -1,4 +1,4 @@
-/** The worker's program straight from its source, for tests and benchmarks. */
+/** The worker's program straight from its source, for tests. */
 export const sourceWorker = new URL(
   `data:text/javascript,${encodeURIComponent(`
     import { register } from '${import.meta.resolve('tsx/esm/api')}'
