@@ -94,7 +94,6 @@ async function send(turn: Turn, pulled: Pulled): Promise<void> {
   await confirm(turn, pulled)
   await push(turn, pulled.reassert)
   pruneTombstones(turn)
-  await turn.save()
 }
 
 async function announceSetup({ sync, hasNewSetup }: Turn): Promise<void> {
@@ -143,5 +142,7 @@ export async function syncCollection(sync: SyncContext, collection: Collection):
     delete state.forceFull[collection]
     await sync.files.saveState(state)
   }
+  // Last: what counts as confirmed must lie before the cursor, also when the program ends in between.
+  await turn.save()
   await announceSetup(turn)
 }
