@@ -171,6 +171,9 @@ export async function connectTo(address: string): Promise<Page> {
 const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
   keepTrying(expression, () => evaluate<unknown>(expression)).then(() => {})
 
+/** Around the page of a window that is not maximised. */
+const BORDER = '(outerWidth - innerWidth) / 2'
+
 /** The page in a tab, whose place on the screen only the interface knows. */
 function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
   const { evaluate, command } = page
@@ -183,7 +186,7 @@ function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
         inWindow<Point>(`(() => {
           const pages = [...document.querySelectorAll('controlledframe')]
           const { left, top } = pages.find(page => page.style.visibility !== 'hidden').getBoundingClientRect()
-          return { x: screenX + left, y: screenY + top }
+          return { x: screenX + ${BORDER} + left, y: screenY + ${BORDER} + top }
         })()`),
       )
       return { x: corner.x + x * zoom, y: corner.y + y * zoom }
@@ -217,7 +220,7 @@ function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
 const fromWindow =
   ({ evaluate }: Page) =>
   ({ x, y }: Point) =>
-    evaluate<Point>(`({ x: screenX + ${x}, y: screenY + ${y} })`)
+    evaluate<Point>(`({ x: screenX + ${BORDER} + ${x}, y: screenY + ${BORDER} + ${y} })`)
 
 const clickIn =
   (page: Page): Browser['click'] =>

@@ -42,13 +42,13 @@ export async function closePanel(browser: Browser): Promise<void> {
   await browser.until(`!document.querySelector('#sync-panel')`)
 }
 
-/** Clicks what the panel may first have to scroll to. */
+/** Clicks what the panel may first have to scroll to, once it takes a click. */
 export async function press(browser: Browser, selector: string): Promise<void> {
   await browser.until(`(() => {
     const element = document.querySelector(${JSON.stringify(selector)})
     element?.scrollIntoView({ block: 'center' })
-    return element
-  })() !== null`)
+    return element !== null && element.ariaDisabled !== 'true'
+  })()`)
   await browser.click(selector)
 }
 
