@@ -13,6 +13,7 @@ const pages = {
   files: '<a id="file" href="things.zip">Things</a>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
+  film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
 }
@@ -117,6 +118,19 @@ test('an overlay hides the page behind its picture, and gives it back with the k
   browser.press('ctrl+a')
   browser.type('live')
   await page.until(`field.value === 'live'`)
+})
+
+test('a new tab ends the full screen of the page before it, and gets the letters', async () => {
+  await open('film')
+  await showsTabs(browser, 'one', '[film]')
+  const page = await browser.findPage('/film')
+  await page.click('button')
+  await page.until('document.fullscreenElement')
+  browser.press('ctrl+t')
+  await page.until('!document.fullscreenElement')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  browser.type('seen')
+  await browser.until(`document.activeElement.value === 'seen'`)
 })
 
 test('a dead server gives an error page, which "back" passes over once the server runs', async () => {

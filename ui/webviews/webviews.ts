@@ -374,6 +374,10 @@ webviews.bindEvent('leave-html-full-screen', tabId => {
   fullScreenTabs.delete(tabId)
   webviews.resize()
 })
+// As long as it is on, the engine lets nothing else have the keyboard.
+webviews.bindEvent('view-hidden', tabId => {
+  if (fullScreenTabs.has(tabId)) document.exitFullscreen().catch(swallow)
+})
 
 ipc.on('windowFocus', () => {
   if (placeholderReasons.length === 0 && !needsKeyboard()) webviews.focus()
