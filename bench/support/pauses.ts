@@ -9,10 +9,11 @@ export function watchPauses(folder: string) {
   return {
     environment: { NODE_OPTIONS: `--import=${new URL('stalls.mjs', import.meta.url)}`, STALL_FILE: result },
     /** In milliseconds, since it was last asked. */
-    longest({ processId }: Browser): Promise<number> {
+    async longest({ processId }: Browser): Promise<number> {
       rmSync(result, { force: true })
       process.kill(processId!, 'SIGUSR2')
-      return keepTrying('the longest pause', () => Number(readFileSync(result, 'utf8')))
+      // Kept as a text, since right after the last question the answer is 0.
+      return Number(await keepTrying('the longest pause', () => readFileSync(result, 'utf8')))
     },
   }
 }
