@@ -179,12 +179,15 @@ const panels: [name: string, selector: string, leave: string, ...way: string[]][
   ['tasks', '#task-overlay', 'Escape', 'ctrl+shift+e'],
 ]
 
+/** They go when something else opens. */
+const FLEETING = ['menu', 'tasks']
+
 for (const [name, selector, leave, ...way] of panels) {
   test(`lends the keyboard to a dialog, gives it back and is accessible: ${name}`, async () => {
     await open(...way)
     await hasKeyboard(selector)
     await isAccessible(browser, 'body')
-    if (selector !== '.menu') {
+    if (!FLEETING.includes(name)) {
       browser.press('ctrl+shift+f')
       await hasKeyboard(DIALOG)
       browser.press('Escape')
