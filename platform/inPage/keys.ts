@@ -1,3 +1,4 @@
+import { beginsCharacterEntry, endCharacterEntry } from '../shared/characterEntry.ts'
 import { afterPage, cancelAtEnd, keepFromEngine, keyInputOf, plainKey } from '../shared/engineKeys.ts'
 import { isProgramsKey } from './keyboardLoan.ts'
 import { receive, send } from './line.ts'
@@ -39,6 +40,7 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
       if (typedAhead.takes(event)) return
     }
     const bound = boundTo(event)
+    if (bound && beginsCharacterEntry(event)) endCharacterEntry(event)
     if (bound?.yields) afterPage(event, () => !event.defaultPrevented && report(event, bound))
     else report(event, bound)
     if (bound?.isHidden) {

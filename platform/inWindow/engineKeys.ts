@@ -1,3 +1,4 @@
+import { beginsCharacterEntry, endCharacterEntry } from '../shared/characterEntry.ts'
 import { keepFromEngine } from '../shared/engineKeys.ts'
 import type { FromPage } from './wire.ts'
 
@@ -14,7 +15,9 @@ export function keepKeysFromEngine(send: (message: FromPage) => void): void {
     'keydown',
     event => {
       follow(event.ctrlKey)
-      if (event.isTrusted) keepFromEngine(event)
+      if (!event.isTrusted) return
+      if (beginsCharacterEntry(event)) endCharacterEntry(event)
+      keepFromEngine(event)
     },
     true,
   )

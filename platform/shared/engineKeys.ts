@@ -46,8 +46,9 @@ const reserved = new Map(Object.entries(RESERVED).map(([held, keys]) => [held, n
 /** What a letter or digit key gives without Shift, wherever the layout puts it; other keys go by their name. */
 export function plainKey({ key, code }: { key: string; code: string }): string {
   const [, character] = /^(?:Key|Digit|Numpad)([A-Z0-9])$/.exec(code) ?? []
-  // In a layout with other letters Chromium takes the key by its place.
-  const isForeign = key.length === 1 && key.charCodeAt(0) > 0x7f
+  // In a layout with other letters Chromium takes the key by its place. That is all it tells of one that a way of writing,
+  // such as the entry of a character by its number, has taken.
+  const isForeign = key === 'Process' || (key.length === 1 && key.charCodeAt(0) > 0x7f)
   return character && (isForeign || /\d/.test(character)) ? character.toLowerCase() : key.toLowerCase()
 }
 

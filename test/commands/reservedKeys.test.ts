@@ -149,6 +149,18 @@ test('an editor that takes Ctrl+F for itself gets no find bar', async () => {
   await closeTab()
 })
 
+test('Ctrl+Shift+U opens and closes the dock, and writes nothing into the field that has the keyboard', async () => {
+  const page = await open('editor')
+  browser.type('a')
+  browser.press('ctrl+shift+u')
+  await browser.until(`document.activeElement.id === 'corv-dev-tab-network'`)
+  browser.press('ctrl+shift+u')
+  await page.until('document.hasFocus()')
+  browser.type('bcx')
+  await page.until(`document.querySelector('textarea').value === 'abcx'`)
+  await closeTab()
+})
+
 for (const [key, field] of [
   ['ctrl+f', 'findinpage-input'],
   ['ctrl+l', 'tab-editor-input'],
