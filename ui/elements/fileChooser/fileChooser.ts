@@ -131,11 +131,9 @@ class FileChooser {
     this.#name.value = name
     this.#name.spellcheck = false
     this.#name.autofocus = true
-    // The ending is seldom what somebody wants to change.
-    const dot = name.lastIndexOf('.')
-    this.#name.addEventListener('focus', () => this.#name.setSelectionRange(0, dot > 0 ? dot : name.length), {
-      once: true,
-    })
+    // The ending is seldom what somebody wants to change. A page's title may have a dot, and then has words behind it.
+    const stem = name.replace(/(?<=.)\.\w+$/, '')
+    this.#name.addEventListener('focus', () => this.#name.setSelectionRange(0, stem.length), { once: true })
     this.#name.addEventListener('input', () => this.#updateConfirm())
     this.#name.addEventListener('keydown', event => {
       if (event.key === 'Enter' && !event.isComposing) this.#choose()
