@@ -1,13 +1,15 @@
 import { swallow } from '../../platform/debug.ts'
 import { settings } from '../settings/settings.ts'
+import { corvProfile } from '../util/program.ts'
 import { secrets } from '../util/secrets.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 
 /** The window is there first, and in use. */
 const DELAY = 5000
 
-/** Says once in a profile's life that no keyring guards its secrets. */
+/** Says once in a profile's life that no keyring guards its secrets. Each guest would hear it anew, and keeps none. */
 export function initialize(): void {
+  if (corvProfile.isGuest) return
   const isDone = () => process.platform !== 'linux' || settings.get('keyringWarningShown') === true
   if (isDone()) return
   setTimeout(async () => {
