@@ -41,10 +41,10 @@ const STEPS = {
   check: () => run(process.execPath, ['scripts/check.mjs'], { minutes: 6 }),
   unit: (files = testFiles.filter(path => !path.startsWith('test/'))) =>
     runFiles(files, { atATime: 6, minutesEach: 3 }),
-  // Each file runs a browser, which is a dozen busy processes, and real keys and clicks don't wait for them. Side by side
-  // the files take half the time, and one test in some hundreds fails.
+  // Each file runs a browser, which is a dozen busy processes, and real keys and clicks don't wait for them: with more
+  // files side by side, tests begin to fail.
   e2e: (files = testFiles.filter(path => path.startsWith('test/'))) =>
-    runFiles(files, { atATime: 1, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } }),
+    runFiles(files, { atATime: 2, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } }),
 }
 
 const [only, ...files] = process.argv.slice(2)
