@@ -71,7 +71,9 @@ export async function pointAt(
   // A drag region and a window behind another never feel it, and take a click all the same.
   for (const started = Date.now(); ; ) {
     const point = await middleOfElement(page, selector)
-    const isThere = (await isFelt(point)) && isDeepStrictEqual(await middleOfElement(page, selector), point)
+    // A page is also told of the first movement that goes to a frame in it, and clicks follow that one.
+    const isOurs = (await isFelt(point)) && (await isFelt(point))
+    const isThere = isOurs && isDeepStrictEqual(await middleOfElement(page, selector), point)
     if (isThere || Date.now() - started > POINTER_LIMIT) return place
   }
 }
