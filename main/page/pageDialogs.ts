@@ -8,7 +8,7 @@ import { windows } from '../windows/windows.ts'
 /** From the second dialog of a page on, its user may silence it. */
 const FREE_DIALOGS = 1
 /** What ends a question unanswered. */
-const NEEDS_NO_ANSWER = ['did-navigate', 'render-process-gone', 'destroyed', 'dialog-closed'] as const
+const NEEDS_NO_ANSWER = ['document-gone', 'render-process-gone', 'destroyed', 'dialog-closed'] as const
 
 /** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
 const shownDialogs = new WeakMap<PageView, number>()
@@ -56,7 +56,7 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
 export async function showDialog(page: PageView, dialog: PageDialog): Promise<DialogAnswer | undefined> {
   const shown = shownDialogs.get(page) ?? 0
   if (shown === Number.POSITIVE_INFINITY) return undefined
-  if (shown === 0) page.once('did-navigate', () => shownDialogs.delete(page))
+  if (shown === 0) page.once('document-gone', () => shownDialogs.delete(page))
   shownDialogs.set(page, shown + 1)
 
   const { type, message, defaultText, url } = dialog

@@ -21,6 +21,7 @@ const pages = {
   provider: `<button id="allow" onclick="opener.postMessage('logged in', '*'); window.close()">Allow</button>`,
   mail: '<a id="mail" href="mailto:ann@example.com">Write</a>',
   asks: `${FIELD}<button id="leave" onclick="location = 'home'">Leave</button>`,
+  greets: `<script>document.title = confirm('Welcome?')</script>`,
 }
 
 /** Stands in for the desktop: one program for mail, and a note of what it was opened with. */
@@ -197,6 +198,19 @@ test('what a page asks belongs to its tab and blocks no other', async () => {
     await browser.until(`!${dialog}`)
     await showsTabs(browser, 'home', `[${title}]`)
   }
+})
+
+test('what a page asks while it loads waits for the answer', async () => {
+  await open('asks')
+  const page = await browser.findPage('/asks')
+  await page.evaluate(`setTimeout(() => { location = 'greets' }); 0`)
+  // The window learns of the new page after its question.
+  await browser.until(`document.getElementById('omnibox-path').textContent === '/greets'`)
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  browser.press('Return')
+  await showsTabs(browser, 'home', '[true]')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[home]')
 })
 
 test('a page can be loaded anew and left while it asks something', async () => {
