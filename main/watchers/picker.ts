@@ -8,7 +8,7 @@ import { textOf } from '../skills/steps.ts'
 
 const PICK_LIMIT = 120_000
 /** The picker goes with its document. */
-const PAGE_IS_GONE = ['did-navigate', 'render-process-gone', 'destroyed'] as const
+const PAGE_IS_GONE = ['document-gone', 'destroyed'] as const
 
 /** What ends each page's pick. */
 const picks = new Map<PageView, (report?: unknown) => void>()

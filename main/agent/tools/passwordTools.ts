@@ -77,7 +77,7 @@ export async function runJavaScript(call: PageCall, { code }: { code: string }):
   if (refusal) return refusal
   if (!jsRanSinceLoad.has(page)) {
     jsRanSinceLoad.add(page)
-    page.once('did-navigate', () => jsRanSinceLoad.delete(page))
+    page.once('document-gone', () => jsRanSinceLoad.delete(page))
   }
   const result = await call.step(() =>
     page.remote.runInWebPage(asJSON(code), SCRIPT_LIMIT).catch(explainSilence),
