@@ -7,6 +7,16 @@ let browser: Browser
 
 const isIn = (state: string) => browser.until(`matchMedia('(display-state: ${state})').matches`)
 
+/** Points at the screen's upper edge, where the element must take clicks too. */
+async function pointAtTop(selector: string, along: string): Promise<void> {
+  const [x, y] = await browser.evaluate<[number, number]>(`(() => {
+    const { left, right } = document.querySelector('${selector}').getBoundingClientRect()
+    return [screenX + ${along}, screenY]
+  })()`)
+  xdotool('mousemove', Math.round(x), y)
+  await browser.until(`document.querySelector('${selector}').matches(':hover')`)
+}
+
 before(async () => {
   site = await openSite({ text: '<p>one two two</p>' })
   browser = await startBrowser({
@@ -46,7 +56,9 @@ test("the window's buttons work, and the empty strip is still the window's handl
   await isIn('maximized')
 
   await browser.until(`document.body.classList.contains('maximized')`)
-  await browser.click('#close-button')
+  await pointAtTop('.tab-item', 'left + 50')
+  await pointAtTop('#close-button', 'right + 7')
+  xdotool('click', 1)
   await keepTrying('the end of the program', () =>
     browser.countWindows().then(
       () => false,

@@ -4,16 +4,20 @@ import { tabs } from '../tabState/tabState.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { pageMenuSections } from './pageMenuSections.ts'
 
+let clicks = 0
+
 /** The menu of a page, for what was right-clicked in it. */
 export const webviewMenu = {
   async showMenu(tabId: string, facts: ContextMenuFacts): Promise<void> {
     const tab = tabRecord(tabId)
     if (!tab) return
+    const click = ++clicks
     const [zoomFactor, ...sections] = await Promise.all([
       webviews.callAsync(tabId, 'getZoomFactor'),
       ...pageMenuSections.map(section => section({ ...facts, tab })),
     ])
-    if (tabId !== tabs.getSelected()) return
+    // Some take their time, such as the words for a misspelt one.
+    if (click !== clicks || tabId !== tabs.getSelected()) return
     const { x, y } = webviews.getViewBounds()
     const at = { x: x + facts.x * zoomFactor, y: y + facts.y * zoomFactor }
     openMenu(sections, at)

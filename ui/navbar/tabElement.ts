@@ -68,7 +68,7 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
 const isNewTab = ({ url }: TabRecord) => url === '' || url === urlParser.parse('zuli://newtab')
 
 function titleOf(tab: TabRecord): string {
-  const title = isNewTab(tab) ? '' : tab.title || (tab.loaded ? tab.url : '')
+  const title = isNewTab(tab) ? '' : tab.title || (tab.loaded ? urlParser.getSourceURL(tab.url) : '')
   return (title || l('newTabLabel')).slice(0, MAX_TITLE_LENGTH)
 }
 

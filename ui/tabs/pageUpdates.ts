@@ -64,7 +64,10 @@ export const pageUpdates = {
     webviews.bindEvent('did-finish-load', tabId => {
       if (tabId === webviews.selectedId) setTimeout(webviews.captureCurrentTab, PAINT_DELAY)
     })
-    webviews.bindEvent('page-title-updated', (tabId, title) => updateTab(tabId, { title }))
+    webviews.bindEvent('page-title-updated', (tabId, title, isGiven) => {
+      // A page of the browser's own gets its title from its script, a moment later.
+      if (isGiven || !urlParser.isInternalURL(tabRecord(tabId)?.url ?? '')) updateTab(tabId, { title })
+    })
     webviews.bindEvent('did-fail-load', (tabId, code, _description, url, isMainFrame) => {
       if (!isMainFrame || code === 0) return
       if (code === ABORTED) {
