@@ -4,8 +4,9 @@ import type { Engine } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
-import { hearReservedKeys } from './reservedKeys.ts'
+import { commandNames, raiseReservedKeys } from './reservedKeys.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
+import { hearExtensionEvents } from './services/extensionEvents.ts'
 import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
 import { createNativeTheme, type NativeTheme } from './services/nativeTheme.ts'
 import { hostWindows, type WindowHost } from './windows/host.ts'
@@ -48,7 +49,10 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
   const { reservedKeys = [] } = options
   const windows = hostWindows(engine, join(options.scriptFolder, 'inWindow.js'))
   const requests = createRequestPipeline(engine)
-  hearReservedKeys(engine, windows, join(options.userDataPath, 'engine', 'keys'), reservedKeys)
+  const eventFolder = join(options.userDataPath, 'engine', 'events')
+  const events = hearExtensionEvents(engine, eventFolder, commandNames(reservedKeys))
+  raiseReservedKeys(engine, windows, events, reservedKeys)
+  events.on('windowFocus', id => windows.withEngineId(id)?.emit('front'))
   const internalPages = createInternalPages(options.appFolder)
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', pageWorldScript = '', chooseFiles, userDataPath } = options

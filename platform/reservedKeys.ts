@@ -5,7 +5,7 @@ import { changePreferences } from './engine/preferences.ts'
 import type { BoundKey } from './inPage/wire.ts'
 import type { PageView } from './pages/pageView.ts'
 import { boundKeyEvents } from './pages/remote/keyEvents.ts'
-import { extensionId, runInExtension } from './services/ownExtension.ts'
+import { COMMAND_OWNER, type hearExtensionEvents } from './services/extensionEvents.ts'
 import type { WindowHost } from './windows/host.ts'
 
 /**
@@ -14,8 +14,6 @@ import type { WindowHost } from './windows/host.ts'
  * work are commands of an extension of ours.
  */
 
-const NAME = 'keys'
-const BINDING = 'corvellaKey'
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' }
 const KEY_NAMES: Readonly<Record<string, string>> = {
   ',': 'Comma',
@@ -32,17 +30,6 @@ const KEY_NAMES: Readonly<Record<string, string>> = {
   arrowup: 'Up',
   arrowdown: 'Down',
 }
-
-/** What happens before the line to us is laid waits for it. */
-const WORKER = `
-  const waiting = []
-  globalThis.tell = () => globalThis.${BINDING} && waiting.splice(0).forEach(event => ${BINDING}(JSON.stringify(event)))
-  const report = event => {
-    waiting.push(event)
-    tell()
-  }
-  chrome.commands.onCommand.addListener((command, tab) => report({ command, windowId: tab?.windowId }))
-  chrome.windows.onFocusChanged.addListener(windowId => report({ windowId }))`
 
 /** Chromium's name of a press, such as "Ctrl+Shift+T"; none for one that it lets no extension have. */
 function acceleratorOf({ key, control, alt, meta, shift }: BoundKey): string | undefined {
@@ -64,11 +51,10 @@ const commandsOf = (keys: readonly BoundKey[]) =>
 /** Call it before the engine starts, which reads the keys of commands from its preferences. */
 export function bindReservedKeys(engineFolder: string, keys: readonly BoundKey[]): void {
   const system = SYSTEMS[process.platform] ?? 'linux'
-  const extension = extensionId(NAME)
   const commands = Object.fromEntries(
     [...commandsOf(keys).keys()].map(name => [
       `${system}:${name}`,
-      { command_name: name, extension, global: false },
+      { command_name: name, extension: COMMAND_OWNER, global: false },
     ]),
   )
   try {
@@ -105,47 +91,22 @@ export function handToPage(page: PageView, pressed: BoundKey): void {
   for (const event of boundKeyEvents(pressed)) page.live?.guest.session.tell('Input.dispatchKeyEvent', event)
 }
 
-/** Raises "reservedKey" on the window in which one of the keys is pressed, and "front" on the one the user goes to. */
-export function hearReservedKeys(
+/** The names under which an extension of ours hears these presses. */
+export const commandNames = (keys: readonly BoundKey[]): string[] => [...commandsOf(keys).keys()]
+
+/** Raises "reservedKey" on the window in which one of the keys is pressed. */
+export function raiseReservedKeys(
   engine: Engine,
   windows: WindowHost,
-  folder: string,
+  events: ReturnType<typeof hearExtensionEvents>,
   keys: readonly BoundKey[],
 ): void {
   const commands = commandsOf(keys)
-  if (commands.size === 0) return
-
-  function onEvent({ command, windowId }: { command?: string; windowId?: number }): void {
-    const window = windows.all().find(each => each.engineId === windowId)
-    if (command === undefined) window?.emit('front')
-    const key = command && commands.get(command)
+  events.on('command', (name, windowId) => {
+    const key = commands.get(name)
     if (!key) return
+    const window = windows.withEngineId(windowId)
     if (window) window.emit('reservedKey', key)
     else handToDevTools(engine, windowId, key).catch(swallow)
-  }
-
-  const extension = runInExtension(engine, {
-    name: NAME,
-    folder,
-    manifest: {
-      commands: Object.fromEntries([...commands.keys()].map(name => [name, { description: name }])),
-    },
-    worker: WORKER,
-    script: '',
-    async onStart(session) {
-      session.on('Runtime.bindingCalled', ({ payload }) => onEvent(JSON.parse(payload)))
-      // Without its worker the extension would swallow the keys.
-      session.on('Inspector.targetCrashed', () => setImmediate(start))
-      await Promise.all([
-        session.send('Runtime.enable'),
-        session.send('Runtime.addBinding', { name: BINDING }),
-      ])
-    },
   })
-  function start(): void {
-    // From its load on the extension takes the keys, and until its worker runs they would be lost.
-    engine.holdPages('script', extension.call('tell').catch(swallow))
-  }
-  start()
-  engine.on('restarted', start)
 }

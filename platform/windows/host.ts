@@ -6,6 +6,8 @@ import { NativeWindow, type WindowOptions } from './nativeWindow.ts'
 export interface WindowHost {
   create<Kind extends WindowKind = 'window'>(options: WindowOptions<Kind>): NativeWindow
   all(): NativeWindow[]
+  /** The one with this number of the engine's; none for a window that is not ours. */
+  withEngineId(id: number | undefined): NativeWindow | undefined
   /** Told of each new page of a window before its document is there. */
   onPage(listener: (window: NativeWindow) => void): void
 }
@@ -34,6 +36,8 @@ export function hostWindows(engine: Engine, pageScriptFile: string): WindowHost 
       return window
     },
     all: () => [...windows.values()],
+    withEngineId: id =>
+      id === undefined ? undefined : [...windows.values()].find(({ engineId }) => engineId === id),
     onPage: listener => void pageListeners.push(listener),
   }
 }
