@@ -2,6 +2,7 @@ import type { StartRecord } from '../../messages/windows/start.ts'
 import { isPage } from './controlledFrame.ts'
 import { createEndpoint } from './endpoint.ts'
 import { keepKeysFromEngine } from './engineKeys.ts'
+import { endFullScreenForInterface } from './fullScreen.ts'
 import { ownGuests } from './guests.ts'
 import { GUESTS } from './guestWire.ts'
 import { reportPlace } from './place.ts'
@@ -38,4 +39,5 @@ for (const type of ['dragover', 'drop']) {
 
 Object.defineProperty(globalThis, GUESTS, { value: ownGuests(send) })
 keepKeysFromEngine(send)
+endFullScreenForInterface()
 reportPlace(send)

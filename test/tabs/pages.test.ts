@@ -120,17 +120,23 @@ test('an overlay hides the page behind its picture, and gives it back with the k
   await page.until(`field.value === 'live'`)
 })
 
-test('a new tab ends the full screen of the page before it, and gets the letters', async () => {
+test("what a key opens ends the page's full screen, and gets the letters", async () => {
   await open('film')
   await showsTabs(browser, 'one', '[film]')
   const page = await browser.findPage('/film')
-  await page.click('button')
-  await page.until('document.fullscreenElement')
-  browser.press('ctrl+t')
-  await page.until('!document.fullscreenElement')
-  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
-  browser.type('seen')
-  await browser.until(`document.activeElement.value === 'seen'`)
+  for (const [key, field] of Object.entries({
+    'ctrl+f': '#findinpage-input',
+    'ctrl+l': '#tab-editor-input',
+    'ctrl+t': '#tab-editor-input',
+  })) {
+    await page.click('button')
+    await page.until('document.fullscreenElement')
+    browser.press(key)
+    await page.until('!document.fullscreenElement')
+    await browser.until(`document.hasFocus() && document.activeElement.matches('${field}')`)
+    browser.type('seen')
+    await browser.until(`document.activeElement.value === 'seen'`)
+  }
 })
 
 test('a dead server gives an error page, which "back" passes over once the server runs', async () => {

@@ -98,8 +98,6 @@ export const tabEditor = {
     addEventListener('focusin', ({ target }) => {
       if (target instanceof Element && target.closest('.popover')) tabEditor.hide()
     })
-    // Beside a page in full screen it could not take the keyboard.
-    webviews.bindEvent('leave-html-full-screen', () => isShown && input.focus())
     keepFocus()
   },
 }
