@@ -10,6 +10,7 @@ const OPENS_FIELD = new Set([
   'addTab',
   'addPrivateTab',
   'addTask',
+  'addWindow',
   'enterEditMode',
   'runShortcut',
   'findInPage',

@@ -26,15 +26,18 @@ export const mayBeFirst = (win: NativeWindow): void => void win.once('loaded', s
 export interface CreateWindowOptions {
   /** The task that the window shows. */
   initialTask?: string
+  /** The window in which the user has asked for this one keeps the keyboard until this one can take it. */
+  waitsForKeyboard?: boolean
 }
 
-export function createWindow({ initialTask }: CreateWindowOptions = {}): NativeWindow {
+export function createWindow({ initialTask, waitsForKeyboard }: CreateWindowOptions = {}): NativeWindow {
   const saved = readWindowBounds(userDataPath)
   const id = String(++lastId)
   const win = platform.windows.create({
     bounds: saved ?? FIRST_SIZE,
     isMaximized: saved?.maximized ?? true,
     minimumSize: MINIMUM_SIZE,
+    waitsForKeyboard,
     startRecord: () => startRecordFor(entry, { initialTask, isLaunch: id === '1' }),
   })
   const entry: WindowEntry = { id, win, state: {} }

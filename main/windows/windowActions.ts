@@ -7,6 +7,9 @@ import { fileChooser } from './fileChooser.ts'
 
 const maximizedBefore = new WeakSet<NativeWindow>()
 
+/** The window that each has asked for last. */
+const openedBy = new WeakMap<NativeWindow, NativeWindow>()
+
 /** A window leaves full screen the way it came. */
 function setFullScreen(isOn: boolean, window: NativeWindow): Promise<void> {
   if (!isOn) return window.setState(maximizedBefore.has(window) ? 'maximized' : 'normal')
@@ -25,9 +28,10 @@ export function initialize(): void {
     window.close()
   })
   handle('set-window-title', (title, window) => window.setTitle(title))
-  handle('newWindow', ({ initialTask }) => {
-    createWindow({ initialTask })
+  handle('newWindow', ({ initialTask }, window) => {
+    openedBy.set(window, createWindow({ initialTask, waitsForKeyboard: !initialTask }))
   })
+  handle('typeInNewWindow', (text, window) => openedBy.get(window)?.send('typedAhead', text))
   handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
   handle('swallowed', swallow)
   handle('listFolder', fileChooser.listFolder)

@@ -68,6 +68,8 @@ export const windowMessages = {
   close: fromAnyWindow(),
   setFullScreen: fromAnyWindow<boolean>(),
   newWindow: fromWindow<{ initialTask?: string }>(),
+  /** A character, or "\b" to take one back, that was typed for the window that this one has just asked for. */
+  typeInNewWindow: fromWindow<string>(),
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
   swallowed: fromAnyWindow<string>(),
   clearStorageData: fromWindow(),
@@ -87,6 +89,8 @@ export interface WindowNotices {
   addTab: { url?: string }
   /** A press that neither the interface nor a page has seen. */
   reservedKey: Pick<KeyInput, 'key' | 'alt' | 'shift' | 'control' | 'meta'>
+  /** What was typed for this window before it was there. */
+  typedAhead: string
   /** The user has asked the engine itself for a reload. */
   reloadTab: undefined
   'session-not-saved': undefined

@@ -36,6 +36,8 @@ export interface WindowOptions<Kind extends WindowKind = WindowKind> {
   bounds: Rectangle
   isMaximized?: boolean
   minimumSize?: Size
+  /** It gets the keyboard only when its page has loaded: until then the engine would lose all keys. */
+  waitsForKeyboard?: boolean
   /** Asked at every load of the page, so that a page that loads again starts from the present. */
   startRecord(): StartRecords[NoInfer<Kind>] | Promise<StartRecords[NoInfer<Kind>]>
 }
@@ -101,6 +103,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #isReloading = false
   #isClosing = false
   #isClosed = false
+  #waitsForKeyboard: boolean
   #interfaceHasFocus = false
   #isFocused = false
   #focusTimer: NodeJS.Timeout | undefined
@@ -122,6 +125,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#bounds = options.bounds
     this.#normalBounds = options.bounds
     this.#contentSize = options.bounds
+    this.#waitsForKeyboard = options.waitsForKeyboard ?? false
     this.#state = options.isMaximized ? 'maximized' : 'normal'
   }
 
@@ -314,6 +318,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     const { targetId } = await browser.send('Target.createTarget', {
       url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`,
       newWindow: true,
+      background: this.#waitsForKeyboard,
       ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
     })
     // A browser window may well follow the one before it.
@@ -452,6 +457,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#isReloading = false
     // Without a gesture in the page Chromium closes it unasked.
     this.session.tell('Runtime.evaluate', { expression: '1', userGesture: true })
+    if (this.#waitsForKeyboard) this.focus().catch(swallow)
+    this.#waitsForKeyboard = false
     this.emit('loaded')
   }
 

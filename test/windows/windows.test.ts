@@ -111,6 +111,16 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await showsTabs(other, '[first]')
 })
 
+test('what is typed while a new window opens stands in its address bar', async () => {
+  const page = await browser.findPage('/home')
+  await page.click('#field')
+  xdotool('key', 'ctrl+shift+n', 'type', '--delay', '20', 'typed at once')
+  other = await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.value === 'typed at once'`,
+  )
+  assert.equal(await page.evaluate('field.value'), '')
+})
+
 test('a middle click opens a link in the background', async () => {
   await open('links')
   await showsTabs(browser, 'home', '[links]')

@@ -13,6 +13,7 @@ import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
+import { typeInNewWindow } from './typedAhead.ts'
 
 function mayAddTabs(): boolean {
   if (!focusMode.enabled()) return true
@@ -49,7 +50,10 @@ export const menuRenderer = {
 
   addWindow(): void {
     if (focusMode.enabled()) focusMode.warn()
-    else ipc.send('newWindow', {})
+    else {
+      ipc.send('newWindow', {})
+      typeInNewWindow()
+    }
   },
 
   openSettings: (): void => menuRenderer.addTab({ url: 'zuli://app/pages/settings/index.html' }),

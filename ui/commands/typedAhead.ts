@@ -1,3 +1,4 @@
+import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 /** The shortcut and the letters after it come by different ways, and either may be first. */
@@ -5,14 +6,20 @@ const WAITS_FOR_FIELD = 500
 /** The fields that a shortcut opens. What a page's process says never reaches any other. */
 const FIELDS = '#tab-editor-input, #findinpage-input, #corv-ts-input'
 
+/** Afterwards the new window has the keyboard, or will not get it. */
+const HAND_OVER_LIMIT = 3000
+
 let waiting: { text: string; since: number }[] = []
-/** How much of the field's text came by way of a page. It stands before all that the user has typed here. */
-let length = 0
+/** Until then, what is typed here is meant for the window that the user has asked for. */
+let handsOverUntil = 0
+/** What came into the field from elsewhere. It stands before all that the user has typed here. */
+let ahead = ''
 let isTypedInto = false
 
 function put(field: HTMLInputElement, text: string): void {
   const isErased = text === '\b'
-  if (isErased && length === 0) return
+  if (isErased && !ahead) return
+  const { length } = ahead
   if (isTypedInto) {
     const { selectionStart, selectionEnd } = field
     const shift = isErased ? -1 : text.length
@@ -20,7 +27,7 @@ function put(field: HTMLInputElement, text: string): void {
     field.setSelectionRange((selectionStart ?? 0) + shift, (selectionEnd ?? 0) + shift)
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
   } else document.execCommand(isErased ? 'delete' : 'insertText', false, text)
-  length += isErased ? -1 : text.length
+  ahead = isErased ? ahead.slice(0, -1) : ahead + text
 }
 
 function deliver(): void {
@@ -30,15 +37,52 @@ function deliver(): void {
   for (const { text } of waiting.splice(0)) put(field, text)
 }
 
+function receive(text: string): void {
+  waiting.push({ text, since: performance.now() })
+  deliver()
+}
+
+const handsOver = () => performance.now() < handsOverUntil
+
+function handOver(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey } = event
+  const isCharacter = [...key].length === 1
+  const isTyping = isCharacter || key === 'Backspace' || key === 'Enter'
+  if (!handsOver() || ctrlKey || metaKey || altKey || !isTyping) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  // Pages hand on no Enter either: it comes with what may be only the first half of an address.
+  if (key !== 'Enter') ipc.send('typeInNewWindow', isCharacter ? key : '\b')
+}
+
+/** The user types on for a window that is still being made, and not for the page that has the keyboard here. */
+export function typeInNewWindow(): void {
+  handsOverUntil = performance.now() + HAND_OVER_LIMIT
+  for (const { text } of waiting.splice(0)) ipc.send('typeInNewWindow', text)
+  const { activeElement } = document
+  if (!(activeElement instanceof HTMLElement && webviews.isPage(activeElement))) return
+  activeElement.blur()
+  window.focus()
+}
+
 /** Puts the first letters after a shortcut, which a busy page still got, into the field that they were meant for. */
 export function receiveTypedAhead(): void {
   webviews.bindEvent('typed-ahead', (_, text) => {
-    waiting.push({ text, since: performance.now() })
-    deliver()
+    if (handsOver()) ipc.send('typeInNewWindow', text)
+    else receive(text)
   })
-  addEventListener('focusin', () => {
-    length = 0
-    isTypedInto = false
+  ipc.on('typedAhead', receive)
+  addEventListener('keydown', handOver, true)
+  ipc.on('blur', () => {
+    handsOverUntil = 0
+  })
+  addEventListener('focusin', ({ target }) => {
+    // A new window gets the keyboard with the first letters in its field.
+    const isTypedOn = ahead && target instanceof HTMLInputElement && target.value.startsWith(ahead)
+    if (!isTypedOn) {
+      ahead = ''
+      isTypedInto = false
+    }
     // Whoever opens the field fills and selects it first.
     queueMicrotask(deliver)
   })
