@@ -43,11 +43,16 @@ function receive(text: string): void {
 }
 
 const handsOver = () => performance.now() < handsOverUntil
+const endHandOver = () => {
+  handsOverUntil = 0
+}
 
 function handOver(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey } = event
   const isCharacter = [...key].length === 1
   const isTyping = isCharacter || key === 'Backspace' || key === 'Enter'
+  // The next shortcut is for this window. The keys of the last one may still be down.
+  if (ctrlKey && !event.repeat) endHandOver()
   if (!handsOver() || ctrlKey || metaKey || altKey || !isTyping) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -73,9 +78,7 @@ export function receiveTypedAhead(): void {
   })
   ipc.on('typedAhead', receive)
   addEventListener('keydown', handOver, true)
-  ipc.on('blur', () => {
-    handsOverUntil = 0
-  })
+  addEventListener('blur', endHandOver)
   addEventListener('focusin', ({ target }) => {
     // A new window gets the keyboard with the first letters in its field.
     const isTypedOn = ahead && target instanceof HTMLInputElement && target.value.startsWith(ahead)
