@@ -24,7 +24,6 @@ const NEW_PASSPHRASE = 'battery staple'
 let base: string
 let clock: SimulatedClock
 let server: SyncServer
-let engines: SyncEngine[]
 
 interface Computer {
   engine: SyncEngine
@@ -52,12 +51,8 @@ beforeEach(() => {
   base = mkdtempSync(join(tmpdir(), 'corvella-sync-'))
   clock = createSimulatedClock()
   server = createSyncServer(clock)
-  engines = []
 })
-afterEach(async () => {
-  await Promise.all(engines.map(engine => engine.stop()))
-  rmSync(base, { recursive: true })
-})
+afterEach(() => rmSync(base, { recursive: true }))
 
 async function signIn({ engine }: Computer, passphrase = PASSPHRASE) {
   const { status } = await engine.request('sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD })
@@ -106,6 +101,26 @@ const breakAfterKeys: Intervention = (request, answer) => {
   return faults.lostAnswer(request, answer)
 }
 
+test('a second try finds out whether the first passphrase of an account holds', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  for (const [each, email] of [
+    [one, EMAIL],
+    [other, 'bob@example.com'],
+  ] as const) {
+    await each.engine.request('sync:signIn', { email, password: MAILBOX_PASSWORD })
+    server.intervene = breakAfterKeys
+    const answer = await each.engine.request('sync:setupPassphrase', { passphrase: PASSPHRASE })
+    assert.match(answer.ok ? '' : answer.error, /may hold already/)
+    server.intervene = undefined
+  }
+  assert.equal((await one.engine.request('sync:setupPassphrase', { passphrase: PASSPHRASE })).ok, true)
+  assert.equal((await syncNow(one)).ok, true)
+
+  const answer = await other.engine.request('sync:setupPassphrase', { passphrase: NEW_PASSPHRASE })
+  assert.deepEqual([codeOf(answer), answer.status.passphraseMode], ['wrong-passphrase', 'unlock'])
+  assert.equal((await other.engine.request('sync:unlock', { passphrase: PASSPHRASE })).ok, true)
+})
+
 test('the user learns which passphrase holds, also when an answer is lost', async () => {
   const one = computer('one')
   const loseAnswer: Intervention = (request, answer) =>
@@ -116,12 +131,18 @@ test('the user learns which passphrase holds, also when an answer is lost', asyn
   assert.equal((await change(one, true, NEW_PASSPHRASE, PASSPHRASE)).ok, true)
   assert.equal((await syncNow(one)).ok, true)
 
-  server.intervene = breakAfterKeys
-  const answer = await change(one, false)
-  assert.match(answer.ok ? '' : answer.error, /may hold already/)
-  server.intervene = undefined
-  assert.equal((await change(one, false)).ok, true)
-  assert.equal(codeOf(await change(one, false)), 'wrong-passphrase')
+  for (const [rotate, current, next] of [
+    [false, PASSPHRASE, NEW_PASSPHRASE],
+    [true, NEW_PASSPHRASE, PASSPHRASE],
+  ] as const) {
+    server.intervene = breakAfterKeys
+    const answer = await change(one, rotate, current, next)
+    assert.match(answer.ok ? '' : answer.error, /may hold already/)
+    server.intervene = undefined
+    assert.equal((await change(one, rotate, current, next)).ok, true)
+    assert.equal(codeOf(await change(one, rotate, current, next)), 'wrong-passphrase')
+    assert.equal((await syncNow(one)).ok, true)
+  }
 })
 
 test('with a new sync key the others ask once, and nothing is lost or comes back', async () => {

@@ -85,6 +85,8 @@ export async function setupPassphrase(
     if (statusOf(error) !== 409) return answerFailure(sync, error)
     state.passphraseMode = 'unlock'
     await saveState(sync)
+    // It was this computer, when the answer to an earlier try was lost.
+    if (client.unconfirmedKey) return unlock(sync, argument)
     return refusal('Sync was already set up from another device. Enter that passphrase.', 'keys-exist')
   }
   return afterKeysReady(sync, true)
@@ -128,6 +130,16 @@ async function openForChange(client: SyncClient, record: KeyRecord, current: str
   }
 }
 
+/** Remembers the key after a change of the passphrase, which may have brought a new one. */
+async function keepChange(sync: SyncContext): Promise<void> {
+  const before = sync.secret.syncKey
+  await rememberKey(sync)
+  if (sync.secret.syncKey === before) return saveState(sync)
+  // Other computers may have sent something under the old key meanwhile.
+  await startFullResync(sync)
+  await removeOldRows(sync).catch(swallow)
+}
+
 /** With `rotate` the account gets a new sync key too, and its data is encrypted anew. */
 export async function changePassphrase(
   sync: SyncContext,
@@ -142,6 +154,10 @@ export async function changePassphrase(
   try {
     const record = await client.getKeys()
     const syncKey = await openForChange(client, record, textOf(argument.current), next)
+    if (record.wrapped_key === client.unconfirmedKey) {
+      client.useStoredKey(syncKey, record.version, record.key_gen)
+      await keepChange(sync)
+    }
     if (record.key_gen !== client.keyGen || !syncKey.equals(client.syncKey!)) return CONFLICT
     client.keyVersion = record.version
     if (argument.rotate === true) sync.client = await rotateSyncKey(sync, next)
@@ -152,11 +168,6 @@ export async function changePassphrase(
     if (error instanceof KeyChangedError || [409, 412, 428].includes(statusOf(error) ?? 0)) return CONFLICT
     return answerFailure(sync, error)
   }
-  await rememberKey(sync)
-  if (argument.rotate === true) {
-    // Other computers may have sent something under the old key meanwhile.
-    await startFullResync(sync)
-    await removeOldRows(sync).catch(swallow)
-  } else await saveState(sync)
+  await keepChange(sync)
   return { ok: true }
 }

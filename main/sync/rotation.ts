@@ -42,6 +42,8 @@ export async function rotateSyncKey(sync: SyncContext, passphrase: string): Prom
     await files.saveOldRows(rows)
     await next.push(collection, kept, { sendKeyGen: false })
   }
-  await next.changePassphrase(passphrase)
+  await next.changePassphrase(passphrase).finally(() => {
+    client.unconfirmedKey = next.unconfirmedKey
+  })
   return next
 }

@@ -1,6 +1,6 @@
 import { make } from '../elements/make.ts'
 import { deleteBlock } from './deleteBlock.ts'
-import { isBusy, remarkInView, type View, viewElement, whileBusy } from './frame.ts'
+import { isBusy, remarkInView, sayInView, type View, viewElement, whileBusy } from './frame.ts'
 import {
   accountLine,
   action,
@@ -88,6 +88,7 @@ export function createView(): View {
     if (answer.ok) line.say('Sync is on.')
     // The view that asks for that passphrase is there by now.
     else if (answer.code === 'keys-exist') remarkInView(remark(answer.error, 'carbon:information'))
+    else if (answer.code === 'wrong-passphrase') sayInView(answer.error, true)
     else {
       line.say(answer.error, true)
       if (answer.code === 'too-short') first.input.focus()
