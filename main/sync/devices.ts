@@ -5,7 +5,7 @@ import { swallow } from '../../platform/debug.ts'
 import { type AccountResult, localSignOutCleanup, refusal } from './account.ts'
 import type { SyncContext } from './context.ts'
 import { pushOwnTabsTombstone } from './otherDevices.ts'
-import { answerFailure, backingOff, canRun } from './phase.ts'
+import { answerFailure } from './phase.ts'
 
 /** The ways in which a computer leaves an account. */
 
@@ -73,7 +73,5 @@ export async function revokeDevice(sync: SyncContext, { id }: { id: number }): P
     return answerFailure(sync, error)
   }
   if (isCurrent) await localSignOutCleanup(sync)
-  // The run that was stopped for this.
-  else if (canRun(sync) && !backingOff(sync)) void sync.requestRun()
   return OK
 }

@@ -170,6 +170,7 @@ export function createSyncEngine(options: EngineOptions) {
 
     /** Ends the run in progress as the program quits, so that no file is left half written. */
     async stop(): Promise<void> {
+      sync.runtime.ready = false
       loop.abortRun()
       await withinLimit(
         loop.exclusive(async () => {}),

@@ -165,7 +165,6 @@ test('a sign-out does not wait for a server that hangs', async () => {
   const asked = syncNow()
   await until(() => runs() === 1)
   const left = engine.request('sync:signOut', undefined)
-  await asked
   const began = clock.now()
   await until(() => {
     clock.pass(1000)
@@ -175,6 +174,24 @@ test('a sign-out does not wait for a server that hangs', async () => {
   assert.ok(clock.now() - began <= 15_000)
   const { ok, status } = await left
   assert.deepEqual([ok, status.state, status.lastError], [true, 'signed-out', null])
+  assert.equal((await asked).ok, false)
+})
+
+test('a run that was stopped begins again, and only then counts as done', async () => {
+  for (const stop of [
+    () => engine.request('sync:revokeDevice', { id: 99 }),
+    () => engine.request('sync:deleteServerData', { confirm: 'ada@example.com' }),
+  ]) {
+    server.intervene = faults.held(new Promise(() => {}))
+    const before = runs()
+    const asked = syncNow()
+    await until(() => runs() === before + 1)
+    server.intervene = ({ method }, answer) => (method === 'DELETE' ? faults.status(500)() : answer())
+    assert.equal((await stop()).ok, false)
+    assert.equal((await asked).ok, true)
+    assert.equal(pulled().at(-1), 'tabs')
+    assert.equal(runs(), before + 2)
+  }
 })
 
 test('after a restart sync goes on where it was', async () => {

@@ -126,7 +126,6 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
     const abort = new AbortController()
     const { client } = sync
     runtime.syncing = true
-    runtime.userAborted = false
     runtime.abort = abort
     runtime.counts = { pushed: 0, pulled: 0, skipped: 0, tooLarge: 0 }
     client.abortSignal = abort.signal
@@ -139,7 +138,6 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
     }
     if (sync.remoteDirty) await saveRemote(sync)
     runtime.syncing = false
-    runtime.userAborted = false
     runtime.abort = null
     client.abortSignal = null
     if (runtime.rebuildClient) {
@@ -157,8 +155,12 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
       const served = await exclusive(async () => {
         const served = waiters
         waiters = []
+        runtime.userAborted = false
         await runOnce().catch(error => console.warn('sync: run error', error))
-        return served
+        if (!runtime.userAborted) return served
+        // They get another run, after what has stopped this one.
+        waiters.push(...served)
+        return []
       })
       for (const answer of served) answer()
     }
