@@ -1,5 +1,6 @@
 import { isRecord } from '../../messages/define.ts'
 import type { SyncDevice } from '../../messages/sync.ts'
+import { isCount } from './values.ts'
 
 /**
  * What the server answers. Each reader gives nothing for an answer of another shape: a hotel's login page, for example,
@@ -48,7 +49,6 @@ export interface Page {
 /** What a header can carry. */
 const TOKEN = /^[\x21-\x7e]{1,4096}$/
 
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
 const isText = (value: unknown): value is string => typeof value === 'string'
 const textOrNull = (value: unknown): string | null =>
   isText(value) || typeof value === 'number' ? String(value) : null

@@ -222,6 +222,26 @@ test('the same address on two servers has two sync keys, and both stay good', as
   }
 })
 
+test('a profile whose sign-in has expired can go on at another server', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  one.bookmarks.set('a', 1)
+  await signIn(one)
+  await settle(one)
+  server.accounts.get(EMAIL)!.devices.clear()
+  await one.engine.request('sync:devices', undefined)
+
+  server.accounts = new Map()
+  for (const key of ['b', 'c']) other.bookmarks.set(key, 1)
+  await signIn(other)
+  await settle(other)
+  // Not every server tells when an account was made.
+  server.accounts.get(EMAIL)!.createdAt = ''
+  await one.engine.request('sync:setServerUrl', { url: 'https://own.example' })
+  await signIn(one)
+  await settle(one, other)
+  for (const { bookmarks } of [one, other]) assert.deepEqual([...bookmarks.keys()].sort(), ['a', 'b', 'c'])
+})
+
 test('a new sync key that the server does not take leaves nothing behind', async () => {
   const one = computer('one')
   one.bookmarks.set('a', 1)

@@ -1,3 +1,4 @@
+import { isTooShort } from '../../ext/syncPassphrase.ts'
 import { COLLECTIONS } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import { type AccountResult, refusal } from './account.ts'
@@ -17,7 +18,6 @@ import {
 import { removeOldRows, rotateSyncKey } from './rotation.ts'
 import { orderJoin, saveState, startFullResync } from './state.ts'
 
-const SHORTEST = 8
 /** Of which the sync keys are remembered. */
 const MAX_ACCOUNTS = 20
 const WRONG_PASSPHRASE = refusal('That passphrase is not right.', 'wrong-passphrase')
@@ -28,7 +28,6 @@ const KEY_CHECK = refusal(
 )
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
-const isTooShort = (passphrase: string): boolean => [...passphrase.normalize('NFKC')].length < SHORTEST
 const statusOf = (error: unknown): number | undefined =>
   error instanceof SyncError ? error.status : undefined
 
@@ -37,7 +36,8 @@ async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other
   const { state, secret, client, files } = sync
   const known = knownKeys(sync)
   const check = client.keyCheck
-  const relation = !known || known.check === check ? 'same' : client.keyGen > known.keyGen ? 'newer' : 'other'
+  const isNewer = known !== undefined && client.keyGen > known.keyGen
+  const relation = known?.check === check ? 'same' : isNewer ? 'newer' : 'other'
   const retired = known?.retired ?? []
   const account = { server: serverUrl(sync), accountKey: state.accountKey ?? '' }
   const keys = { ...account, check, keyGen: client.keyGen, retired }
@@ -51,12 +51,12 @@ async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other
 }
 
 /** The client has got its key, and sync can begin. */
-async function afterKeysReady(sync: SyncContext, isKeyNew: boolean): Promise<AccountResult> {
+async function afterKeysReady(sync: SyncContext): Promise<AccountResult> {
   const { state } = sync
   const isKeyChanged = state.reason === 'key-changed'
   const relation = await rememberKey(sync)
   // What was agreed on under a key that is no ancestor of this one says nothing of the server's data.
-  if (isKeyNew || relation === 'other') await orderJoin(sync, COLLECTIONS)
+  if (relation === 'other') await orderJoin(sync, COLLECTIONS)
   else if (isKeyChanged || relation === 'newer') await startFullResync(sync)
   state.reason = null
   state.passphraseMode = null
@@ -78,7 +78,7 @@ export async function setupPassphrase(
     return refusal('Sync is not waiting for a new passphrase.')
   }
   const passphrase = textOf(argument.passphrase)
-  if (isTooShort(passphrase)) return refusal(`Use at least ${SHORTEST} characters.`, 'too-short')
+  if (isTooShort(passphrase)) return refusal('Use at least 8 characters.', 'too-short')
   try {
     await client.setupKeys(passphrase)
   } catch (error) {
@@ -89,7 +89,7 @@ export async function setupPassphrase(
     if (client.unconfirmedKey) return unlock(sync, argument)
     return refusal('Sync was already set up from another device. Enter that passphrase.', 'keys-exist')
   }
-  return afterKeysReady(sync, true)
+  return afterKeysReady(sync)
 }
 
 export async function unlock(sync: SyncContext, argument: { passphrase: string }): Promise<AccountResult> {
@@ -117,7 +117,7 @@ export async function unlock(sync: SyncContext, argument: { passphrase: string }
     await saveState(sync)
     return refusal('No sync passphrase is set up yet. Choose one.')
   }
-  return afterKeysReady(sync, false)
+  return afterKeysReady(sync)
 }
 
 /** Gives the sync key. After a change that held without anybody knowing, only the new passphrase opens the record. */
@@ -148,7 +148,7 @@ export async function changePassphrase(
   if (!['idle', 'error', 'paused'].includes(phase(sync))) return refusal('Turn sync on first.')
   const next = textOf(argument.next)
   if (isTooShort(next)) {
-    return refusal(`Use at least ${SHORTEST} characters for the new passphrase.`, 'too-short')
+    return refusal('Use at least 8 characters for the new passphrase.', 'too-short')
   }
   const { client } = sync
   try {

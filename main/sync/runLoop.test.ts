@@ -186,7 +186,8 @@ test('a run that was stopped begins again, and only then counts as done', async 
     const before = runs()
     const asked = syncNow()
     await until(() => runs() === before + 1)
-    server.intervene = ({ method }, answer) => (method === 'DELETE' ? faults.status(500)() : answer())
+    server.intervene = (request, answer) =>
+      request.method === 'DELETE' ? faults.status(500)(request, answer) : answer()
     assert.equal((await stop()).ok, false)
     assert.equal((await asked).ok, true)
     assert.equal(pulled().at(-1), 'tabs')

@@ -6,10 +6,9 @@ import { SyncError } from './errors.ts'
 import { errorText } from './errorText.ts'
 import { hasServer, serverUrl } from './phase.ts'
 import type { SignOn, SignOnRequest } from './signOnWindow.ts'
-import { defaultDeviceName } from './status.ts'
+import { defaultDeviceName, MAX_DEVICE_NAME } from './status.ts'
 
 const SIGNED_IN = 'Already signed in. Sign out first.'
-const MAX_DEVICE_NAME = 100
 
 const TOO_LATE = 'The Brimvale sign-in took too long. Try again.'
 const OFF = 'Sign in with Brimvale is not available on this sync server. Use your mailbox password instead.'

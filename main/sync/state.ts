@@ -5,7 +5,7 @@ import { asRecord } from '../util/json.ts'
 import type { KnownKeys, StoredShadow, SyncContext, SyncState } from './context.ts'
 import type { RemoteData } from './records.ts'
 import { checkServerUrl } from './serverUrl.ts'
-import { isStr } from './values.ts'
+import { isCount, isStr } from './values.ts'
 
 export const freshState = (): SyncState => ({
   v: 1,
@@ -35,7 +35,6 @@ export const freshState = (): SyncState => ({
 export const freshRemote = (): RemoteData => ({ tabs: {}, extOffers: {}, pagebotPending: null })
 
 const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
 const textOrNull = (value: unknown): string | null => (isStr(value, 4096) ? value : null)
 const countOrNull = (value: unknown): number | null => (isCount(value) ? value : null)
 const textsOf = (value: unknown): string[] =>

@@ -4,6 +4,8 @@ import { isRecord } from '../../messages/define.ts'
 export const isStr = (value: unknown, max: number): value is string =>
   typeof value === 'string' && value.length <= max
 
+export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
+
 const WEB = ['http:', 'https:']
 
 export const webUrl = (url: unknown, protocols: readonly string[] = WEB): url is string =>

@@ -6,6 +6,7 @@ import { createAdapters } from '../../main/sync/adapters/index.ts'
 import { SyncClient } from '../../main/sync/client.ts'
 import { createSyncEngine, type SyncEngine } from '../../main/sync/engine.ts'
 import { openSyncFiles } from '../../main/sync/files.ts'
+import { checkOf } from '../../main/sync/phase.ts'
 import { freshState } from '../../main/sync/state.ts'
 import type { Json } from '../../messages/define.ts'
 import type { PlacesAction, PlacesAnswer, PlacesFields } from '../../messages/places/places.ts'
@@ -254,7 +255,8 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
   const deviceId = name.charCodeAt(0).toString(16).repeat(16)
   const accountKey = createHash('sha256').update(EMAIL).digest('hex')
   const account = { email: EMAIL, accountKey, deviceId, deviceName: name, keyVersion: 1, keyGen: 1 }
-  const state = { ...freshState(), ...account }
+  const known = { server: SERVER, accountKey, check: checkOf(syncKey), keyGen: 1, retired: [] }
+  const state = { ...freshState(), ...account, knownKeys: [known] }
   await files.saveState(state)
   await files.saveSecret({ token: client.token, syncKey: syncKey.toString('base64') })
   await boot()

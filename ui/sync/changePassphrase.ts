@@ -1,7 +1,8 @@
+import { isTooShort } from '../../ext/syncPassphrase.ts'
 import { type Block, section } from './block.ts'
 import { isBusy, whileBusy } from './frame.ts'
 import { checkBox, details, field, form, hint, messageLine, submitButton } from './parts.ts'
-import { isTooShort, strengthMeter } from './passphrase.ts'
+import { strengthMeter } from './passphrase.ts'
 import { ask } from './syncStatus.ts'
 
 const TOO_SHORT = 'Use at least 8 characters for the new passphrase.'

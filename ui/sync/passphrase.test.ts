@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isTooShort, strengthOf } from './passphrase.ts'
+import { isTooShort } from '../../ext/syncPassphrase.ts'
+import { strengthOf } from './passphrase.ts'
 
 test('a passphrase gets stronger with its length, its kinds of characters and its words', () => {
   const expected: Record<string, ReturnType<typeof strengthOf>> = {

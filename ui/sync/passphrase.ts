@@ -8,11 +8,6 @@ const TEXTS = {
 type Strength = keyof typeof TEXTS
 
 const KINDS = [/[a-z]/, /[A-Z]/, /\d/, /[^a-zA-Z\d\s]/, /\s/]
-const MIN_LENGTH = 8
-
-/** The main process counts a passphrase in the same way. */
-export const isTooShort = (passphrase: string): boolean =>
-  [...passphrase.normalize('NFKC')].length < MIN_LENGTH
 
 export function strengthOf(passphrase: string): Strength | undefined {
   if (!passphrase) return undefined

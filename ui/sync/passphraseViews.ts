@@ -1,3 +1,4 @@
+import { isTooShort } from '../../ext/syncPassphrase.ts'
 import { make } from '../elements/make.ts'
 import { deleteBlock } from './deleteBlock.ts'
 import { isBusy, remarkInView, sayInView, type View, viewElement, whileBusy } from './frame.ts'
@@ -13,7 +14,7 @@ import {
   remark,
   submitButton,
 } from './parts.ts'
-import { isTooShort, strengthMeter } from './passphrase.ts'
+import { strengthMeter } from './passphrase.ts'
 import { signOut } from './signOut.ts'
 import { ask, status } from './syncStatus.ts'
 
