@@ -34,7 +34,7 @@ const LONGEST_HIDDEN = 10_000
 const ABORTED = -3
 
 /** What the server says with the address at the end; nothing for any other address. */
-export function readDone(server: string, address: string): SignOnResult | undefined {
+function readDone(server: string, address: string): SignOnResult | undefined {
   if (!URL.canParse(address)) return undefined
   const { origin, pathname, searchParams } = new URL(address)
   if (origin !== server || pathname !== DONE_PATH) return undefined

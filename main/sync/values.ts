@@ -12,7 +12,7 @@ export const webUrl = (url: unknown, protocols: readonly string[] = WEB): url is
   isStr(url, 2048) && url.isWellFormed() && URL.canParse(url) && protocols.includes(new URL(url).protocol)
 
 /** JSON in which equal values have equal texts. */
-export function stableStringify(value: unknown): string {
+function stableStringify(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(stableStringify).join(',')}]`
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null'
   const members = Object.keys(value)

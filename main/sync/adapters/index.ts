@@ -8,7 +8,7 @@ import { createSettingsAdapters, type SettingsStore } from './settings.ts'
 import { createTabsAdapter, type OpenTabs } from './tabs.ts'
 
 /** Where this computer keeps what is synced. */
-export interface LocalData {
+interface LocalData {
   places: PlacesService
   settings: SettingsStore
   profile: ProfileStore

@@ -8,7 +8,7 @@ import { isSyncedSetting, normSetting } from './settings.ts'
 import { normTabs } from './tabs.ts'
 
 /** What holds for a collection wherever its data lives. */
-export type CollectionRules = Pick<Adapter, 'validKey' | 'norm' | 'hashOf' | 'extraOf' | 'dropSilently'>
+type CollectionRules = Pick<Adapter, 'validKey' | 'norm' | 'hashOf' | 'extraOf' | 'dropSilently'>
 
 const always = () => true
 const never = () => false

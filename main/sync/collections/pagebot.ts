@@ -12,7 +12,7 @@ export const SOFT_ITEM_BYTES = 60_000
 
 const LOOKS_SECRET = /token|secret|password|credential|api[_-]?key/i
 
-export function stripSecrets(value: unknown): unknown {
+function stripSecrets(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(stripSecrets)
   if (!isRecord(value)) return value
   const kept = Object.entries(value).filter(([key]) => !LOOKS_SECRET.test(key))

@@ -11,7 +11,7 @@ const MAX_TABS = 500
 /** Only the form: an address that does not exist reaches nobody. */
 const IS_ADDRESS = /^\d{1,3}(\.\d{1,3}){3}$/
 
-export function normPhoneLink(value: unknown): PhoneLink | undefined {
+function normPhoneLink(value: unknown): PhoneLink | undefined {
   if (!isRecord(value) || value.v !== 1 || !Array.isArray(value.addresses)) return undefined
   const { port, token } = value
   if (!Number.isInteger(port) || Number(port) < 1 || Number(port) > 65_535) return undefined

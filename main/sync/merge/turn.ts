@@ -3,7 +3,7 @@ import type { SyncContext } from '../context.ts'
 import type { Adapter, LocalSnapshot, RunContext, Shadow, ShadowEntry, StoreState } from '../records.ts'
 
 /** A change of this computer that the server is to get. */
-export interface StagedChange {
+interface StagedChange {
   kind: 'up' | 'del'
   /** The shadow's entry before this turn; absent when the key was new. */
   prev?: ShadowEntry
