@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { format } from 'node:util'
 import type { Collection } from '../../messages/sync.ts'
 import '../../test/support/quickScrypt.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../test/support/simulatedClock.ts'
@@ -17,6 +18,7 @@ import {
 } from '../../test/support/syncServer.ts'
 import { keepTrying } from '../../test/support/wait.ts'
 import type { SyncEngine } from './engine.ts'
+import { type Adapter, ApplyError } from './records.ts'
 
 const MINUTE = 60_000
 
@@ -193,6 +195,22 @@ test('a run that was stopped begins again, and only then counts as done', async 
     assert.equal(pulled().at(-1), 'tabs')
     assert.equal(runs(), before + 2)
   }
+})
+
+test('a failure is logged without the pages that it is about', async t => {
+  const written = new Map([['https://private.example/', { seen: true }]])
+  const settings: Adapter = {
+    ...mapAdapter(new Map([['b', 1]])),
+    hashOf() {
+      throw new ApplyError(new Error('disk full'), { written })
+    },
+  }
+  const warn = t.mock.method(console, 'warn', () => {})
+  engine = openTestEngine({ folder, clock, server, adapters: { settings } })
+  assert.equal((await syncNow()).status.lastError, 'Sync failed: disk full')
+  const log = format(...warn.mock.calls.flatMap(call => call.arguments))
+  assert.match(log, /disk full/)
+  assert.doesNotMatch(log, /private/)
 })
 
 test('after a restart sync goes on where it was', async () => {

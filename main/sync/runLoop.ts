@@ -84,7 +84,8 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
     runtime.lastErrorStatus = error instanceof SyncError ? error.status : null
     sync.state.lastError = failureText(error)
     if (!(error instanceof SyncError || error instanceof UnreachableError)) {
-      console.warn('sync: run failed', error)
+      // Never with its fields, which can name pages.
+      console.warn('sync: run failed', error instanceof Error ? error.stack : error)
     }
     if (error instanceof SyncError && error.status === 429) {
       const seconds = retrySeconds(error)
