@@ -165,6 +165,9 @@ test('with a new sync key the others ask once, and nothing is lost or comes back
   }
   assert.equal((await change(one, true)).ok, true)
 
+  const changeOther = () => change(other, false, NEW_PASSPHRASE, PASSPHRASE)
+  assert.equal(codeOf(await changeOther()), 'conflict')
+  assert.equal((await changeOther()).status.state, 'needs-passphrase')
   for (const each of [other, late]) {
     assert.equal((await syncNow(each)).ok, false)
     const { state, reason } = await each.engine.status()

@@ -158,7 +158,11 @@ export async function changePassphrase(
       client.useStoredKey(syncKey, record.version, record.key_gen)
       await keepChange(sync)
     }
-    if (record.key_gen !== client.keyGen || !syncKey.equals(client.syncKey!)) return CONFLICT
+    if (record.key_gen !== client.keyGen || !syncKey.equals(client.syncKey!)) {
+      // Until a run has met the new key, each further try would end here.
+      void sync.requestRun()
+      return CONFLICT
+    }
     client.keyVersion = record.version
     if (argument.rotate === true) sync.client = await rotateSyncKey(sync, next)
     else await client.changePassphrase(next)
