@@ -55,6 +55,8 @@ export interface SyncStatus {
   /** The account that this profile synced with before. */
   previousEmail: string | null
   syncing: boolean
+  /** A run that has begun goes on to its end. */
+  paused: boolean
   email: string | null
   deviceName: string
   deviceId: string | null

@@ -36,6 +36,7 @@ export async function status(sync: SyncContext): Promise<SyncStatus> {
     passphraseMode: current === 'needs-passphrase' ? (state.passphraseMode ?? 'unlock') : null,
     previousEmail: current === 'confirm-account' ? state.confirmAccount : null,
     syncing: runtime.syncing,
+    paused: state.paused,
     email: state.email,
     deviceName,
     deviceId: state.deviceId,

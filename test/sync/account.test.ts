@@ -6,6 +6,7 @@ import { faults } from '../support/syncFaults.ts'
 import { startSyncServer } from '../support/syncServer.ts'
 import { becomes } from '../support/wait.ts'
 import {
+  closePanel,
   createPassphrase,
   EMAIL,
   isSynced,
@@ -96,10 +97,13 @@ test('a server that is gone is told, disturbs nothing, and gets the changes late
 
   // A run goes on to its end when sync is paused, and the user can change their mind meanwhile.
   let release = () => {}
-  const held = new Promise<void>(resolve => {
-    release = resolve
-  })
-  server.intervene = faults.held(held)
+  const hold = () => {
+    const held = new Promise<void>(resolve => {
+      release = resolve
+    })
+    server.intervene = faults.held(held)
+  }
+  hold()
   await press(browser, '#sync-now')
   await press(browser, '#sync-pause')
   await panelSays(browser, 'Resume')
@@ -107,6 +111,21 @@ test('a server that is gone is told, disturbs nothing, and gets the changes late
   await panelSays(browser, 'Sync resumed.')
   release()
   await panelSays(browser, 'Synced.')
+
+  // Whoever opens the panel anew meanwhile finds the same.
+  const buttons = `[...document.querySelectorAll('#sync-now, #sync-pause')].map(each => each.innerText).join()`
+  hold()
+  const ended = syncNow(browser)
+  await browser.until(`${buttons} === 'Syncing...,Pause'`)
+  await press(browser, '#sync-pause')
+  await browser.until(`${buttons} === 'Syncing...,Resume'`)
+  await closePanel(browser)
+  await openPanel(browser)
+  await browser.until(`${buttons} === 'Syncing...,Resume'`)
+  await press(browser, '#sync-pause')
+  release()
+  assert.equal((await ended).ok, true)
+  await browser.until(`${buttons} === 'Sync now,Pause'`)
 
   server.intervene = faults.noConnection
   await press(browser, '#sync-signout')

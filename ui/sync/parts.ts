@@ -16,14 +16,15 @@ export function remark(text: string, picture: 'carbon:warning-alt' | 'carbon:inf
   return make('p', `sync-remark${isWarning ? ' is-warning' : ''}`, icon(picture), make('span', '', text))
 }
 
-/** Comes into sight whenever it gets a text. */
+/** Comes into sight whenever it gets a text, unless the user has gone on in another section. */
 export function messageLine(): StatusLine {
   const { element, say } = statusLine('sync-message')
   return {
     element,
     say(text, isError) {
       say(text, isError)
-      if (text) element.scrollIntoView({ block: 'nearest' })
+      const section = document.activeElement?.closest('.sync-section')
+      if (text && (!section || section.contains(element))) element.scrollIntoView({ block: 'nearest' })
     },
   }
 }

@@ -2,7 +2,7 @@ import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import type { StatusLine } from '../elements/statusLine.ts'
 import type { Block } from './block.ts'
-import { isBusy, setDisabled, whileBusy } from './frame.ts'
+import { isBusy, once, setDisabled, whileBusy } from './frame.ts'
 import { accountLine, action, actions, messageLine } from './parts.ts'
 import { ask, status } from './syncStatus.ts'
 import { relativeTime, timeUntil } from './times.ts'
@@ -45,16 +45,15 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   const faultLine = make('p', 'sync-fault', fault, retry)
   const line = messageLine()
   let hasFailed = false
-  /** The user has paused sync during a run, which goes on to its end. */
-  let pausesAfterRun = false
-  const isPaused = () => pausesAfterRun || status.state === 'paused'
   const syncButton = action('sync-now', 'Sync now', syncNow, { icon: 'carbon:renew', kind: 'primary' })
   syncButton.dataset.autofocus = ''
   const pauseButton = action('sync-pause', 'Pause', togglePause, { icon: 'carbon:pause-outline' })
 
   async function syncNow(): Promise<void> {
     line.say('')
-    const answer = await whileBusy('sync-now', syncButton, 'Syncing...', () => ask('sync:syncNow'))
+    const request = once('sync-now', () => ask('sync:syncNow'))
+    updateButtons()
+    const answer = await request
     if (!answer) return
     if (answer.ok) line.say('Synced.')
     // What the state shows already is not said twice.
@@ -63,13 +62,11 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   }
 
   async function togglePause(): Promise<void> {
-    const paused = !isPaused()
+    const paused = !status.paused
     const answer = await whileBusy('pause', pauseButton, paused ? 'Pausing...' : 'Resuming...', () =>
       ask('sync:pause', { paused }),
     )
     if (!answer) return
-    pausesAfterRun = answer.ok && paused
-    updateButtons()
     if (!answer.ok) line.say(answer.error, true)
     else line.say(paused ? 'Sync paused. Changes on this PC are sent when you resume.' : 'Sync resumed.')
   }
@@ -81,16 +78,14 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   }
 
   function updateButtons(): void {
-    const { syncing } = status
-    pausesAfterRun &&= syncing
-    if (!isBusy('sync-now')) {
-      setDisabled(syncButton, syncing || isPaused())
-      syncButton.ariaBusy = String(syncing)
-      if (syncing) setContent(syncButton, 'Syncing...', 'carbon:renew corv-spin')
-      else setContent(syncButton, 'Sync now', 'carbon:renew')
-    }
+    const { paused } = status
+    const syncing = status.syncing || isBusy('sync-now')
+    setDisabled(syncButton, syncing || paused)
+    syncButton.ariaBusy = String(syncing)
+    if (syncing) setContent(syncButton, 'Syncing...', 'carbon:renew corv-spin')
+    else setContent(syncButton, 'Sync now', 'carbon:renew')
     if (!isBusy('pause')) {
-      if (isPaused()) setContent(pauseButton, 'Resume', 'carbon:play-outline')
+      if (paused) setContent(pauseButton, 'Resume', 'carbon:play-outline')
       else setContent(pauseButton, 'Pause', 'carbon:pause-outline')
     }
   }

@@ -10,6 +10,7 @@ const UNKNOWN: SyncStatus = {
   passphraseMode: null,
   previousEmail: null,
   syncing: false,
+  paused: false,
   email: null,
   deviceName: '',
   deviceId: null,
