@@ -64,7 +64,7 @@ export function deviceList(): Block {
 
   function drawDevice(device: SyncDevice): HTMLElement {
     const { id, name, current } = device
-    const title = make('span', '', name || 'Device')
+    const title = make('span', '', make('bdi', '', name || 'Device'))
     if (current) title.append(make('span', 'chip', 'This device'))
     const revokeButton = textButton(`revoke:${id}`, 'Revoke', () => askToRevoke(id), {
       className: 'button small',
