@@ -19,7 +19,8 @@ const bots = [
   botWith({ id: 'old', name: 'Old shop', channels: onMessenger, page_id: '42000' }),
 ] as const
 const extension = writeExtension('Tea timer', {})
-const fromStore = { ...extension, source: 'webstore' }
+// As an install leaves it: its name is known before it has been loaded.
+const fromStore = { ...extension, source: 'webstore', name: 'Tea timer' }
 const folders = [profileWith([fromStore]), newProfile()] as const
 let server: Awaited<ReturnType<typeof startSyncServer>>
 let left: Browser
