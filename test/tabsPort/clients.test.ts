@@ -73,7 +73,7 @@ test('Playwright works in a tab that is not selected, while the user types in th
     await page.keyboard.press('Backspace')
     await page.frameLocator('#far').locator('input').fill('inside')
     await page.keyboard.press('!')
-    for (const frame of ['#near', '#far']) {
+    for (const frame of ['#near', '#far', '#near', '#far']) {
       await page.frameLocator(frame).locator('input').click()
       await page.keyboard.type('ab')
     }
@@ -81,8 +81,8 @@ test('Playwright works in a tab that is not selected, while the user types in th
     browser.type('types')
     assert.equal(await page.textContent('#said'), 'Hello Ada L')
     // A frame of another site takes its keys in a process of its own.
-    await becomes(() => page.frameLocator('#far').locator('input').inputValue(), 'inside!ab')
-    assert.equal(await page.frameLocator('#near').locator('input').inputValue(), 'ab')
+    await becomes(() => page.frameLocator('#far').locator('input').inputValue(), 'inside!abab')
+    assert.equal(await page.frameLocator('#near').locator('input').inputValue(), 'abab')
     assert.ok(await isGreen(await page.screenshot()))
     assert.deepEqual(
       (await context.cookies()).map(({ name, value }) => [name, value]),

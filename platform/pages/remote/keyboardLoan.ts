@@ -13,6 +13,8 @@ import { sinceTypingInPages } from './typing.ts'
 const TYPING_PAUSE = 300
 const PAUSE_LIMIT = 2000
 const FRAME_LIMIT = 2000
+/** Of a frame that hangs nobody expects that it takes the input. */
+const NEWS_LIMIT = 1000
 /** The input has reached the page by then, however long the page takes over it. */
 const INPUT_LIMIT = 4000
 /** The user waits for the held keys meanwhile. */
@@ -60,6 +62,8 @@ async function takeKeyboard(page: RunningPage, key: string | undefined): Promise
   const loan = await callWindow(guest.window, 'beginLoan', guest.id, key)
   if (holder)
     await frames.ask(holder, { type: 'restoreFocus', isLosing: loan === 'moved' }, FRAME_LIMIT).catch(swallow)
+  // Other processes hear only now who has the focus, and would take it from where the input is about to put it.
+  if (loan === 'moved' && documents.length > 1) await tellFrames(page, { type: 'noteFocus' }, NEWS_LIMIT)
   return loan !== 'refused'
 }
 
