@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { PageView } from '../pages/pageView.ts'
@@ -12,6 +13,7 @@ import type { WebTab } from './webTabs.ts'
 
 const OPEN_LIMIT = 20_000
 const CLOSE_LIMIT = 5000
+const LOAD_POLL = 10
 
 const THE_BROWSER = {
   targetId: 'browser',
@@ -50,6 +52,12 @@ async function whenListed({ tabs }: PortContext, page: PageView): Promise<WebTab
     if (tab) return tab
     await once(tabs, 'added', { signal }).catch(() => Promise.reject(new Error('The new tab did not open')))
   }
+}
+
+/** A new tab is listed before its empty page has come, which would replace whatever a client loads meanwhile. */
+async function whenEmpty({ page }: WebTab): Promise<void> {
+  for (const deadline = Date.now() + OPEN_LIMIT; page.isLoading() && Date.now() < deadline; )
+    await sleep(LOAD_POLL)
 }
 
 /** At the browser's level the engine would take the cookies of the interface, not those of the tabs. */
@@ -144,6 +152,7 @@ export function browserCalls(context: PortContext, attachments: Attachments): Br
       const tab = await whenListed(context, await actions.open('about:blank', background === true))
       // Clients look for the new page among those that they are attached to.
       await attaching.get(tab)
+      await whenEmpty(tab)
       if (url && url !== 'about:blank') {
         tab.page.remote.expectLoad()
         tab.page.load(String(url))
