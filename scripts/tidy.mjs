@@ -16,6 +16,17 @@ function endProcessesWith(mark) {
   }
 }
 
+/** What was ended just now may write for a moment longer. A folder that stays all the same is no failed run. */
+function remove(folder) {
+  for (let tries = 5; tries > 0; tries--) {
+    try {
+      return rmSync(folder, { recursive: true, force: true, maxRetries: 2 })
+    } catch (error) {
+      if (tries === 1) console.warn(`Temporary files are left: ${error.message}`)
+    }
+  }
+}
+
 /**
  * Leaves nothing behind: what this script starts from now on keeps its temporary files in one folder, and when
  * the script ends, for whatever reason, those processes and the folder go with it.
@@ -29,6 +40,6 @@ export function tidyUpAtExit() {
   setInterval(() => process.ppid !== parent && process.exit(1), 1000).unref()
   process.once('exit', () => {
     endProcessesWith(`TMPDIR=${folder}`)
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    remove(folder)
   })
 }

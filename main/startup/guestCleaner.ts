@@ -1,7 +1,8 @@
-import { lstatSync, rmSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../platform/debug.ts'
+import { removeFolder } from '../util/removeFolder.ts'
 import { startCopy } from './launch.ts'
 import { isAlive, isGuestFolder } from './profile.ts'
 
@@ -16,7 +17,7 @@ const LAST_TICK = 301
 export function removeGuestFolder(folder: string): void {
   if (!isGuestFolder(folder)) return
   try {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   } catch (error) {
     swallow(error)
     startCopy([GUEST_CLEANER, String(process.pid), folder])

@@ -8,12 +8,12 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
   statfsSync,
   writeFileSync,
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { removeFolder } from '../util/removeFolder.ts'
 
 export interface Profile {
   id: string
@@ -122,7 +122,7 @@ export function sweepGuestFolders(own: string): void {
     const folder = join(tmpdir(), name)
     if (folder === own || !isGuestFolder(folder)) continue
     try {
-      if (ownerIsGone(folder)) rmSync(folder, { recursive: true, force: true, maxRetries: 2 })
+      if (ownerIsGone(folder)) removeFolder(folder)
     } catch {
       // Another user's folder, or one that another start is deleting now.
     }

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { AppAnswer, InstallPreview } from '../../messages/apps.ts'
 import { ask, openWeb, PRIVATE_TAB, readStored } from '../sites/support.ts'
 import { startBrowser } from '../support/browser.ts'
@@ -13,7 +14,7 @@ import { becomes } from '../support/wait.ts'
 import { IS_APP_WINDOW, shown } from './support.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-app-sites-'))
-process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+process.on('exit', () => removeFolder(folder))
 
 const draw = (color: string, side = 64) =>
   sharp({ create: { width: side, height: side, channels: 3, background: color } })

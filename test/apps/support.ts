@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { InstalledApp } from '../../main/apps/store.ts'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { BrowserWindow } from '../support/browser.ts'
 
 export const APP_ID = '0123456789abcdef'
@@ -11,7 +12,7 @@ export const IS_BROWSER_WINDOW = `document.getElementById('navbar') !== null && 
 /** A profile in which a site is installed already. */
 export function profileWith(app: Partial<InstalledApp> & { startUrl: string }): string {
   const folder = mkdtempSync(join(tmpdir(), 'corvella-apps-'))
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  process.on('exit', () => removeFolder(folder))
   const apps = [{ id: APP_ID, name: 'Notes', scope: app.startUrl, ...app }]
   writeFileSync(join(folder, 'installedApps.json'), JSON.stringify({ version: 1, apps }))
   return folder

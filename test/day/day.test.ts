@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { clickButton, entries, runTask } from '../agent/panel.ts'
 import { IS_APP_WINDOW } from '../apps/support.ts'
 import { profileWith, whenLoaded, writeExtension } from '../extensions/support.ts'
@@ -91,8 +92,7 @@ after(async () => {
   await second?.close()
   await browser?.close()
   for (const each of [board, claude, server]) each?.close()
-  for (const folder of [home, userDataPath, secondProfile, counter.path])
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  for (const folder of [home, userDataPath, secondProfile, counter.path]) removeFolder(folder)
 })
 
 test('a day with everything on: each feature finds what the others have left', async () => {

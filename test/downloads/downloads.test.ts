@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog, nextSaveDialog } from '../support/fileChooser.ts'
 import { choose } from '../support/menu.ts'
@@ -38,7 +39,7 @@ before(async () => {
 after(async () => {
   await browser.close()
   server.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const textsOf = (selector: string, ...parts: string[]) =>

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
@@ -59,7 +60,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('a site without HTTPS opens after one try, and at once the next time', async () => {

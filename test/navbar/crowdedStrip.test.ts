@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { rmSync } from 'node:fs'
 import { after, before, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
 import { menuItems } from '../support/menu.ts'
 import { profileWithTasks } from '../support/session.ts'
@@ -31,7 +31,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   site?.close()
-  rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(userDataPath)
 })
 
 test('six quick presses move six tabs on, though none of them has its page yet', async () => {

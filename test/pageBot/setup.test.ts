@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, NO_WARNING, startBrowser } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
@@ -19,7 +20,7 @@ const environment = { CORVELLA_BOT_DIR: bot.path }
 
 after(async () => {
   await bot.remove()
-  rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(userDataPath)
 })
 
 /** Everywhere a token could have been left behind: files, command lines and the window itself. */
@@ -138,5 +139,5 @@ test('without the bot, and in another profile, nothing can be set up and no file
     await browser.close()
   }
   await other.remove()
-  for (const folder of [empty, base]) rmSync(folder, { recursive: true, maxRetries: 5 })
+  for (const folder of [empty, base]) removeFolder(folder)
 })

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { openDatabase } from '../../main/places/database.ts'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
@@ -89,7 +90,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   site?.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('the star saves a page, and a tag finds it again', async () => {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { openDatabase } from '../../main/places/database.ts'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSearchServices, type SearchServices } from '../support/searchServices.ts'
 import { openSite, type Site } from '../support/site.ts'
@@ -70,7 +71,7 @@ after(async () => {
   await browser?.close()
   services?.close()
   site?.close()
-  rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(userDataPath)
 })
 
 beforeEach(async () => {

@@ -1,7 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
 import type { Browser, TabPage } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
@@ -9,7 +10,7 @@ import { openTab } from '../support/tabs.ts'
 
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'corvella-sites-'))
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  process.on('exit', () => removeFolder(folder))
   return folder
 }
 

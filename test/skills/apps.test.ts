@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { SkillStep } from '../../messages/skills.ts'
 import { clickButton, entries } from '../agent/panel.ts'
 import { type BrowserWithBridge, callTool, profileWithBridge, startWithBridge } from '../support/bridge.ts'
@@ -47,7 +48,7 @@ after(async () => {
   await app?.close()
   await browser?.close()
   shop?.close()
-  if (browser) rmSync(browser.userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  if (browser) removeFolder(browser.userDataPath)
 })
 
 test('an app lists the skills, and runs one that may run unattended', async () => {

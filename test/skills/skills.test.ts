@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Skill, StepTarget } from '../../messages/skills.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
 import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
@@ -81,7 +82,7 @@ after(async () => {
   await browser?.close()
   claude?.close()
   shop?.close()
-  rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(userDataPath)
 })
 
 test('each action of the user becomes one step, and none of a script does', async () => {

@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, type BrowserWindow, freePort, startBrowser } from './browser.ts'
 import { keepTrying, nextEvent } from './wait.ts'
 
@@ -74,7 +75,7 @@ export async function startWithBridge(
     },
     async close() {
       await browser.close()
-      if (!options.userDataPath) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+      if (!options.userDataPath) removeFolder(userDataPath)
     },
   }
 }

@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { SyncStatus } from '../../messages/sync.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
@@ -13,8 +14,7 @@ export const PASSPHRASE = 'four words nobody guesses'
 const WIDTH = 960
 
 export const newProfile = (): string => mkdtempSync(join(tmpdir(), 'corvella-sync-'))
-export const removeProfile = (path: string): void =>
-  rmSync(path, { recursive: true, force: true, maxRetries: 5 })
+export const removeProfile = (path: string): void => removeFolder(path)
 
 /** A computer whose window takes the left or the right half of the screen. */
 export function startComputer(

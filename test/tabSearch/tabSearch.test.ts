@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { rmSync } from 'node:fs'
 import { after, before, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { profileWithTasks } from '../support/session.ts'
 import { openSite, type Site } from '../support/site.ts'
@@ -31,7 +31,7 @@ before(async () => {
 
 after(async () => {
   await browser.close()
-  rmSync(browser.userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(browser.userDataPath)
   site.close()
 })
 

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Watcher, WatcherForm, WatcherList } from '../../messages/watchers.ts'
 import { clickButton, entries } from '../agent/panel.ts'
 import { fillIn, openSecondWindow, showView, texts } from '../skills/views.ts'
@@ -138,7 +139,7 @@ after(async () => {
   await browser?.close()
   claude?.close()
   site?.close()
-  rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(userDataPath)
 })
 
 test('a price is picked behind a sign-in; its fall notifies once, and the click opens the page', async () => {

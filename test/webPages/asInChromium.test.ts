@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { startChromium } from '../support/plainChromium.ts'
 import { everydayPages } from './everydayPages.ts'
@@ -30,7 +31,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   stage.close()
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(profile)
 })
 
 for (const [name, act] of Object.entries(everydayPages)) {

@@ -1,16 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { removeFolder } from '../../../main/util/removeFolder.ts'
 import type { BotGroup } from '../../../messages/pageBot.ts'
 import { keepTrying } from '../wait.ts'
 
@@ -90,7 +83,7 @@ export function makeBotFolder(files: Record<string, unknown> = {}) {
     async remove(): Promise<void> {
       for (const { pid } of folder.running()) process.kill(pid, 'SIGKILL')
       await keepTrying('the end of all bots', () => folder.running().length === 0)
-      rmSync(path, { recursive: true, force: true, maxRetries: 5 })
+      removeFolder(path)
     },
   }
   for (const [name, content] of Object.entries(files)) folder.write(name, content)
