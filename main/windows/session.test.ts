@@ -4,10 +4,10 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { nextEvent } from '../../test/support/wait.ts'
-import { parseSession } from './session.ts'
+import { parseSession, session } from './session.ts'
 
 const KILLS = 50
 const AT_A_TIME = 10
@@ -38,6 +38,17 @@ test('a program killed at any moment leaves a complete session', async () => {
       assert.equal(new Set(tabs.map(tab => tab.url)).size, 1)
     }
   }
+})
+
+test('changes that never pause are saved every second all the same', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const window = { isLoaded: true, ask: t.mock.fn(async () => undefined), send() {} }
+  for (let time = 0; time < 3000; time += 100) {
+    session.changed(() => [window])
+    t.mock.timers.tick(100)
+    await turn()
+  }
+  assert.equal(window.ask.mock.callCount(), 3)
 })
 
 const task = { id: '1', name: null, tabs: [{ url: '' }], tabHistory: { depth: 10, stack: [] } }

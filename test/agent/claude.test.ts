@@ -114,7 +114,7 @@ test('a stop in the stream or between tools gives one note and leaves a valid co
   claude.plan = [{ text: 'Half a sen', hangs: true }]
   assert.deepEqual(await stopAt('assistant: Half a sen'), ['assistant: Half a sen', STOPPED])
 
-  claude.plan = [{ calls: [['wait', { seconds: 3 }], ['go_back']] }]
+  claude.plan = [{ calls: [['wait', { seconds: 10 }], ['go_back']] }]
   assert.deepEqual(await stopAt('action: Waiting'), ['action: Waiting', STOPPED])
 
   await runTask(browser)

@@ -55,6 +55,9 @@ async function answers(cases: [name: string, input: object, expected: string | R
   }
 }
 
+const isRemembered = (search: object, visit: RegExp) =>
+  keepTrying(`a visit ${visit}`, async () => visit.test(await browser.tool('search_history', search)))
+
 before(async () => {
   site = await openSite(PAGES)
   browser = await startWithTools()
@@ -201,6 +204,8 @@ test('the console keeps the end of a flood, with an uncaught error', async () =>
     `[error] Uncaught ReferenceError: missing is not defined  ${source(2)}`,
   ])
   assert.equal((await browser.tool('get_console_logs', { limit: 1000 })).split('\n').length, 300)
+  // The history leaves out what is left at once.
+  await isRemembered({ query: 'logs' }, /\/logs$/)
 })
 
 test('scripts run in the page, but never beside a password', async () => {
@@ -276,6 +281,7 @@ test('a password stays unread however the page shows it, also one that came befo
 test('tabs are opened, listed and switched, and the history knows them', async () => {
   const url = `${site.address}/second`
   assert.equal(await browser.tool('new_tab', { url }), `Opened ${url} (second)`)
+  await isRemembered({ limit: 1 }, / second /)
   const [first, second] = (await browser.tool('list_tabs')).split('\n')
   assert.match(second!, /^\* \S+ {2}second {2}http/)
   await answers([

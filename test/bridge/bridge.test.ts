@@ -73,8 +73,9 @@ test('the first calls share one question, and then an app reads, clicks and take
   assert.match(tabs, /^\* .* counter /)
 
   const id = idOf(page, 'Press')
-  await callTool(client, 'click', { id })
-  assert.ok(await browser.evaluate(`document.querySelector('#agent-button.external-active')`))
+  const clicking = callTool(client, 'click', { id })
+  await browser.until(`document.querySelector('#agent-button.external-active')`)
+  await clicking
   assert.equal((await entries(browser)).at(-1), `action: Connected app: Clicking element ${id}`)
   assert.match(await callTool(client, 'read_page'), /Pressed/)
 

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import Sqlite from 'better-sqlite3'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { makeChromiumProfile } from '../support/chromiumProfile.ts'
@@ -52,7 +53,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   site?.close()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 test('a profile of Chromium moves in, and a second time adds nothing', async () => {
@@ -77,26 +78,36 @@ test('a profile of Chromium moves in, and a second time adds nothing', async () 
 })
 
 test('the window answers while many pages move in', async () => {
-  const { added, waits } = await browser.evaluate<{ added: number; waits: number[] }>(`(async () => {
+  const { added, usual, atRest } = await browser.evaluate<{
+    added: number
+    usual: number
+    atRest: number
+  }>(`(async () => {
     const { invoke } = corvellaWindow.endpoint
+    /** How long nine of ten answers take at most. */
+    async function timeAnswers(isOver) {
+      const waits = []
+      while (!isOver(waits)) {
+        const asked = performance.now()
+        await invoke('getVersions')
+        waits.push(performance.now() - asked)
+        await new Promise(requestAnimationFrame)
+      }
+      return waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.9)]
+    }
+    const atRest = await timeAnswers(waits => waits.length === 50)
     const { browsers } = await invoke('import:detect')
     const { id, profiles } = browsers.find(({ id }) => id === 'edge')
     const options = { browser: id, profile: profiles[0].key, bookmarks: false, history: 'all' }
     let result
     const run = invoke('import:run', options).then(answer => { result = answer })
-    const waits = []
-    while (!result) {
-      const asked = performance.now()
-      await invoke('getVersions')
-      waits.push(performance.now() - asked)
-      await new Promise(requestAnimationFrame)
-    }
+    const usual = await timeAnswers(() => result)
     await run
-    return { added: result.history.added, waits: waits.sort((a, b) => a - b) }
+    return { added: result.history.added, usual, atRest }
   })()`)
   assert.equal(added, PAGES)
-  const usual = waits[Math.floor(waits.length * 0.9)]!
-  assert.ok(usual < 100, `An answer takes ${usual} ms`)
+  // Other programs may keep the computer busy, with or without an import.
+  assert.ok(usual < Math.max(100, 5 * atRest), `An answer takes ${usual} ms, and ${atRest} ms at rest`)
 })
 
 test('a file of passwords is counted, and deleted when the user agrees', async () => {

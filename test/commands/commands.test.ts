@@ -4,6 +4,7 @@ import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { visit } from '../support/tabs.ts'
+import { keepTrying } from '../support/wait.ts'
 
 let site: Site
 let browser: Browser
@@ -95,8 +96,10 @@ test('a tab that moved to a new window is not reopened here', async () => {
   await browser.click('.tab-item', 3)
   await choose(browser, 'Move Tab to New Window')
   await tabsAre('New Tab')
-  await browser.until(`!document.hasFocus()`)
-  await browser.findPage('/next')
+  // The first keys for a window that is still opening are lost.
+  await keepTrying('the moved page has the keyboard', async () =>
+    (await browser.findPage('/next')).evaluate('document.hasFocus()'),
+  )
   browser.press('ctrl+shift+w')
   await browser.until(`document.hasFocus()`)
   browser.press('ctrl+shift+t', 'ctrl+t')

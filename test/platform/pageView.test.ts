@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { type Layer, next, startLayer } from '../support/layer.ts'
+import type { Point } from '../support/pointer.ts'
 import { keepTrying, nextEvent } from '../support/wait.ts'
 
 let layer: Layer
@@ -293,7 +294,7 @@ test('a window that a page opens keeps its opener, and a form is sent once', asy
 })
 
 test("no key pressed in a page runs one of the engine's own commands", async () => {
-  const { site, open, pages, window, press, click } = layer
+  const { site, otherSite, open, pages, window, press, click, evaluateIn } = layer
   pages.setBoundKeys([{ key: 'a', control: true }])
   const page = await open(`${site}/framed`)
   await page.executeJavaScript(
@@ -307,13 +308,20 @@ test("no key pressed in a page runs one of the engine's own commands", async () 
     return targetInfos.length
   }
   const before = await windows()
-  const places = { page: [500, 300], field: [50, 30], 'frame of another site': [200, 250] } as const
-  for (const [place, [x, y]] of Object.entries(places)) {
+  const places = {
+    page: { x: 500, y: 300 },
+    field: { x: 50, y: 30 },
+    'frame of another site': { x: 200, y: 250, frame: `${otherSite}/inner` },
+  }
+  for (const [place, { frame = page.url, ...point }] of Object.entries<Point & { frame?: string }>(places)) {
     const pressed: string[] = []
     const listen = ({ type, key }: { type: string; key: string }) => type === 'keyDown' && pressed.push(key)
     page.on('before-input-event', listen)
-    click(x, y)
-    await keepTrying(`the ${place} has the keyboard`, () => page.isFocused())
+    await click(page, point, { frame })
+    await keepTrying(
+      `the ${place} has the keyboard`,
+      async () => page.isFocused() && (await evaluateIn(page, frame, 'document.hasFocus()')),
+    )
     press(
       'y',
       'ctrl+a',
@@ -343,7 +351,7 @@ test("no key pressed in a page runs one of the engine's own commands", async () 
 })
 
 test("text is found across tags and frames, and a right-click in a frame is told in the page's own pixels", async () => {
-  const { site, open, click } = layer
+  const { site, otherSite, open, click } = layer
   const page = await open(`${site}/framed`)
   await keepTrying('the frame is there', async () => {
     const found = next(page, 'found-in-page')
@@ -357,9 +365,10 @@ test("text is found across tags and frames, and a right-click in a frame is told
   await page.stopFindInPage('clearSelection')
 
   const menu = next(page, 'context-menu')
-  click(150, 220, 3)
+  const frame = `${otherSite}/inner`
+  await click(page, { x: 150, y: 220 }, { frame, button: 3 })
   const [{ x, y, frameURL }] = await menu
-  assert.deepEqual([x, y, frameURL], [150, 220, `${layer.otherSite}/inner`])
+  assert.deepEqual([x, y, frameURL], [150, 220, frame])
   page.close()
 })
 

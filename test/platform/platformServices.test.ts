@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { Engine } from '../../platform/engine/engine.ts'
 import { writeClipboard } from '../../platform/services/clipboard.ts'
 import { createEngineHelper, type EngineHelper } from '../../platform/services/engineHelper.ts'
@@ -17,9 +17,9 @@ import { runInExtension } from '../../platform/services/ownExtension.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { clickNotification, shownNotifications } from '../support/notifications.ts'
+import { dragBetween, pointAt } from '../support/pointer.ts'
 import { startRecord } from '../support/startRecord.ts'
 import { becomes, keepTrying, nextEvent, within } from '../support/wait.ts'
 
@@ -65,7 +65,7 @@ before(async () => {
 after(async () => {
   await engine.quit()
   closeProxy()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('two windows, and one opened later, follow the theme', async () => {
@@ -141,14 +141,13 @@ test('a drag out of a window carries the offered file', async () => {
     document.body.append(item)
     addEventListener('dragend', event => { globalThis.dragged = event.dataTransfer.types.join() })`)
   await first.focus()
-  const { x, y } = first.bounds
-  xdotool('mousemove', x + 100, y + 100, 'mousedown', 1)
   await offerFileForDrag(first, file, '[draggable]')
-  for (let step = 1; step <= 10; step++) {
-    xdotool('mousemove', x + 100 + step * 10, y + 100)
-    await sleep(20)
-  }
-  xdotool('mouseup', 1)
+  const page = { evaluate: <Value>(expression: string) => first.evaluate(expression) as Promise<Value> }
+  const start = await pointAt(page, '[draggable]', async ({ x, y }) => ({
+    x: first.bounds.x + x,
+    y: first.bounds.y + y,
+  }))
+  await dragBetween(page, start, { x: start.x + 100, y: start.y })
   await keepTrying('the drag has ended', () => first.evaluate(`'dragged' in globalThis`))
   assert.equal(await first.evaluate('dragged'), 'Files')
 })

@@ -179,5 +179,6 @@ test('a guest sees no address, outlives its host, and leaves nothing behind', as
 
   await guest.click('#close-button')
   await keepTrying('the end of the guest', () => !isAlive(guest.pid))
-  assert.equal(existsSync(guestFolder), false)
+  // What its engine still holds then is removed by a process of its own.
+  await becomes(() => existsSync(guestFolder), false)
 })

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -57,13 +58,9 @@ export async function findChild(folder: string, pidFile = 'corvella-profile.pid'
     async end(signal = 'SIGTERM') {
       children.delete(child)
       if (isAlive(pid)) process.kill(pid, signal)
-      // Its engine outlives a kill by a moment.
-      const isDeaf = () =>
-        fetch(`http://127.0.0.1:${port}/json/list`).then(
-          () => false,
-          () => true,
-        )
-      await keepTrying('the end of a launched browser', async () => (await isDeaf()) && !isAlive(pid))
+      // Its engine outlives a kill by a moment, in which it writes into the folder.
+      const isInUse = () => execFileSync('ps', ['-ewwo', 'args='], { encoding: 'utf8' }).includes(folder)
+      await keepTrying('the end of a launched browser', () => !isAlive(pid) && !isInUse())
     },
   }
   children.add(child)

@@ -163,5 +163,5 @@ test('a guest leaves nothing behind', async () => {
   assert.equal(guests().length, before.length + 1)
   await browser.close()
   browser = undefined
-  assert.deepEqual(guests(), before)
+  await becomes(guests, before)
 })

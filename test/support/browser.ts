@@ -1,15 +1,16 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import WebSocket from 'ws'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Json } from '../../messages/define.ts'
 import { rememberScreen } from './evidence.ts'
-import { dragBetween, middleOfElement, type Point, pointAt, xdotool } from './pointer.ts'
+import { dragBetween, middleOfElement, movePointerInto, type Point, pointAt, xdotool } from './pointer.ts'
 import { screenshot } from './screen.ts'
 import { keepTrying, nextEvent, within } from './wait.ts'
 
@@ -175,7 +176,7 @@ const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
 const BORDER = '(outerWidth - innerWidth) / 2'
 
 /** The page in a tab, whose place on the screen only the interface knows. */
-function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
+function tabPage(port: number, page: Page, inWindow: Browser['evaluate']): TabPage {
   const { evaluate, command } = page
   const until = untilTrue(evaluate)
 
@@ -192,12 +193,25 @@ function tabPage(page: Page, inWindow: Browser['evaluate']): TabPage {
       return { x: corner.x + x * zoom, y: corner.y + y * zoom }
     })
 
+  async function moveIntoFrame(selector: string, place: Point): Promise<void> {
+    const address = await evaluate<string | undefined>(
+      `document.querySelector(${JSON.stringify(selector)})?.src`,
+    )
+    // One from the page's own site has no target of its own, and needs none.
+    const target =
+      address && (await findTarget(port, ({ type, url }) => type === 'iframe' && url === address))
+    if (!target) return
+    const frame = await connectTo(target)
+    await movePointerInto(frame.evaluate, place).finally(frame.close)
+  }
+
   return {
     evaluate,
     until,
     command,
     async click(selector, button = 1) {
-      await moveTo(selector)
+      const place = await moveTo(selector)
+      await moveIntoFrame(selector, place)
       xdotool('click', button)
     },
     async wheel(selector, notches, key) {
@@ -257,7 +271,7 @@ const pageFinder =
     const found = await keepTrying(`a page ${addressEnd} where ${isWanted ?? 'anything'}`, () =>
       connectToFirst(port, isNamed, page => (isWanted ? page.evaluate(isWanted) : isThere(page))),
     )
-    return tabPage(found, inWindow)
+    return tabPage(port, found, inWindow)
   }
 
 /** Waits for the page of a window of the browser on this port, one in which an expression is true. */
@@ -370,7 +384,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
       page.close()
       program.kill()
       await ended()
-      if (!options.userDataPath) rmSync(userDataPath, { recursive: true, force: true, maxRetries: 5 })
+      if (!options.userDataPath) removeFolder(userDataPath)
     },
   }
 }

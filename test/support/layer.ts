@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { Engine } from '../../platform/engine/engine.ts'
 import { type Platform, startPlatform } from '../../platform/index.ts'
 import type { Rectangle } from '../../platform/inWindow/wire.ts'
@@ -11,6 +12,7 @@ import type { PageEvents } from '../../platform/pages/events.ts'
 import type { PageOptions, PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { xdotool } from './browser.ts'
+import { movePointerInto, type Point } from './pointer.ts'
 import { startRecord } from './startRecord.ts'
 import { nextEvent, within } from './wait.ts'
 
@@ -28,8 +30,10 @@ export interface Layer extends Platform {
   /** Loads an address in a new page of the window; settles when it is there. */
   open(url: string, options?: Partial<PageOptions>): Promise<PageView>
   press(...keys: string[]): void
-  /** Clicks a point of the page that the window shows. */
-  click(x: number, y: number, button?: number): void
+  /** Clicks a point of the page that the window shows, once the frame there, which is the top one or `frame`, feels the pointer. */
+  click(page: PageView, point: Point, options?: { frame?: string; button?: number }): Promise<void>
+  /** Runs a script in the frame with this address, out of the page's sight. */
+  evaluateIn(page: PageView, frame: string, expression: string): Promise<unknown>
   close(): Promise<void>
 }
 
@@ -88,6 +92,11 @@ export async function startLayer({ page, files = {}, ...scripts }: LayerOptions)
 
   const window = await openWindow()
 
+  async function evaluateIn({ live }: PageView, frame: string, expression: string): Promise<unknown> {
+    const document = live?.frames.all().find(({ url }) => url === frame)
+    return document && live?.frames.evaluate(document, expression)
+  }
+
   return {
     ...platform,
     window,
@@ -103,16 +112,20 @@ export async function startLayer({ page, files = {}, ...scripts }: LayerOptions)
       return view
     },
     press: (...keys) => xdotool('key', '--delay', 20, ...keys),
-    click(x, y, button = 1) {
+    evaluateIn,
+    async click(page, point, { frame = page.url, button = 1 } = {}) {
       const { bounds, contentSize } = window
       const border = (bounds.width - contentSize.width) / 2
-      xdotool('mousemove', bounds.x + border + PAGE.x + x, bounds.y + border + PAGE.y + y, 'click', button)
+      const x = bounds.x + border + PAGE.x + point.x
+      const y = bounds.y + border + PAGE.y + point.y
+      await movePointerInto(expression => evaluateIn(page, frame, expression), { x, y })
+      xdotool('click', button)
     },
     async close() {
       await within('the end of the engine', platform.engine.quit())
       server.closeAllConnections()
       server.close()
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      removeFolder(folder)
     },
   }
 }

@@ -78,6 +78,25 @@ export async function pointAt(
   }
 }
 
+const FEELS_POINTER = `new Promise(resolve => {
+  addEventListener('pointermove', () => resolve(true), { capture: true, once: true })
+})`
+
+/**
+ * Moves the pointer to a place of the screen, until the frame there has felt it. A frame from another site is aimed at
+ * only a moment after the page around it has drawn it, and until then the page takes its clicks.
+ */
+export async function movePointerInto(
+  evaluateInFrame: (expression: string) => Promise<unknown>,
+  { x, y }: Point,
+): Promise<void> {
+  await keepTrying('the frame feels the pointer', () => {
+    const isFelt = evaluateInFrame(FEELS_POINTER)
+    xdotool('mousemove', x + 1, y, 'mousemove', x, y)
+    return Promise.race([isFelt, sleep(250, false)])
+  })
+}
+
 const DRAG_STEPS = 20
 
 /** Lists look under the pointer by a timer, and not while their items slide. */

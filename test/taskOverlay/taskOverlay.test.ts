@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { profileWithTasks } from '../support/session.ts'
 
@@ -52,7 +52,7 @@ before(async () => {
 
 after(async () => {
   await browser?.close()
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(profile)
 })
 
 beforeEach(open)
@@ -116,7 +116,12 @@ test('going through a name with the keyboard names no task: its number follows i
 
 test('the key that closes tabs closes the one that has the focus, not the one on screen', async () => {
   const focused = () => browser.evaluate<string>('document.activeElement.dataset.title')
-  for (let presses = 0; presses < 9 && (await focused()) !== 'trees'; presses++) browser.press('Up')
+  for (let presses = 0; presses < 9; presses++) {
+    const title = await focused()
+    if (title === 'trees') break
+    browser.press('Up')
+    await browser.until(`document.activeElement.dataset.title !== '${title}'`)
+  }
   browser.press('ctrl+w')
   await browser.until(`!document.querySelector('${item('trees')}')`)
   assert.equal(await focused(), 'roses')

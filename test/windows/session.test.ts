@@ -5,14 +5,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { SavedTask } from '../../messages/tabState.ts'
 import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
 import { startOtherProgram } from '../support/otherProgram.ts'
 import { openSite } from '../support/site.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
-/** What may be missing after a kill, in ms. */
-const MAY_BE_LOST = 2000
 const SHOW_PREVIOUS_TABS = 1
 
 const profile = mkdtempSync(join(tmpdir(), 'corvella-session-'))
@@ -28,7 +27,7 @@ const start = async (isReady?: string): Promise<Browser> => {
 after(async () => {
   await browser?.close()
   site.close()
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(profile)
 })
 
 const backups = () => readdirSync(profile).filter(name => name.startsWith('sessionRestoreBackup-'))
@@ -69,10 +68,11 @@ test('a killed program brings back all but the last changes, in order and withou
   const [secret] = await killed.evaluate<string[]>(openTabs)
   killed.evaluate(`setInterval(() => document.getElementById('add-tab-button').click(), 150); 0`)
   await killed.until(`${openTabs}.length > 8`)
+  const known = (await killed.evaluate<string[]>(openTabs)).filter(tab => tab !== secret)
+  // The tabs that keep coming must not put it off.
+  await keepTrying('the tabs are saved', () => known.every(tab => savedTabs().includes(tab)))
   // The kill is to meet the saving at any point of its round.
   await sleep(1000 * Math.random())
-  const known = (await killed.evaluate<string[]>(openTabs)).filter(tab => tab !== secret)
-  await sleep(MAY_BE_LOST)
   await killed.kill('program')
 
   const restarted = await start(`document.querySelectorAll('.tab-item').length > 1`)
@@ -85,7 +85,7 @@ test('after the end of the engine alone, "back" still works', async () => {
   await openTab(browser!, `${site.address}/one`)
   await (await browser!.findPage('/one')).click('#next')
   await browser!.until(`document.querySelector('.tab-item.active .title').textContent === 'two'`)
-  await sleep(MAY_BE_LOST)
+  await keepTrying('the page is saved', () => readFileSync(file, 'utf8').includes(`${site.address}/two`))
   await browser!.kill('engine')
   const shows = (title: string) =>
     `document.querySelector('.tab-item.active .title')?.textContent === '${title}'`
