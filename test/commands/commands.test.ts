@@ -3,8 +3,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { visit } from '../support/tabs.ts'
-import { keepTrying } from '../support/wait.ts'
+import { hasKeyboard, visit } from '../support/tabs.ts'
 
 let site: Site
 let browser: Browser
@@ -97,9 +96,7 @@ test('a tab that moved to a new window is not reopened here', async () => {
   await choose(browser, 'Move Tab to New Window')
   await tabsAre('New Tab')
   // The first keys for a window that is still opening are lost.
-  await keepTrying('the moved page has the keyboard', async () =>
-    (await browser.findPage('/next')).evaluate('document.hasFocus()'),
-  )
+  await hasKeyboard(browser, '/next')
   browser.press('ctrl+shift+w')
   await browser.until(`document.hasFocus()`)
   browser.press('ctrl+shift+t', 'ctrl+t')

@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 import { type AuditReport, type AuditSection, DEV_PAGE_SCRIPT } from '../../messages/devtools.ts'
 import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
-import { editAddress, openTab, showsTabs, visit } from '../support/tabs.ts'
+import { editAddress, hasKeyboard, openTab, showsTabs, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { DOCK, deviceOf, requestRows, untilDockSays } from './dock.ts'
 import { openDevSite, SECRET } from './site.ts'
@@ -205,6 +205,7 @@ test('a phone and its log move to another window, and end with the window that s
     `corvellaWindow.start.args['window-id'] !== '1' && document.querySelector('.corv-resp-frame')?.checkVisibility()`,
   )
   await measures('/clean', device => device === PHONE)
+  await hasKeyboard(browser, '/clean')
   await other.click('.corv-resp-label')
   await other.until('document.hasFocus()')
   browser.press('ctrl+shift+u')

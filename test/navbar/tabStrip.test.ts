@@ -7,7 +7,8 @@ import { after, before, beforeEach, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { becomes, keepTrying } from '../support/wait.ts'
+import { hasKeyboard } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
 
 const ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32"><rect width="32" height="32" fill="#c83232"/></svg>'
@@ -70,10 +71,7 @@ async function open(name: string): Promise<void> {
   browser.type(`${address}/${name}`)
   browser.press('Return')
   await browser.until(`document.querySelector('${tab(name)}.active')`)
-  // A page that is about to get the keyboard would take it from what the test opens next.
-  await keepTrying(`${name} has the keyboard`, async () =>
-    (await browser.findPage(`/${name}`)).evaluate('document.hasFocus()'),
-  )
+  await hasKeyboard(browser, `/${name}`)
 }
 
 before(async () => {

@@ -78,10 +78,6 @@ export async function pointAt(
   }
 }
 
-const FEELS_POINTER = `new Promise(resolve => {
-  addEventListener('pointermove', () => resolve(true), { capture: true, once: true })
-})`
-
 /**
  * Moves the pointer to a place of the screen, until the frame there has felt it. A frame from another site is aimed at
  * only a moment after the page around it has drawn it, and until then the page takes its clicks.
@@ -91,9 +87,9 @@ export async function movePointerInto(
   { x, y }: Point,
 ): Promise<void> {
   await keepTrying('the frame feels the pointer', () => {
-    const isFelt = evaluateInFrame(FEELS_POINTER)
     xdotool('mousemove', x + 1, y, 'mousemove', x, y)
-    return Promise.race([isFelt, sleep(250, false)])
+    // No listener would hear it where the page may run no scripts.
+    return evaluateInFrame(`document.documentElement.matches(':hover')`)
   })
 }
 

@@ -1,5 +1,5 @@
 import type { Browser, BrowserWindow, TabPage } from './browser.ts'
-import { becomes } from './wait.ts'
+import { becomes, keepTrying } from './wait.ts'
 
 /** The titles in the window's tab strip, that of the shown tab in brackets. */
 export const tabTitles = ({ evaluate }: BrowserWindow): Promise<string[]> => evaluate(TITLES)
@@ -44,6 +44,12 @@ export async function visit(browser: Browser, address: string): Promise<TabPage>
   )
   return page
 }
+
+/** Waits for the page with this address to get the keyboard, which it would else take from what a test opens next. */
+export const hasKeyboard = (browser: Browser, addressEnd: string): Promise<boolean> =>
+  keepTrying(`${addressEnd} has the keyboard`, async () =>
+    (await browser.findPage(addressEnd)).evaluate<boolean>('document.hasFocus()'),
+  )
 
 /** Opens an address in a new tab, as with the keyboard; `key` opens the tab. */
 export async function openTab(browser: Browser, address: string, key = 'ctrl+t'): Promise<void> {
