@@ -1,4 +1,5 @@
 import { STATUS_CODES } from 'node:http'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress } from '../internalPages.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
@@ -18,6 +19,9 @@ const STATUS_LIMIT = 2000
 /** Stands in for the status of a page that no server answered. */
 const NO_STATUS = -1
 const HISTORY_DELAY = 300
+const AT_ONCE = 20
+const RESET_TRIES = 10
+const RESET_PAUSE = 100
 /** The engine lets a step refuse a request only with a few reasons, and a missing file is not among them. */
 const FAILED = -2
 const FILE_NOT_FOUND = { code: -6, reason: 'ERR_FILE_NOT_FOUND' }
@@ -126,6 +130,23 @@ export class Navigation {
     if (isLoading === this.#isLoading) return
     this.#isLoading = isLoading
     this.tell(isLoading ? 'did-start-loading' : 'did-stop-loading')
+    if (!isLoading && this.#hasBlankEntry && !this.isQuiet) this.#removeBlankEntry().catch(swallow)
+  }
+
+  /**
+   * The reset keeps one entry only: what the page adds between our look and the reset would go with the empty one. So
+   * it waits for the end of the load, in which many pages do that, and for a moment in which the answer comes at once.
+   */
+  async #removeBlankEntry(): Promise<void> {
+    this.#hasBlankEntry = false
+    const { guest } = this.#live
+    for (let tries = 0; tries < RESET_TRIES; tries++) {
+      const asked = performance.now()
+      const { entries } = await readHistory(guest)
+      if (entries.length !== 1) return
+      if (performance.now() - asked < AT_ONCE) return guest.session.tell('Page.resetNavigationHistory')
+      await sleep(RESET_PAUSE)
+    }
   }
 
   #onCommitted(
@@ -158,9 +179,6 @@ export class Navigation {
         STATUS_LIMIT,
       )
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
-      // The reset keeps one entry only: those that the page has added meanwhile would go with the empty one.
-      if (this.#hasBlankEntry && history?.entries.length === 1) session.tell('Page.resetNavigationHistory')
-      this.#hasBlankEntry = false
       if (history) this.#onHistory(history)
       if (isError) return
       const address = history?.entries[history.activeIndex]?.url ?? url
