@@ -245,6 +245,32 @@ test('a profile whose sign-in has expired can go on at another server', async ()
   for (const { bookmarks } of [one, other]) assert.deepEqual([...bookmarks.keys()].sort(), ['a', 'b', 'c'])
 })
 
+test('nothing is lost when the account moves to a server that began with an older copy', async () => {
+  const [one, other] = [computer('one'), computer('other')]
+  const keys = Array.from({ length: 20 }, (_, index) => `a${index}`)
+  for (const key of keys) one.bookmarks.set(key, 1)
+  await signIn(one)
+  await settle(one)
+  const copy = server.backUp()
+  one.bookmarks.set('since the copy', 1)
+  await settle(one)
+  server.accounts.get(EMAIL)!.devices.clear()
+  await one.engine.request('sync:devices', undefined)
+
+  server.accounts = copy
+  await signIn(other)
+  for (const version of [2, 3]) {
+    for (const key of keys) other.bookmarks.set(key, version)
+    await settle(other)
+  }
+  await one.engine.request('sync:setServerUrl', { url: 'https://own.example' })
+  await signIn(one)
+  await settle(one, other)
+  for (const { bookmarks } of [one, other]) {
+    assert.deepEqual([...bookmarks.keys()].sort(), [...keys, 'since the copy'].sort())
+  }
+})
+
 test('a new sync key that the server does not take leaves nothing behind', async () => {
   const one = computer('one')
   one.bookmarks.set('a', 1)
