@@ -281,16 +281,22 @@ export class PageView extends EventEmitter<PageEvents> {
     }
   }
 
+  /** A reload would load the empty page anew, and end the load that the user waits for. */
+  get #awaitsFirstPage(): boolean {
+    return this.isLoading() && isFirstPage(this.live?.frames.main?.url ?? '')
+  }
+
   async reload(): Promise<void> {
     const running = await this.#residence.page.catch(swallow)
-    if (!running || !(await running.departure.isAllowed())) return
+    if (!running || this.#awaitsFirstPage || !(await running.departure.isAllowed())) return
     // During a load the engine holds our calls back, and every page would seem to hang.
     if (!running.navigation.isLoading) await interruptIfHung(running.guest.session)
     await this.#command('reload')
   }
 
   async reloadIgnoringCache(): Promise<void> {
-    await reloadIgnoringCache(this.#context.engine, (await this.#residence.page).guest)
+    const { guest } = await this.#residence.page
+    if (!this.#awaitsFirstPage) await reloadIgnoringCache(this.#context.engine, guest)
   }
 
   async stop(): Promise<void> {

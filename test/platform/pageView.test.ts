@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import { type Layer, next, startLayer } from '../support/layer.ts'
+import { type Layer, next, PAGE, startLayer } from '../support/layer.ts'
+import { listen } from '../support/listen.ts'
 import type { Point } from '../support/pointer.ts'
 import { keepTrying, nextEvent } from '../support/wait.ts'
 
@@ -137,6 +139,24 @@ test('a crash fails waiting calls at once, and the next load revives the page', 
   await next(page, 'did-finish-load')
   assert.equal(await page.executeJavaScript('document.title'), 'Page /revived')
   page.close()
+})
+
+test('a reload leaves the first load alone, whose server takes its time', async () => {
+  const server = createServer()
+  const { port, close } = await listen(server)
+  const request = nextEvent(server, 'request')
+  const page = layer.pages.create({ partition: 'persist:test', window: layer.window, bounds: PAGE })
+  page.load(`http://127.0.0.1:${port}/`)
+  const [, response] = (await request) as [IncomingMessage, ServerResponse]
+  await page.reload()
+  await page.reloadIgnoringCache()
+  const isLoaded = next(page, 'did-finish-load')
+  response.setHeader('Content-Type', 'text/html')
+  response.end('<title>Late</title>')
+  await isLoaded
+  assert.equal(await page.executeJavaScript('document.title'), 'Late')
+  page.close()
+  close()
 })
 
 test('a page that hangs can be left and closed', async () => {

@@ -16,7 +16,7 @@ import { movePointerInto, type Point } from './pointer.ts'
 import { startRecord } from './startRecord.ts'
 import { nextEvent, within } from './wait.ts'
 
-const PAGE: Rectangle = { x: 0, y: 50, width: 700, height: 450 }
+export const PAGE: Rectangle = { x: 0, y: 50, width: 700, height: 450 }
 
 /** The engine layer alone, with one window and a web site; the window's interface is an empty page. */
 export interface Layer extends Platform {
