@@ -36,6 +36,8 @@ function fillHistory(): void {
   database.transaction(() => {
     database.save(place(`${site.address}/apple`, 'apple', 30))
     database.save(place(`${site.address}/pear`, 'pear', 50, true))
+    database.save({ ...place('https://fruit.test/list/all', 'all', 55), visitCount: 9, extractedText: '' })
+    database.save({ ...place('https://fruit.test/list', 'list', 60), extractedText: '' })
     database.save(place('https://www.example.com/watch?v=1', 'video', 70))
     database.save(place(`${site.address}/plum`, 'plum', 100))
   })
@@ -83,9 +85,9 @@ beforeEach(async () => {
 
 test('the history is listed by age, and what is removed there is forgotten', async () => {
   browser.type('!history ')
-  await shows('apple', 'pear', 'video', 'plum')
+  await shows('apple', 'pear', 'all', 'list', 'video', 'plum')
   await browser.click('#searchbar .searchbar-item:last-of-type .action-button')
-  await shows('apple', 'pear', 'video')
+  await shows('apple', 'pear', 'all', 'list', 'video')
   browser.press('ctrl+a')
   browser.type('plum')
   await shows('plum one', 'plum two')
@@ -97,6 +99,13 @@ test('a known site is completed, and the arrow keys lead on to its pages', async
   await shows(host, `${host}/apple`, `${host}/pear`, '127.0 one', '127.0 two')
   browser.press('Down', 'Return')
   await opens('/apple')
+})
+
+test('an address is completed only until it is typed in whole', async () => {
+  browser.type('fruit.test/lis')
+  await fieldHolds('fruit.test/list/all')
+  browser.type('t')
+  await fieldHolds('fruit.test/list')
 })
 
 test('a deletion is not undone by a completion', async () => {

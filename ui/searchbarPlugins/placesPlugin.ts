@@ -8,6 +8,7 @@ import type { SearchbarItem } from '../searchbar/searchbarItem.ts'
 import { type PluginName, searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 import { searchbarUtils } from '../searchbar/searchbarUtils.ts'
 import { searchEngine } from '../util/searchEngine.ts'
+import { urlParser } from '../util/urlParser.ts'
 import { offerOpenTabs } from './openPages.ts'
 import { addressOfPassage } from './passageAddress.ts'
 
@@ -58,6 +59,9 @@ function addPlace(name: PluginName, place: FoundPlace, text: string): void {
   searchbarPlugins.addResult(name, first ? { ...item, textActionButtons, click: first.fn } : item)
 }
 
+/** A visited address that is typed in whole is what the user means, however often a longer one was visited. */
+const isWhole = (text: string, { url }: FoundPlace) => text === url || text === urlParser.basicURL(url)
+
 function drawPlaces(
   found: readonly FoundPlace[],
   text: string,
@@ -65,8 +69,10 @@ function drawPlaces(
   flags: InputFlags,
 ): void {
   let completes = !flags.isDeletion && isStillTyped(input, text)
+  const meant = found.find(place => isWhole(text, place))
   for (const [index, place] of found.entries()) {
-    const completed = completes ? complete(input, place, index === 0) : undefined
+    const completed =
+      completes && (!meant || place === meant) ? complete(input, place, index === 0) : undefined
     if (completed) completes = false
     if (completed === 'page') {
       searchbarPlugins.setTopAnswer('places', { ...describe(place, text), fakeFocus: true })
