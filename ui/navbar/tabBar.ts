@@ -35,6 +35,9 @@ const containerInner = document.getElementById('tabs-inner') as HTMLElement
 const tabElementMap = new Map<string, HTMLElement>()
 const events = createEmitter<TabBarEvents>()
 
+const scrollToActiveTab = () =>
+  containerInner.querySelector('.tab-item.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
 /** The tabs of the shown task. The strip only reports what the user wants of a tab; others do it. */
 export const tabBar = {
   navBar,
@@ -55,7 +58,7 @@ export const tabBar = {
     element.classList.add('active')
     element.ariaSelected = 'true'
     element.tabIndex = 0
-    requestAnimationFrame(() => element.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+    requestAnimationFrame(scrollToActiveTab)
   },
 
   createTab(tab: TabRecord): HTMLElement {
@@ -121,7 +124,10 @@ export const tabBar = {
   },
 
   initialize(): void {
-    addEventListener('resize', tabBar.handleSizeChange)
+    addEventListener('resize', () => {
+      tabBar.handleSizeChange()
+      scrollToActiveTab()
+    })
     settings.listen('showDividerBetweenTabs', tabBar.handleDividerPreference)
     tabBar.initializeTabDragging()
     moveWithKeys(containerInner)
