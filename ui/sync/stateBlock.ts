@@ -45,6 +45,7 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
   const faultLine = make('p', 'sync-fault', fault, retry)
   const line = messageLine()
   let hasFailed = false
+  let wasPaused = status.paused
   const syncButton = action('sync-now', 'Sync now', syncNow, { icon: 'carbon:renew', kind: 'primary' })
   syncButton.dataset.autofocus = ''
   const pauseButton = action('sync-pause', 'Pause', togglePause, { icon: 'carbon:pause-outline' })
@@ -117,6 +118,9 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
       faultLine.hidden = !isFaulty
       setText(fault, isFaulty ? (lastError ?? 'The last sync failed.') : '')
       setText(retry, isFaulty && nextRetryAt ? ` Trying again ${timeUntil(nextRetryAt)}.` : '')
+      // Another window has paused or resumed it: what was said of that here no longer holds.
+      if (status.paused !== wasPaused && !isBusy('pause')) line.say('')
+      wasPaused = status.paused
       updateButtons()
     },
   }
