@@ -70,6 +70,8 @@ test('a window returns to its place, and a setting made just before quitting is 
   const window = await browser!.findWindow()
   await window.evaluate(`corvellaWindow.endpoint.invoke('unmaximize')`)
   await window.until(`matchMedia('(display-state: normal)').matches`)
+  // The program gives it its first place now, in which it has never been.
+  await window.until('screenX === 0 && outerWidth === 1280')
   await window.evaluate('resizeTo(820, 610); moveTo(130, 90)')
   await window.until('screenX === 130 && outerWidth === 820')
   const place = await window.evaluate(bounds)
@@ -157,9 +159,15 @@ test('a prompt answers with its fields by name, and with nothing after Escape', 
 
 test('a guest leaves nothing behind', async () => {
   await browser!.close()
-  const guests = () => readdirSync(tmpdir()).filter(name => name.startsWith('corvella-guest-'))
+  // Guests of other tests come and go in the shared folder.
+  const TMPDIR = mkdtempSync(join(tmpdir(), 'corvella-guests-'))
+  const guests = () => readdirSync(TMPDIR).filter(name => name.startsWith('corvella-guest-'))
   const before = guests()
-  browser = await startBrowser({ args: ['--guest'], isReady: `document.querySelector('.tab-item')` })
+  browser = await startBrowser({
+    args: ['--guest'],
+    isReady: `document.querySelector('.tab-item')`,
+    environment: { TMPDIR },
+  })
   assert.equal(guests().length, before.length + 1)
   await browser.close()
   browser = undefined
