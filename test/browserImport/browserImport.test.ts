@@ -78,36 +78,26 @@ test('a profile of Chromium moves in, and a second time adds nothing', async () 
 })
 
 test('the window answers while many pages move in', async () => {
-  const { added, usual, atRest } = await browser.evaluate<{
-    added: number
-    usual: number
-    atRest: number
-  }>(`(async () => {
+  const { added, waits } = await browser.evaluate<{ added: number; waits: number[] }>(`(async () => {
     const { invoke } = corvellaWindow.endpoint
-    /** How long nine of ten answers take at most. */
-    async function timeAnswers(isOver) {
-      const waits = []
-      while (!isOver(waits)) {
-        const asked = performance.now()
-        await invoke('getVersions')
-        waits.push(performance.now() - asked)
-        await new Promise(requestAnimationFrame)
-      }
-      return waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.9)]
-    }
-    const atRest = await timeAnswers(waits => waits.length === 50)
     const { browsers } = await invoke('import:detect')
     const { id, profiles } = browsers.find(({ id }) => id === 'edge')
     const options = { browser: id, profile: profiles[0].key, bookmarks: false, history: 'all' }
     let result
     const run = invoke('import:run', options).then(answer => { result = answer })
-    const usual = await timeAnswers(() => result)
+    const waits = []
+    while (!result) {
+      const asked = performance.now()
+      await invoke('getVersions')
+      waits.push(performance.now() - asked)
+      await new Promise(requestAnimationFrame)
+    }
     await run
-    return { added: result.history.added, usual, atRest }
+    return { added: result.history.added, waits: waits.sort((a, b) => a - b) }
   })()`)
   assert.equal(added, PAGES)
-  // Other programs may keep the computer busy, with or without an import.
-  assert.ok(usual < Math.max(100, 5 * atRest), `An answer takes ${usual} ms, and ${atRest} ms at rest`)
+  const usual = waits[Math.floor(waits.length * 0.9)]!
+  assert.ok(usual < 100, `An answer takes ${usual} ms`)
 })
 
 test('a file of passwords is counted, and deleted when the user agrees', async () => {

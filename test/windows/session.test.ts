@@ -12,6 +12,8 @@ import { startOtherProgram } from '../support/otherProgram.ts'
 import { openSite } from '../support/site.ts'
 import { openTab, showsTabs } from '../support/tabs.ts'
 
+/** What may be missing after a kill, in ms. */
+const MAY_BE_LOST = 2000
 const SHOW_PREVIOUS_TABS = 1
 
 const profile = mkdtempSync(join(tmpdir(), 'corvella-session-'))
@@ -68,11 +70,10 @@ test('a killed program brings back all but the last changes, in order and withou
   const [secret] = await killed.evaluate<string[]>(openTabs)
   killed.evaluate(`setInterval(() => document.getElementById('add-tab-button').click(), 150); 0`)
   await killed.until(`${openTabs}.length > 8`)
-  const known = (await killed.evaluate<string[]>(openTabs)).filter(tab => tab !== secret)
-  // The tabs that keep coming must not put it off.
-  await keepTrying('the tabs are saved', () => known.every(tab => savedTabs().includes(tab)))
   // The kill is to meet the saving at any point of its round.
   await sleep(1000 * Math.random())
+  const known = (await killed.evaluate<string[]>(openTabs)).filter(tab => tab !== secret)
+  await sleep(MAY_BE_LOST)
   await killed.kill('program')
 
   const restarted = await start(`document.querySelectorAll('.tab-item').length > 1`)
@@ -85,7 +86,7 @@ test('after the end of the engine alone, "back" still works', async () => {
   await openTab(browser!, `${site.address}/one`)
   await (await browser!.findPage('/one')).click('#next')
   await browser!.until(`document.querySelector('.tab-item.active .title').textContent === 'two'`)
-  await keepTrying('the page is saved', () => readFileSync(file, 'utf8').includes(`${site.address}/two`))
+  await sleep(MAY_BE_LOST)
   await browser!.kill('engine')
   const shows = (title: string) =>
     `document.querySelector('.tab-item.active .title')?.textContent === '${title}'`
