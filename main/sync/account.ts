@@ -3,7 +3,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { SignInAnswer, SyncClient } from './client.ts'
 import type { SyncContext } from './context.ts'
 import { isKeyCheck, subKeys } from './crypto.ts'
-import { canRun, makeClient, phase } from './phase.ts'
+import { canRun, makeClient, phase, serverUrl } from './phase.ts'
 import { clearSyncData, saveState } from './state.ts'
 
 /** Which account a profile belongs to, from a sign-in to the sign-out. */
@@ -19,6 +19,8 @@ const accountKeyOf = (email: string) => createHash('sha256').update(email).diges
 async function leaveAccount(sync: SyncContext): Promise<void> {
   await clearSyncData(sync, true)
   sync.secret.syncKey = null
+  // It can hold the token for another server.
+  await sync.files.saveSecret(sync.secret)
   sync.state.keyGen = null
   sync.state.keyVersion = null
   sync.state.dismissedOffers = []
@@ -47,9 +49,12 @@ export async function finishSignIn(
   const email = (account.email ?? typedEmail).toLowerCase()
   const accountKey = accountKeyOf(email)
   const createdAt = account.created_at
+  const accountServer = serverUrl(sync)
   const isOther = state.accountKey !== null && state.accountKey !== accountKey
   const isMadeAnew = state.accountCreatedAt && createdAt && state.accountCreatedAt !== createdAt
-  if (isOther || isMadeAnew) await leaveAccount(sync)
+  // What was agreed on with one server says nothing of another's data, not even where that began as a copy.
+  const isElsewhere = state.accountServer !== accountServer
+  if (isOther || isMadeAnew || isElsewhere) await leaveAccount(sync)
 
   // The user's data still belongs to the account before, until they agree to another one.
   if (isOther && !state.confirmAccount) {
@@ -64,7 +69,7 @@ export async function finishSignIn(
     state.confirmAccount = null
   }
 
-  Object.assign(state, { email, accountKey, accountCreatedAt: createdAt, deviceName })
+  Object.assign(state, { email, accountKey, accountCreatedAt: createdAt, accountServer, deviceName })
   state.deviceId ??= randomBytes(16).toString('hex')
   state.reason = null
   state.lastError = null

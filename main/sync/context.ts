@@ -26,6 +26,8 @@ export interface SyncState {
   accountKey: string | null
   /** Tells an account that was made anew under the same address. */
   accountCreatedAt: string | null
+  /** Origin of the server that has the account: token, cursors and shadows are for no other one. */
+  accountServer: string | null
   /** The collection's next turn takes all that the server has, as the sync key has changed. */
   forceFull: Partial<Record<Collection, boolean>>
   /** Names this computer's record of open tabs. */

@@ -14,12 +14,13 @@ import {
   MAILBOX_PASSWORD,
   type SyncServer,
 } from '../../test/support/syncServer.ts'
-import type { SyncEngine } from './engine.ts'
+import type { EngineOptions, SyncEngine } from './engine.ts'
 import { defaultServerUrl } from './serverUrl.ts'
 
 const EMAIL = 'ada@example.com'
 const PASSPHRASE = 'correct horse'
 const NEW_PASSPHRASE = 'battery staple'
+const OWN_SERVER = 'https://own.example'
 
 let base: string
 let clock: SimulatedClock
@@ -29,19 +30,22 @@ interface Computer {
   engine: SyncEngine
   folder: string
   bookmarks: Map<string, unknown>
-  restart(): void
+  restart(options?: Partial<EngineOptions>): void
 }
 
 function computer(name: string): Computer {
   const folder = join(base, name)
   const bookmarks = new Map<string, unknown>()
-  const open = () => openTestEngine({ folder, clock, server, adapters: { bookmarks: mapAdapter(bookmarks) } })
+  const adapters = { bookmarks: mapAdapter(bookmarks) }
+  const open = (options?: Partial<EngineOptions>) =>
+    openTestEngine({ folder, clock, server, adapters }, options)
   const made: Computer = {
     engine: open(),
     folder,
     bookmarks,
-    restart() {
-      made.engine = open()
+    restart(options) {
+      void made.engine.stop()
+      made.engine = open(options)
     },
   }
   return made
@@ -210,12 +214,12 @@ test('a sync key that was replaced stays refused while the profile syncs with an
 test('the same address on two servers has two sync keys, and both stay good', async () => {
   const [one, other] = [computer('one'), computer('other')]
   await signIn(one)
-  const accounts = { '': server.accounts, 'https://own.example': new Map() }
-  server.accounts = accounts['https://own.example']
+  const accounts = { '': server.accounts, [OWN_SERVER]: new Map() }
+  server.accounts = accounts[OWN_SERVER]
   await signIn(other)
   assert.equal((await change(other, true)).ok, true)
   for (const [url, passphrase] of [
-    ['https://own.example', NEW_PASSPHRASE],
+    [OWN_SERVER, NEW_PASSPHRASE],
     ['', PASSPHRASE],
   ] as const) {
     await one.engine.request('sync:signOut', undefined)
@@ -239,37 +243,47 @@ test('a profile whose sign-in has expired can go on at another server', async ()
   await settle(other)
   // Not every server tells when an account was made.
   server.accounts.get(EMAIL)!.createdAt = ''
-  await one.engine.request('sync:setServerUrl', { url: 'https://own.example' })
+  await one.engine.request('sync:setServerUrl', { url: OWN_SERVER })
   await signIn(one)
   await settle(one, other)
   for (const { bookmarks } of [one, other]) assert.deepEqual([...bookmarks.keys()].sort(), ['a', 'b', 'c'])
 })
 
-test('nothing is lost when the account moves to a server that began with an older copy', async () => {
-  const [one, other] = [computer('one'), computer('other')]
-  const keys = Array.from({ length: 20 }, (_, index) => `a${index}`)
-  for (const key of keys) one.bookmarks.set(key, 1)
-  await signIn(one)
-  await settle(one)
-  const copy = server.backUp()
-  one.bookmarks.set('since the copy', 1)
-  await settle(one)
-  server.accounts.get(EMAIL)!.devices.clear()
-  await one.engine.request('sync:devices', undefined)
+/** Both ways leave the profile where it is signed out, and can sign in at the other server. */
+const moves: Record<string, (one: Computer) => Promise<unknown>> = {
+  async 'in the panel'(one) {
+    server.accounts.get(EMAIL)!.devices.clear()
+    await one.engine.request('sync:devices', undefined)
+    return one.engine.request('sync:setServerUrl', { url: OWN_SERVER })
+  },
+  'by the environment': async one => one.restart({ defaultServerUrl: OWN_SERVER }),
+}
 
-  server.accounts = copy
-  await signIn(other)
-  for (const version of [2, 3]) {
-    for (const key of keys) other.bookmarks.set(key, version)
-    await settle(other)
-  }
-  await one.engine.request('sync:setServerUrl', { url: 'https://own.example' })
-  await signIn(one)
-  await settle(one, other)
-  for (const { bookmarks } of [one, other]) {
-    assert.deepEqual([...bookmarks.keys()].sort(), [...keys, 'since the copy'].sort())
-  }
-})
+for (const [way, move] of Object.entries(moves)) {
+  test(`nothing is lost when the account moves, ${way}, to a server that began with an older copy`, async () => {
+    const [one, other] = [computer('one'), computer('other')]
+    const keys = Array.from({ length: 20 }, (_, index) => `a${index}`)
+    for (const key of keys) one.bookmarks.set(key, 1)
+    await signIn(one)
+    await settle(one)
+    const copy = server.backUp()
+    one.bookmarks.set('since the copy', 1)
+    await settle(one)
+
+    await move(one)
+    server.accounts = copy
+    await signIn(other)
+    for (const version of [2, 3]) {
+      for (const key of keys) other.bookmarks.set(key, version)
+      await settle(other)
+    }
+    await signIn(one)
+    await settle(one, other)
+    for (const { bookmarks } of [one, other]) {
+      assert.deepEqual([...bookmarks.keys()].sort(), [...keys, 'since the copy'].sort())
+    }
+  })
+}
 
 test('a new sync key that the server does not take leaves nothing behind', async () => {
   const one = computer('one')
@@ -370,10 +384,48 @@ test('what a computer has lost of its files costs no data, here or elsewhere', a
   }
 })
 
+test('a sign-in waits for its own server while the environment names another one', async () => {
+  const one = computer('one')
+  await signIn(one)
+  await settle(one)
+  const [token] = server.accounts.get(EMAIL)!.devices.keys()
+  // Earlier versions did not write down whose it is.
+  const file = join(one.folder, 'state.json')
+  const { accountServer: _, ...earlier } = JSON.parse(readFileSync(file, 'utf8'))
+  writeFileSync(file, JSON.stringify(earlier))
+  one.restart()
+  await settle(one)
+
+  const elsewhere = { defaultServerUrl: OWN_SERVER }
+  const phase = async () => {
+    const { state, reason } = await one.engine.status()
+    return [state, reason]
+  }
+  one.restart(elsewhere)
+  assert.deepEqual(await phase(), ['signed-out', null])
+  one.restart()
+  await settle(one)
+
+  // The program ends before it has written the new sign-in.
+  async function writeFile(path: string, content: string | Buffer): Promise<void> {
+    if (path.endsWith('secret.bin')) throw new Error('No space left')
+    writeFileSync(path, content)
+  }
+  one.restart({ ...elsewhere, writeFile })
+  assert.equal((await signIn(one)).ok, false)
+  one.restart(elsewhere)
+  assert.deepEqual(await phase(), ['signed-out', null])
+  await signIn(one)
+  await settle(one)
+  const isMisled = server.requests.some(
+    ({ url, headers }) => url.origin === OWN_SERVER && headers.get('authorization')?.endsWith(token!),
+  )
+  assert.ok(!isMisled)
+})
+
 test('a token goes to no other server than the one that has given it', async () => {
   const one = computer('one')
-  const own = 'https://own.example'
-  await one.engine.request('sync:setServerUrl', { url: `${own}:443/` })
+  await one.engine.request('sync:setServerUrl', { url: `${OWN_SERVER}:443/` })
   await signIn(one)
   await settle(one)
   for (const state of ['', '{"serverUrl":"http://own.example"}']) {
@@ -382,14 +434,14 @@ test('a token goes to no other server than the one that has given it', async () 
     const before = server.requests.length
     assert.equal((await one.engine.status()).state, 'signed-out')
     assert.equal(server.requests.length, before)
-    await one.engine.request('sync:setServerUrl', { url: own })
+    await one.engine.request('sync:setServerUrl', { url: OWN_SERVER })
     await signIn(one)
     await settle(one)
   }
   for (const url of [
     'http://own.example',
-    `${own}/path`,
-    `${own}?a`,
+    `${OWN_SERVER}/path`,
+    `${OWN_SERVER}?a`,
     'https://ada@own.example',
     'own',
     'http://[::1]',

@@ -9,11 +9,11 @@ import { deleteServerData, listDevices, revokeDevice, signOut } from './devices.
 import { offers, remoteTabDevices } from './otherDevices.ts'
 import { pagebotSummary, resolvePagebot } from './pagebotSetup.ts'
 import { changePassphrase, setupPassphrase, unlock } from './passphrase.ts'
-import { canRun, makeClient, pagebotAllowed, phase, serverUrl } from './phase.ts'
+import { canRun, makeClient, pagebotAllowed, phase } from './phase.ts'
 import { checkServerUrl } from './serverUrl.ts'
 import { signIn, signInBrimvale } from './signIn.ts'
 import type { SignOn, SignOnRequest } from './signOnWindow.ts'
-import { orderJoin, saveState } from './state.ts'
+import { saveState } from './state.ts'
 
 export type OpenSignOnWindow = (request: SignOnRequest) => SignOn
 
@@ -112,10 +112,7 @@ async function setServerUrl(sync: SyncContext, { url }: { url: string }): Promis
   if (text && !origin) {
     return refusal('Use an https:// address with no path (http:// only for 127.0.0.1 or localhost).')
   }
-  const before = serverUrl(sync)
   sync.state.serverUrl = origin === sync.defaultServerUrl ? null : origin
-  // What was agreed on with one server says nothing of another's data, not even where that began as a copy.
-  if (serverUrl(sync) !== before) await orderJoin(sync, COLLECTIONS)
   await saveState(sync)
   makeClient(sync)
   return OK

@@ -3,7 +3,15 @@ import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
 import { messageOf } from '../util/errors.ts'
 import type { SyncContext } from './context.ts'
 import { abortError, isAbort, KeyChangedError, retrySeconds, SyncError, UnreachableError } from './errors.ts'
-import { backingOff, canRun, effectiveTypes, makeClient, toExpired, toKeyChanged } from './phase.ts'
+import {
+  backingOff,
+  canRun,
+  effectiveTypes,
+  makeClient,
+  serverUrl,
+  toExpired,
+  toKeyChanged,
+} from './phase.ts'
 import { ORDER } from './records.ts'
 import { removeOldRows } from './rotation.ts'
 import { saveRemote, saveState } from './state.ts'
@@ -116,6 +124,8 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
   function succeed(): void {
     sync.state.lastSync = clock.now()
     sync.state.lastError = null
+    // Earlier versions did not write it down at the sign-in.
+    sync.state.accountServer = serverUrl(sync)
     runtime.failed = false
     runtime.failures = 0
     runtime.lastErrorStatus = null

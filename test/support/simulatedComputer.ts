@@ -254,7 +254,15 @@ export async function startComputer(options: ComputerOptions): Promise<Simulated
   const files = openSyncFiles(syncFolder, secrets, async (file, text) => writeFileSync(file, text))
   const deviceId = name.charCodeAt(0).toString(16).repeat(16)
   const accountKey = createHash('sha256').update(EMAIL).digest('hex')
-  const account = { email: EMAIL, accountKey, deviceId, deviceName: name, keyVersion: 1, keyGen: 1 }
+  const account = {
+    email: EMAIL,
+    accountKey,
+    accountServer: SERVER,
+    deviceId,
+    deviceName: name,
+    keyVersion: 1,
+    keyGen: 1,
+  }
   const known = { server: SERVER, accountKey, check: checkOf(syncKey), keyGen: 1, retired: [] }
   const state = { ...freshState(), ...account, knownKeys: [known] }
   await files.saveState(state)
