@@ -62,6 +62,7 @@ export interface SyncStatus {
   deviceId: string | null
   serverUrl: string
   serverUrlIsDefault: boolean
+  defaultServerUrl: string
   serverUrlLocked: boolean
   types: Record<Collection, boolean>
   pagebotAllowed: boolean

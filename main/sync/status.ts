@@ -42,6 +42,7 @@ export async function status(sync: SyncContext): Promise<SyncStatus> {
     deviceId: state.deviceId,
     serverUrl: serverUrl(sync),
     serverUrlIsDefault: !state.serverUrl,
+    defaultServerUrl: sync.defaultServerUrl,
     serverUrlLocked: secret.token !== null,
     types: effectiveTypes(sync),
     pagebotAllowed: pagebotAllowed(sync),

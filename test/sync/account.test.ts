@@ -41,6 +41,8 @@ const BUTTON = `document.getElementById('corv-profile-button')`
 
 test("Brimvale's form signs in, and whoever is signed in there sees no window", async () => {
   await openPanel(browser)
+  const standard = await browser.evaluate(`document.getElementById('sync-server-url').placeholder`)
+  assert.equal(standard, server.address)
   await signOn()
   await (await browser.findWindow(IS_SIGN_ON_WINDOW)).click('#close-button')
   await panelSays(browser, 'The Brimvale sign-in window was closed before you finished.')

@@ -1,5 +1,4 @@
 import { isWebAddress } from '../../ext/addresses.ts'
-import { DEFAULT_SYNC_SERVER } from '../../messages/sync.ts'
 import { make } from '../elements/make.ts'
 import type { StatusLine } from '../elements/statusLine.ts'
 import { onEnter } from '../elements/textField.ts'
@@ -28,11 +27,12 @@ function suggest(input: HTMLInputElement, text: string | null): void {
 }
 
 function serverForm(onSaved: () => void) {
+  const { defaultServerUrl } = status
   const { element: addressField, input } = field('sync-server-url', 'Sync server', {
     type: 'url',
     maxLength: 2048,
-    placeholder: DEFAULT_SYNC_SERVER,
-    hint: `Leave empty to use the default server (${DEFAULT_SYNC_SERVER}).`,
+    placeholder: defaultServerUrl,
+    hint: `Leave empty to use the default server (${defaultServerUrl}).`,
   })
   const saveButton = action('sync-server-save', 'Save server', save, { icon: 'carbon:checkmark' })
   const line = messageLine()

@@ -16,6 +16,7 @@ const UNKNOWN: SyncStatus = {
   deviceId: null,
   serverUrl: DEFAULT_SYNC_SERVER,
   serverUrlIsDefault: true,
+  defaultServerUrl: DEFAULT_SYNC_SERVER,
   serverUrlLocked: false,
   types: {
     history: true,
