@@ -15,17 +15,6 @@ export const refusal = (error: string, code?: string): AccountResult => ({ ok: f
 
 const accountKeyOf = (email: string) => createHash('sha256').update(email).digest('hex')
 
-/** Forgets all that was agreed on with one account. */
-async function leaveAccount(sync: SyncContext): Promise<void> {
-  await clearSyncData(sync, true)
-  sync.secret.syncKey = null
-  // It can hold the token for another server.
-  await sync.files.saveSecret(sync.secret)
-  sync.state.keyGen = null
-  sync.state.keyVersion = null
-  sync.state.dismissedOffers = []
-}
-
 /** The remembered sync key is still the account's, so that nobody has to enter the passphrase. */
 async function hasCurrentKey(sync: SyncContext, client: SyncClient): Promise<boolean> {
   const { state, secret } = sync
@@ -54,7 +43,10 @@ export async function finishSignIn(
   const isMadeAnew = state.accountCreatedAt && createdAt && state.accountCreatedAt !== createdAt
   // What was agreed on with one server says nothing of another's data, not even where that began as a copy.
   const isElsewhere = state.accountServer !== accountServer
-  if (isOther || isMadeAnew || isElsewhere) await leaveAccount(sync)
+  if (isOther || isMadeAnew || isElsewhere) {
+    await clearSyncData(sync)
+    state.dismissedOffers = []
+  }
 
   // The user's data still belongs to the account before, until they agree to another one.
   if (isOther && !state.confirmAccount) {
@@ -110,15 +102,10 @@ export async function confirmAccount(
   return { ok: true }
 }
 
-const warn = (error: unknown) => console.warn('sync: cannot remove its files', error)
-
 /** What a sign-out forgets on this computer. The account's name stays, to notice another one at the next sign-in. */
 export async function localSignOutCleanup(sync: SyncContext): Promise<void> {
-  const { state, secret, runtime } = sync
-  secret.token = null
-  secret.syncKey = null
-  await sync.files.saveSecret(secret).catch(warn)
-  await clearSyncData(sync, false).catch(warn)
+  const { state, runtime } = sync
+  await clearSyncData(sync).catch(error => console.warn('sync: cannot remove its files', error))
   const { confirmPrev } = state
   if (confirmPrev) {
     state.accountKey = confirmPrev.accountKey
@@ -126,8 +113,7 @@ export async function localSignOutCleanup(sync: SyncContext): Promise<void> {
     state.accountCreatedAt = confirmPrev.createdAt
   }
   Object.assign(state, {
-    keyGen: null,
-    keyVersion: null,
+    deviceId: null,
     passphraseMode: null,
     reason: null,
     lastError: null,

@@ -149,28 +149,25 @@ export async function loadShadow(sync: SyncContext, collection: Collection): Pro
 }
 
 /** The collections take all that the server has, as the sync key has changed. */
-export async function startFullResync(
-  sync: SyncContext,
-  collections: readonly Collection[] = COLLECTIONS,
-): Promise<void> {
-  for (const collection of collections) {
+export async function startFullResync(sync: SyncContext): Promise<void> {
+  for (const collection of COLLECTIONS) {
     sync.state.forceFull[collection] = true
     delete sync.state.cursors[collection]
   }
   await saveState(sync)
 }
 
-/** Forgets what belongs to one account, never the user's own data. The caller saves the state. */
-export async function clearSyncData(sync: SyncContext, keepDeviceId: boolean): Promise<void> {
-  await Promise.all([
-    ...COLLECTIONS.map(sync.files.removeShadow),
-    sync.files.removeRemote(),
-    sync.files.removeOldRows(),
-  ])
+/** Forgets the sign-in and all that was agreed on with one account, never the user's own data. The caller saves the state. */
+export async function clearSyncData(sync: SyncContext): Promise<void> {
+  const { state, secret, files } = sync
+  Object.assign(secret, { token: null, syncKey: null })
+  Object.assign(state, { keyGen: null, keyVersion: null, cursors: {}, joined: {}, forceFull: {} })
   sync.remote = freshRemote()
   sync.remoteDirty = false
-  sync.state.cursors = {}
-  sync.state.joined = {}
-  sync.state.forceFull = {}
-  if (!keepDeviceId) sync.state.deviceId = null
+  await Promise.all([
+    files.saveSecret(secret),
+    ...COLLECTIONS.map(files.removeShadow),
+    files.removeRemote(),
+    files.removeOldRows(),
+  ])
 }
