@@ -3,7 +3,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { SignInAnswer, SyncClient } from './client.ts'
 import type { SyncContext } from './context.ts'
 import { isKeyCheck, subKeys } from './crypto.ts'
-import { canRun, makeClient, phase, serverUrl } from './phase.ts'
+import { makeClient, phase, serverUrl } from './phase.ts'
 import { clearSyncData, saveState } from './state.ts'
 
 /** Which account a profile belongs to, from a sign-in to the sign-out. */
@@ -98,7 +98,7 @@ export async function confirmAccount(
   sync.state.confirmAccount = null
   sync.state.confirmPrev = null
   await saveState(sync)
-  if (canRun(sync)) void sync.requestRun()
+  void sync.requestRun()
   return { ok: true }
 }
 

@@ -158,7 +158,7 @@ export interface SyncContext {
   ): void
   /** Tells the windows the status, soon. */
   emitStatus(): void
-  /** Ends after a run that began after the call. Never fails. */
+  /** Ends after a run that began after the call, or at once while sync cannot run. Never fails. */
   requestRun(): Promise<void>
   /** Takes back the retry that waits. */
   cancelRetry(): void

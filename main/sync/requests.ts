@@ -9,7 +9,7 @@ import { deleteServerData, listDevices, revokeDevice, signOut } from './devices.
 import { offers, remoteTabDevices } from './otherDevices.ts'
 import { pagebotSummary, resolvePagebot } from './pagebotSetup.ts'
 import { changePassphrase, setupPassphrase, unlock } from './passphrase.ts'
-import { canRun, makeClient, pagebotAllowed, phase } from './phase.ts'
+import { makeClient, pagebotAllowed, phase } from './phase.ts'
 import { checkServerUrl } from './serverUrl.ts'
 import { signIn, signInBrimvale } from './signIn.ts'
 import type { SignOn, SignOnRequest } from './signOnWindow.ts'
@@ -52,7 +52,7 @@ async function setTypes(sync: SyncContext, { types }: { types: unknown }): Promi
     sync.state.types[collection] = isOn
   }
   await saveState(sync)
-  if (isMore && canRun(sync)) void sync.requestRun()
+  if (isMore) void sync.requestRun()
   return OK
 }
 
@@ -101,7 +101,7 @@ async function syncNow(sync: SyncContext): Promise<AccountResult> {
 async function pause(sync: SyncContext, { paused }: { paused: boolean }): Promise<AccountResult> {
   sync.state.paused = paused === true
   await saveState(sync)
-  if (canRun(sync)) void sync.requestRun()
+  void sync.requestRun()
   return OK
 }
 

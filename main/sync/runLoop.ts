@@ -78,7 +78,7 @@ export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection)
     runtime.nextRetryAt = clock.now() + delay
     dropRetry = clock.after(delay, () => {
       cancelRetry()
-      if (canRun(sync)) requestRun()
+      requestRun()
     })
   }
 
