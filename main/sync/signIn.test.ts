@@ -104,11 +104,13 @@ test('the remembered key spares the passphrase, until the key was changed elsewh
 test('an account that was made anew under the same address starts from nothing, without a question', async () => {
   await signIn()
   await engine.request('sync:setupPassphrase', { passphrase: PASSPHRASE })
+  await engine.request('sync:syncNow', undefined)
   server.accounts.clear()
   clock.pass(1000)
   await engine.request('sync:devices', undefined)
   assert.deepEqual(outcome(await signIn()), { ok: true })
-  assert.equal((await engine.status()).passphraseMode, 'create')
+  const { passphraseMode, lastSync } = await engine.status()
+  assert.deepEqual([passphraseMode, lastSync], ['create', null])
 })
 
 const signInBrimvale = () => engine.request('sync:signInBrimvale', {})

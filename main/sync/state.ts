@@ -161,7 +161,14 @@ export async function startFullResync(sync: SyncContext): Promise<void> {
 export async function clearSyncData(sync: SyncContext): Promise<void> {
   const { state, secret, files } = sync
   Object.assign(secret, { token: null, syncKey: null })
-  Object.assign(state, { keyGen: null, keyVersion: null, cursors: {}, joined: {}, forceFull: {} })
+  Object.assign(state, {
+    keyGen: null,
+    keyVersion: null,
+    cursors: {},
+    joined: {},
+    forceFull: {},
+    lastSync: null,
+  })
   sync.remote = freshRemote()
   sync.remoteDirty = false
   await Promise.all([
