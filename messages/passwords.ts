@@ -42,8 +42,8 @@ export const passwordMessages = {
   'password-autofill': fromContent<{ auto: boolean }>(),
   /** In place of that request, from a frame without a username and a password field. */
   'password-form-missing': fromContent(),
-  /** A login was submitted or generated. `auto`: not just after a key or click of the user. */
-  'password-form-filled': fromContent<Login & { auto: boolean }>(),
+  /** A login was submitted or generated. */
+  'password-form-filled': fromContent<Login>(),
 
   /** Null while the PIN is locked. */
   credentialStoreGetCredentials: fromWindow<void, Credential[] | null>(),

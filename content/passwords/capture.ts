@@ -3,12 +3,12 @@ import { getLoginFields } from './fields.ts'
 
 let reported: Login | undefined
 
-/** Without the user's hand a page opens no PIN prompt, and does not bring back a bar that they have closed. */
+/** Without the user's hand a page does not bring back a bar that they have closed. */
 export function reportLogin(username: string, password: string): void {
-  const auto = !navigator.userActivation.isActive
-  if (auto && reported?.username === username && reported.password === password) return
+  const isKnown = reported?.username === username && reported.password === password
+  if (isKnown && !navigator.userActivation.isActive) return
   reported = { username, password }
-  corvellaPage.send('password-form-filled', { ...reported, auto })
+  corvellaPage.send('password-form-filled', reported)
 }
 
 function handleFormSubmit(): void {

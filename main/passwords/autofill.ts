@@ -111,10 +111,9 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   const domain = domainOf(asker.hostname)
   if (typeof username !== 'string' || typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
-  // A prompt would hold up the agent or a skill that is signing in.
-  const auto = data.auto === true || sender.isRemoteControlled
   try {
-    const saved = await getLogins(await loadManager(BUILT_IN), asker.hostname, auto, asker.window)
+    // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again.
+    const saved = await getLogins(await loadManager(BUILT_IN), asker.hostname, true, asker.window)
     if (saved?.some(login => login.username === username && login.password === password)) return
     asker.window.send('offerToSavePassword', { domain, username, password })
   } catch (error) {

@@ -119,7 +119,6 @@ export class FrameMessages {
       frameId: document.number,
       frameURL: document.url,
       frameOrigin: String(message.origin),
-      isRemoteControlled: this.isRemoteControlled,
     }
     try {
       await dispatch(document.isInternal ? 'internal' : 'content', name, message.data, sender)

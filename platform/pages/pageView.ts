@@ -42,8 +42,6 @@ export interface FrameSender {
   frameURL: string
   /** "null" for a sandboxed document and an error page, which wear a site's address without being the site. */
   frameOrigin: string
-  /** The click or key that the page is getting is the program's own. */
-  isRemoteControlled: boolean
 }
 
 export interface PageOptions {

@@ -133,8 +133,8 @@ async function signInAndSavePassword(): Promise<void> {
   browser.type(`ada\t${PASSWORD}`)
   await holds(page, 'ada', PASSWORD)
   browser.press('Return')
-  await answer(browser, 'Create a PIN', PIN, PIN)
   await browser.click('#password-capture-save')
+  await answer(browser, 'Create a PIN', PIN, PIN)
   await showsTabs(browser, '[Kiln 0]')
 }
 

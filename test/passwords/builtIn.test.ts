@@ -108,19 +108,20 @@ async function closeDialog(): Promise<void> {
   await noDialog(browser)
 }
 
-test('the first sign-in asks once for a new PIN, then offers to save, and pushes the page down', async () => {
+test('a sign-in brings the offer to save, below which the user types on; the first login saved asks for a new PIN', async () => {
   const page = await typeLogin(site.at('www.shop.localhost', 'login'), 'ada', SECRET)
   const height = await page.evaluate<number>('innerHeight')
   await page.click('#go')
-  await answer(browser, 'Create a PIN', PIN, '1111')
-  await answer(browser, 'The two PINs do not match.', PIN)
   await becomes(bar, ['Save password for shop.localhost?', 'ada', SECRET])
-  await noDialog(browser)
   const barHeight = await browser.evaluate<number>(`${BAR}.offsetHeight`)
   await becomes(() => page.evaluate('innerHeight'), height - barHeight)
+  await page.until('document.hasFocus()')
 
   await leaveBar('save')
   await becomes(() => page.evaluate('innerHeight'), height)
+  await answer(browser, 'Create a PIN', PIN, '1111')
+  await answer(browser, 'The two PINs do not match.', PIN)
+  await noDialog(browser)
   assert.deepEqual(await saved(), [`shop.localhost ada ${SECRET}`])
 })
 

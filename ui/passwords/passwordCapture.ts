@@ -6,6 +6,7 @@ import { onEnter } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { chosenManager, neverSave } from './choices.ts'
+import { passwordPin } from './passwordPin.ts'
 import { revealWith } from './reveal.ts'
 
 const part = <Element extends HTMLElement>(name: string) =>
@@ -56,11 +57,13 @@ async function save(): Promise<void> {
   try {
     const edited = { domain: offered.domain, username: username.value, password: password.value }
     await ipc.invoke('credentialStoreSetPassword', edited)
-    if (offer === offered) hideCaptureBar()
   } catch (error) {
     const detail = (error as Error).message
     await showMessageBox({ type: 'error', message: 'The password was not saved', detail, buttons: ['OK'] })
+    return
   }
+  if (offer === offered) hideCaptureBar()
+  await passwordPin.offerFirst()
 }
 
 for (const [field, name] of [

@@ -121,4 +121,10 @@ export const passwordPin = {
     })
     return unlocking
   },
+
+  /** Saving needs no PIN, but what is saved should not stay open to everybody. */
+  async offerFirst(): Promise<void> {
+    const { set } = await ipc.invoke('passwordPin:status')
+    if (!set) await passwordPin.open('unlock')
+  },
 }
