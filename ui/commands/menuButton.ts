@@ -11,6 +11,8 @@ export const menuButton = {
   },
 
   initialize(): void {
+    // The menu's Edit items act where the keyboard is, and it goes back there.
+    button.addEventListener('mousedown', event => event.preventDefault())
     button.addEventListener('click', menuButton.showSecondaryMenu)
     keybindings.defineShortcut('showMenu', menuButton.showSecondaryMenu)
   },

@@ -1,6 +1,12 @@
 import { webviews } from '../webviews/webviews.ts'
 import { tabEditor } from './tabEditor.ts'
 
+function backToPage(): void {
+  // Open, the address editor would take the keyboard back from the page.
+  if (!tabEditor.container.contains(document.activeElement)) tabEditor.hide()
+  webviews.focus()
+}
+
 /** A click on the bars' buttons leaves the keyboard with the page; who walks to them with keys stays there. */
 export const barFocus = {
   initialize(): void {
@@ -12,10 +18,11 @@ export const barFocus = {
         // Its popover takes the keyboard, maybe only when its code has been loaded.
         if (activeElement?.ariaHasPopup === 'dialog') return
         // Enter and Space click without a count.
-        if (!isOnButton || event.detail === 0) return
-        // Open, the address editor would take the keyboard back from the page.
-        if (!tabEditor.container.contains(activeElement)) tabEditor.hide()
-        webviews.focus()
+        if (isOnButton && event.detail > 0) backToPage()
+      })
+      // A disabled button gets no click, but the press has taken the keyboard from the page all the same.
+      bar.addEventListener('pointerup', ({ target }) => {
+        if ((target as Element).closest(':disabled')) backToPage()
       })
     }
   },
