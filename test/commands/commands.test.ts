@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { hasKeyboard, visit } from '../support/tabs.ts'
+import { editAddress, hasKeyboard, visit } from '../support/tabs.ts'
 
 let site: Site
 let browser: Browser
@@ -85,6 +85,47 @@ test("menu and tooltips show the user's own keys, and the menu can be used witho
   await editorHolds('!history ')
   browser.press('Escape', 'F9')
   await editorHolds('!history ')
+  browser.press('Escape')
+})
+
+test('a menu opened with the mouse edits where the keyboard is, and gives it back', async () => {
+  await open('text')
+  await editAddress(browser)
+  browser.type('some words')
+  browser.press('ctrl+a')
+  for (const [item, left] of [
+    ['Cut', ''],
+    ['Paste', 'some words'],
+  ]) {
+    await browser.click('#menu-button')
+    await choose(browser, 'Edit')
+    await choose(browser, item!)
+    await editorHolds(left!)
+  }
+  browser.press('Escape')
+})
+
+test('focus mode keeps to its tab, and says so to whoever wants more', async () => {
+  const choosePath = async (...labels: string[]) => {
+    await browser.click('#menu-button')
+    for (const label of labels) await choose(browser, label)
+  }
+  const isRefused = async () => {
+    await browser.until(`document.querySelector('dialog')?.textContent.includes("You're in Focus Mode.")`)
+    browser.press('Escape')
+    await browser.until(`!document.querySelector('dialog')`)
+  }
+  await open('text')
+  await choosePath('View', 'Focus Mode')
+  await isRefused()
+  for (const label of ['New Tab', 'New Task', 'New Window', 'Preferences', 'Profiles...']) {
+    await choosePath(label)
+    await isRefused()
+  }
+  await tabsAre('text')
+  await choosePath('View', 'Focus Mode')
+  await choosePath('Profiles...')
+  await browser.until(`document.querySelector('.corv-profile-popover:popover-open')`)
   browser.press('Escape')
 })
 

@@ -3,6 +3,7 @@ import { neighbours } from '../neighbours.ts'
 import { colorBorder } from '../util/border.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
+import { focusMode } from '../windows/focusMode.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { windowTitle } from '../windows/windowTitle.ts'
 import { avatarNode } from './avatar.ts'
@@ -34,9 +35,14 @@ function paintButton(): void {
 }
 
 async function togglePopover(): Promise<void> {
+  // Its button is hidden then, and with it the card's place.
+  if (focusMode.enabled()) {
+    focusMode.warn()
+    return
+  }
   const { profileCard } = await import('./profileCard.ts')
-  // A dialog has the window to itself, and focus mode hides the button.
-  if (!document.querySelector('dialog:modal') && button.checkVisibility()) profileCard.toggle()
+  // A dialog has the window to itself.
+  if (!document.querySelector('dialog:modal')) profileCard.toggle()
 }
 
 /** Shows whose window this is: in the toolbar, in the frame's colour and in the title. */
