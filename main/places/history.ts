@@ -14,7 +14,7 @@ export let places: Places
 /** The service starts before any window does. */
 async function warn(message: string, detail: string): Promise<void> {
   await firstWindow
-  await showMessageBox({ type: 'warning', message, detail, buttons: ['OK'] })
+  await showMessageBox({ type: 'warning', message, detail, buttons: ['OK'], isUnexpected: true })
 }
 
 export function initialize(): void {

@@ -26,6 +26,7 @@ export function initialize(): void {
         '(GNOME Keyring or KWallet). None is running, so they are stored with weaker protection that other ' +
         'programs on this computer could read.\n\nInstall and unlock GNOME Keyring or KWallet, then restart Corvella.',
       buttons: ['OK'],
+      isUnexpected: true,
     })
   }, DELAY).unref()
 }

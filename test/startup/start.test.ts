@@ -92,7 +92,7 @@ test('without a keyring the user is warned, once', async () => {
   await set(false)
   await browser!.close()
   browser = await startBrowser({ userDataPath: profile, isReady: warnsOfKeyring })
-  browser.press('Return')
+  browser.press('Escape')
   await browser.until(`!document.querySelector('dialog')`)
   await becomes(() => readJson('settings.json').keyringWarningShown, true)
 })
@@ -119,9 +119,9 @@ test('every file may be damaged: the browser starts, and what was in the file is
     [],
   )
 
-  browser.press('Return')
+  browser.press('Escape')
   await browser.until(`document.querySelectorAll('dialog[open]').length === 1`)
-  browser.press('Return')
+  browser.press('Escape')
   // The tab that tells of the lost ones has the keyboard.
   await browser.until(`!document.querySelector('dialog[open]') && ${titles} === 'An error occurred'`)
   browser.press('ctrl+t')
