@@ -16,9 +16,9 @@ export interface HistoryValue {
 
 const MAX_TAGS = 30
 
-export const normTitle = (title: unknown): string => cleanText(title, 300)
+const normTitle = (title: unknown): string => cleanText(title, 300)
 
-export function normTags(tags: unknown): string[] {
+function normTags(tags: unknown): string[] {
   const kept = new Set<string>()
   for (const tag of Array.isArray(tags) ? tags : []) {
     if (kept.size === MAX_TAGS) break
