@@ -3,7 +3,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { SignInAnswer, SyncClient } from './client.ts'
 import type { SyncContext } from './context.ts'
 import { isKeyCheck, subKeys } from './crypto.ts'
-import { makeClient, phase, serverUrl } from './phase.ts'
+import { isElsewhere, makeClient, phase, serverUrl } from './phase.ts'
 import { clearSyncData, saveState } from './state.ts'
 
 /** Which account a profile belongs to, from a sign-in to the sign-out. */
@@ -14,6 +14,15 @@ export type AccountResult =
 export const refusal = (error: string, code?: string): AccountResult => ({ ok: false, code, error })
 
 const accountKeyOf = (email: string) => createHash('sha256').update(email).digest('hex')
+
+/** Takes up the sign-in that was kept. One at another server stays for whoever goes back to that. */
+export async function loadSignIn(sync: SyncContext): Promise<void> {
+  const { files, runtime, state } = sync
+  if (isElsewhere(sync)) return
+  if (runtime.canEncrypt) sync.secret = (await files.loadSecret()) ?? sync.secret
+  // Nobody has signed out: the keyring is locked, or the profile was copied from another computer.
+  if (!sync.secret.token && Object.keys(state.joined).length > 0) state.reason ??= 'expired'
+}
 
 /** The remembered sync key is still the account's, so that nobody has to enter the passphrase. */
 async function hasCurrentKey(sync: SyncContext, client: SyncClient): Promise<boolean> {
@@ -42,8 +51,8 @@ export async function finishSignIn(
   const isOther = state.accountKey !== null && state.accountKey !== accountKey
   const isMadeAnew = state.accountCreatedAt && createdAt && state.accountCreatedAt !== createdAt
   // What was agreed on with one server says nothing of another's data, not even where that began as a copy.
-  const isElsewhere = state.accountServer !== accountServer
-  if (isOther || isMadeAnew || isElsewhere) {
+  const isNewServer = state.accountServer !== accountServer
+  if (isOther || isMadeAnew || isNewServer) {
     await clearSyncData(sync)
     state.dismissedOffers = []
   }

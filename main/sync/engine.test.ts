@@ -344,8 +344,15 @@ test('a new sync key that the server does not take leaves nothing behind', async
   assert.equal(liveRows(), 2)
 })
 
-test('an account that has lost its key record gets all data again under a new key', async () => {
+test('all data goes to the server under a new key, also when that could not be kept at first', async () => {
   const [one, other] = [computer('one'), computer('other')]
+  let isFull = false
+  one.restart({
+    async writeFile(path, content) {
+      if (isFull && path.endsWith('secret.bin')) throw new Error('No space left')
+      writeFileSync(path, content)
+    },
+  })
   one.bookmarks.set('a', 1)
   await signIn(one)
   await settle(one)
@@ -353,11 +360,25 @@ test('an account that has lost its key record gets all data again under a new ke
   account.keys = undefined
   account.devices.clear()
   await one.engine.request('sync:devices', undefined)
-  await signIn(one)
+  await one.engine.request('sync:signIn', { email: EMAIL, password: MAILBOX_PASSWORD })
+  isFull = true
+  const setUp = () => one.engine.request('sync:setupPassphrase', { passphrase: PASSPHRASE })
+  const { ok, status } = await setUp()
+  assert.deepEqual([ok, status.state], [false, 'needs-passphrase'])
+  isFull = false
+  assert.equal((await setUp()).ok, true)
   await settle(one)
   await signIn(other)
   await settle(other)
   assert.deepEqual(other.bookmarks, one.bookmarks)
+
+  isFull = true
+  assert.equal((await change(one, true)).ok, false)
+  isFull = false
+  await syncNow(one)
+  assert.equal((await one.engine.status()).reason, 'key-changed')
+  assert.equal((await one.engine.request('sync:unlock', { passphrase: NEW_PASSPHRASE })).ok, true)
+  await settle(one)
 })
 
 test('what a computer has lost of its files costs no data, here or elsewhere', async () => {
@@ -421,6 +442,20 @@ test('a sign-in waits for its own server while the environment names another one
     ({ url, headers }) => url.origin === OWN_SERVER && headers.get('authorization')?.endsWith(token!),
   )
   assert.ok(!isMisled)
+})
+
+test('a sign-in, or the end of it, is told only where it was made, and there at once', async () => {
+  const one = computer('one')
+  await signIn(one)
+  one.restart({ defaultServerUrl: OWN_SERVER })
+  const goTo = async (url: string) => (await one.engine.request('sync:setServerUrl', { url })).status
+  assert.notEqual((await goTo('https://sync.example')).state, 'signed-out')
+  await settle(one)
+
+  server.accounts.get(EMAIL)!.devices.clear()
+  await one.engine.request('sync:devices', undefined)
+  assert.equal((await goTo(OWN_SERVER)).reason, null)
+  assert.equal((await goTo('https://sync.example')).reason, 'expired')
 })
 
 test('a token goes to no other server than the one that has given it', async () => {

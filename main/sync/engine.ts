@@ -4,7 +4,7 @@ import type { Collection, SyncStatus, syncMessages } from '../../messages/sync.t
 import type { Secrets } from '../../platform/services/secrets.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import { messageOf } from '../util/errors.ts'
-import { localSignOutCleanup } from './account.ts'
+import { loadSignIn, localSignOutCleanup } from './account.ts'
 import { SyncClient } from './client.ts'
 import type { SyncContext, SyncProfile } from './context.ts'
 import { errorText } from './errorText.ts'
@@ -97,22 +97,13 @@ export function createSyncEngine(options: EngineOptions) {
       () => true,
       () => false,
     )
-    await loadSecret(state !== undefined)
+    await loadSignIn(sync)
+    // Without the state nobody knows which server the token is for.
+    if (!state && (sync.secret.token || sync.secret.syncKey)) await localSignOutCleanup(sync)
     // Also while nobody is signed in: who comes back to the account goes on with it.
     if (runtime.canEncrypt) await loadRemote()
     makeClient(sync)
     sync.installedCache = await profile.installedStoreIds()
-  }
-
-  async function loadSecret(hasState: boolean): Promise<void> {
-    const { files, runtime, state } = sync
-    // A sign-in at another server stays for whoever starts with that one again.
-    if (state.accountServer !== null && state.accountServer !== serverUrl(sync)) return
-    if (runtime.canEncrypt) sync.secret = (await files.loadSecret()) ?? sync.secret
-    // Without the state nobody knows which server the token is for.
-    if (!hasState && (sync.secret.token || sync.secret.syncKey)) await localSignOutCleanup(sync)
-    // Nobody has signed out: the keyring is locked, or the profile was copied from another computer.
-    if (!sync.secret.token && Object.keys(state.joined).length > 0) state.reason ??= 'expired'
   }
 
   async function loadRemote(): Promise<void> {

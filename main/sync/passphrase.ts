@@ -34,6 +34,9 @@ const statusOf = (error: unknown): number | undefined =>
 /** Remembers the client's key. Gives how it follows on the one before. */
 async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other'> {
   const { state, secret, client, files } = sync
+  const syncKey = client.syncKey!.toString('base64')
+  // First: with a key that is known but was not kept, the next try would not see that the data has to be merged anew.
+  if (secret.syncKey !== syncKey) await files.saveSecret({ ...secret, syncKey })
   const known = knownKeys(sync)
   const check = client.keyCheck
   const isNewer = known !== undefined && client.keyGen > known.keyGen
@@ -43,10 +46,9 @@ async function rememberKey(sync: SyncContext): Promise<'same' | 'newer' | 'other
   const keys = { ...account, check, keyGen: client.keyGen, retired }
   if (relation === 'newer') retire(keys, known!.check)
   state.knownKeys = [...state.knownKeys.filter(each => each !== known), keys].slice(-MAX_ACCOUNTS)
-  secret.syncKey = client.syncKey!.toString('base64')
+  secret.syncKey = syncKey
   state.keyGen = client.keyGen
   state.keyVersion = client.keyVersion
-  await files.saveSecret(secret)
   return relation
 }
 
@@ -85,8 +87,8 @@ export async function setupPassphrase(
     if (statusOf(error) !== 409) return answerFailure(sync, error)
     state.passphraseMode = 'unlock'
     await saveState(sync)
-    // It was this computer, when the answer to an earlier try was lost.
-    if (client.unconfirmedKey) return unlock(sync, argument)
+    // It was this computer, when the answer to an earlier try was lost or the key could not be kept.
+    if (client.unconfirmedKey || !client.isLocked) return unlock(sync, argument)
     return refusal('Sync was already set up from another device. Enter that passphrase.', 'keys-exist')
   }
   return afterKeysReady(sync)
@@ -133,7 +135,14 @@ async function openForChange(client: SyncClient, record: KeyRecord, current: str
 /** Remembers the key after a change of the passphrase, which may have brought a new one. */
 async function keepChange(sync: SyncContext): Promise<void> {
   const before = sync.secret.syncKey
-  await rememberKey(sync)
+  try {
+    await rememberKey(sync)
+  } catch (error) {
+    // The next run meets the new key as if another computer had made it, and the user enters its passphrase.
+    makeClient(sync)
+    void sync.requestRun()
+    throw error
+  }
   if (sync.secret.syncKey === before) return saveState(sync)
   // Other computers may have sent something under the old key meanwhile.
   await startFullResync(sync)

@@ -12,6 +12,10 @@ import { saveState } from './state.ts'
 export const serverUrl = ({ state, defaultServerUrl }: SyncContext): string =>
   state.serverUrl ?? defaultServerUrl
 
+/** The last sign-in was at another server than the one that is set now. */
+export const isElsewhere = (sync: SyncContext): boolean =>
+  sync.state.accountServer !== null && sync.state.accountServer !== serverUrl(sync)
+
 /** No server comes with the browser: somebody has to name one. */
 export const hasServer = (sync: SyncContext): boolean => !isUnsetAddress(new URL(serverUrl(sync)))
 

@@ -1,7 +1,7 @@
 import type { AnswerOf, DataOf } from '../../messages/define.ts'
 import { isRecord } from '../../messages/define.ts'
 import { COLLECTIONS, type SyncAnswer, type syncMessages } from '../../messages/sync.ts'
-import { type AccountResult, confirmAccount, refusal } from './account.ts'
+import { type AccountResult, confirmAccount, loadSignIn, refusal } from './account.ts'
 import { RULES } from './collections/index.ts'
 import { normPagebot } from './collections/pagebot.ts'
 import type { SyncContext } from './context.ts'
@@ -114,7 +114,10 @@ async function setServerUrl(sync: SyncContext, { url }: { url: string }): Promis
   }
   sync.state.serverUrl = origin === sync.defaultServerUrl ? null : origin
   await saveState(sync)
+  // The next start would take it up in any case, and until then the user would think that nothing is synced.
+  await loadSignIn(sync)
   makeClient(sync)
+  void sync.requestRun()
   return OK
 }
 

@@ -5,7 +5,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { SyncContext } from './context.ts'
 import { offers, remoteTabDevices } from './otherDevices.ts'
 import { pagebotSummary } from './pagebotSetup.ts'
-import { effectiveTypes, pagebotAllowed, phase, serverUrl, unavailableReason } from './phase.ts'
+import { effectiveTypes, isElsewhere, pagebotAllowed, phase, serverUrl, unavailableReason } from './phase.ts'
 
 export const MAX_DEVICE_NAME = 100
 
@@ -32,7 +32,7 @@ export async function status(sync: SyncContext): Promise<SyncStatus> {
   const needsUser = current === 'signed-out' || current === 'needs-passphrase'
   return {
     state: current,
-    reason: unavailableReason(sync) ?? (needsUser ? state.reason : null),
+    reason: unavailableReason(sync) ?? (needsUser && !isElsewhere(sync) ? state.reason : null),
     passphraseMode: current === 'needs-passphrase' ? (state.passphraseMode ?? 'unlock') : null,
     previousEmail: current === 'confirm-account' ? state.confirmAccount : null,
     syncing: runtime.syncing,
