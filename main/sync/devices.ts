@@ -47,14 +47,15 @@ export async function deleteServerData(
 const listed = (device: SyncDevice): SyncDevice => ({ ...device, name: cleanText(device.name, 100) })
 
 export async function listDevices(sync: SyncContext): Promise<Outcome<{ devices: SyncDevice[] }>> {
-  if (!sync.secret.token) return NOT_SIGNED_IN
-  try {
-    return { ok: true, devices: (await sync.client.devices()).map(listed) }
-  } catch (error) {
-    const answer = await answerFailure(sync, error)
-    sync.emitStatus()
-    return answer
-  }
+  const { token } = sync.secret
+  if (!token) return NOT_SIGNED_IN
+  const [result] = await Promise.allSettled([sync.client.devices()])
+  // It has not waited for its turn: the answer may be about a sign-in that has ended meanwhile.
+  if (sync.secret.token !== token) return listDevices(sync)
+  if (result.status === 'fulfilled') return { ok: true, devices: result.value.map(listed) }
+  const answer = await answerFailure(sync, result.reason)
+  sync.emitStatus()
+  return answer
 }
 
 export async function revokeDevice(sync: SyncContext, { id }: { id: number }): Promise<AccountResult> {

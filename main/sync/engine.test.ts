@@ -458,6 +458,27 @@ test('a sign-in, or the end of it, is told only where it was made, and there at 
   assert.equal((await goTo('https://sync.example')).reason, 'expired')
 })
 
+test('a late answer about an earlier sign-in leaves the next one alone', async () => {
+  const one = computer('one')
+  await signIn(one)
+  await settle(one)
+  let release = () => {}
+  const released = new Promise<void>(resolve => {
+    release = resolve
+  })
+  server.intervene = async (_, answer) => {
+    server.intervene = undefined
+    await released
+    return answer()
+  }
+  const listed = one.engine.request('sync:devices', undefined)
+  await one.engine.request('sync:signOut', undefined)
+  await signIn(one)
+  release()
+  assert.equal((await listed).ok, true)
+  await settle(one)
+})
+
 test('a token goes to no other server than the one that has given it', async () => {
   const one = computer('one')
   await one.engine.request('sync:setServerUrl', { url: `${OWN_SERVER}:443/` })
