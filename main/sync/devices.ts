@@ -47,11 +47,11 @@ export async function deleteServerData(
 const listed = (device: SyncDevice): SyncDevice => ({ ...device, name: cleanText(device.name, 100) })
 
 export async function listDevices(sync: SyncContext): Promise<Outcome<{ devices: SyncDevice[] }>> {
-  const { token } = sync.secret
+  const { token } = sync.client
   if (!token) return NOT_SIGNED_IN
   const [result] = await Promise.allSettled([sync.client.devices()])
   // It has not waited for its turn: the answer may be about a sign-in that has ended meanwhile.
-  if (sync.secret.token !== token) return listDevices(sync)
+  if (sync.client.token !== token) return listDevices(sync)
   if (result.status === 'fulfilled') return { ok: true, devices: result.value.map(listed) }
   const answer = await answerFailure(sync, result.reason)
   sync.emitStatus()
