@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { DEFAULT_SYNC_SERVER } from '../../messages/sync.ts'
 import '../../test/support/quickScrypt.ts'
 import { createSimulatedClock, type SimulatedClock } from '../../test/support/simulatedClock.ts'
@@ -456,6 +457,23 @@ test('a sign-in, or the end of it, is told only where it was made, and there at 
   await one.engine.request('sync:devices', undefined)
   assert.equal((await goTo(OWN_SERVER)).reason, null)
   assert.equal((await goTo('https://sync.example')).reason, 'expired')
+})
+
+test('of two changes at once, the later one holds after a restart', async () => {
+  const one = computer('one')
+  let delay = 50
+  one.restart({
+    async writeFile(path, content) {
+      const wait = delay
+      delay = 0
+      await sleep(wait)
+      writeFileSync(path, content)
+    },
+  })
+  const pause = (paused: boolean) => one.engine.request('sync:pause', { paused })
+  await Promise.all([pause(true), pause(false)])
+  one.restart()
+  assert.equal((await one.engine.status()).paused, false)
 })
 
 test('a late answer about an earlier sign-in leaves the next one alone', async () => {

@@ -5,6 +5,7 @@ import type { Collection } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { Secrets } from '../../platform/services/secrets.ts'
 import { asRecord, asText } from '../util/json.ts'
+import { oneByOne } from '../util/oneByOne.ts'
 import type { OldRows, SyncFiles } from './context.ts'
 import type { RemoteData } from './records.ts'
 import { shadowFromFile, shadowToFile } from './shadowFile.ts'
@@ -46,15 +47,20 @@ export function openSyncFiles(
   const pathOf = (name: string) => join(folder, name)
   const shadowFile = (collection: Collection) => `shadow-${collection}.bin`
   const legacyShadowFile = (collection: Collection) => `shadow-${collection}.json`
-  const remove = (name: string) => rm(pathOf(name), { force: true })
+  /** Some requests go on beside others: of two versions of a file, the later one has to stay. */
+  const inOrder = oneByOne()
+  const remove = (name: string) => inOrder(() => rm(pathOf(name), { force: true }))
 
-  async function write(name: string, content: string | Buffer): Promise<void> {
-    await mkdir(folder, { recursive: true })
-    await writeFile(pathOf(name), content)
+  const write = (name: string, content: string | Buffer | (() => Promise<string>)) =>
+    inOrder(async () => {
+      await mkdir(folder, { recursive: true })
+      await writeFile(pathOf(name), typeof content === 'function' ? await content() : content)
+    })
+
+  function writeSecret(name: string, value: unknown): Promise<void> {
+    const text = JSON.stringify(value)
+    return write(name, () => secrets.encrypt(text))
   }
-
-  const writeSecret = async (name: string, value: unknown) =>
-    write(name, await secrets.encrypt(JSON.stringify(value)))
 
   /** Nothing for a file that is missing or damaged, or was written by another user of the computer. */
   async function read<Value>(

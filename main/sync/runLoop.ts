@@ -1,6 +1,7 @@
 import { cleanText } from '../../ext/cleanText.ts'
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
 import { messageOf } from '../util/errors.ts'
+import { oneByOne } from '../util/oneByOne.ts'
 import type { SyncContext } from './context.ts'
 import { abortError, isAbort, KeyChangedError, retrySeconds, SyncError, UnreachableError } from './errors.ts'
 import {
@@ -54,18 +55,11 @@ function failureText(error: unknown): string {
  */
 export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection) {
   const { clock, runtime } = sync
-  /** Ends with all that was queued. */
-  let chain: Promise<unknown> = Promise.resolve()
+  const exclusive = oneByOne()
   let isLooping = false
   let waiters: (() => void)[] = []
   let dropRetry: (() => void) | undefined
   const notices = new Set<number>()
-
-  function exclusive<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = chain.then(work)
-    chain = result.catch(() => {})
-    return result
-  }
 
   function cancelRetry(): void {
     dropRetry?.()
