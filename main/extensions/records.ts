@@ -1,5 +1,6 @@
 import type { ExtensionList } from '../../messages/extensions.ts'
 import { neighbours } from '../neighbours.ts'
+import { oneAtATime } from '../util/overlap.ts'
 import { userDataPath } from '../util/program.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
 import { type ExtensionRecord, openStateFile, type State } from './state.ts'
@@ -40,11 +41,5 @@ export function changed(): void {
   }, NOTICE_DELAY)
 }
 
-let queue: Promise<unknown> = Promise.resolve()
-
 /** One operation at a time. One that runs here must never wait for another. */
-export function exclusive<Result>(operation: () => Promise<Result>): Promise<Result> {
-  const result = queue.then(operation)
-  queue = result.catch(() => {})
-  return result
-}
+export const exclusive = oneAtATime()

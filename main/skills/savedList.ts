@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { isRecord } from '../../messages/define.ts'
 import { swallow } from '../../platform/debug.ts'
+import { oneAtATime } from '../util/overlap.ts'
 import { openStore } from '../util/store.ts'
 
 /** Records that the user has made. Each change is on the disk before it ends. */
@@ -35,14 +36,8 @@ export function openList<Item extends { id: string }>(
     // They hold what the user typed, and text of pages behind a sign-in.
     mode: 0o600,
   })
-  let last: Promise<unknown> = Promise.resolve()
-
-  /** One at a time, so that taking a change back takes no other with it. */
-  function inTurn(work: () => Promise<void>): Promise<void> {
-    const turn = last.then(work)
-    last = turn.catch(swallow)
-    return turn
-  }
+  /** So that taking a change back takes no other with it. */
+  const inTurn = oneAtATime()
 
   return {
     all: () => store.value,

@@ -5,7 +5,7 @@ import type { Collection } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { Secrets } from '../../platform/services/secrets.ts'
 import { asRecord, asText } from '../util/json.ts'
-import { oneByOne } from '../util/oneByOne.ts'
+import { oneAtATime } from '../util/overlap.ts'
 import type { OldRows, SyncFiles } from './context.ts'
 import type { RemoteData } from './records.ts'
 import { shadowFromFile, shadowToFile } from './shadowFile.ts'
@@ -48,7 +48,7 @@ export function openSyncFiles(
   const shadowFile = (collection: Collection) => `shadow-${collection}.bin`
   const legacyShadowFile = (collection: Collection) => `shadow-${collection}.json`
   /** Some requests go on beside others: of two versions of a file, the later one has to stay. */
-  const inOrder = oneByOne()
+  const inOrder = oneAtATime()
   const remove = (name: string) => inOrder(() => rm(pathOf(name), { force: true }))
 
   const write = (name: string, content: string | Buffer | (() => Promise<string>)) =>

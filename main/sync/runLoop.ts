@@ -1,7 +1,7 @@
 import { cleanText } from '../../ext/cleanText.ts'
 import { COLLECTIONS, type Collection } from '../../messages/sync.ts'
 import { messageOf } from '../util/errors.ts'
-import { oneByOne } from '../util/oneByOne.ts'
+import { oneAtATime } from '../util/overlap.ts'
 import type { SyncContext } from './context.ts'
 import { abortError, isAbort, KeyChangedError, retrySeconds, SyncError, UnreachableError } from './errors.ts'
 import {
@@ -55,7 +55,7 @@ function failureText(error: unknown): string {
  */
 export function createRunLoop(sync: SyncContext, syncCollection: SyncCollection) {
   const { clock, runtime } = sync
-  const exclusive = oneByOne()
+  const exclusive = oneAtATime()
   let isLooping = false
   let waiters: (() => void)[] = []
   let dropRetry: (() => void) | undefined
