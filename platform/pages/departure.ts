@@ -1,5 +1,6 @@
 import { swallow } from '../debug.ts'
 import type { PageRequest, Verdict } from '../requests.ts'
+import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
@@ -16,24 +17,20 @@ export class Departure {
   readonly #page: PageView
   readonly #live: LivePage
   readonly #questions: Questions
+  readonly #dialogs: Dialogs
   #hasUnsavedWork = false
   #isReload = false
-  /** An alert or the like is open, on which the page stands still. */
-  #hasDialog = false
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
 
-  constructor(page: PageView, live: LivePage, questions: Questions) {
+  constructor(page: PageView, live: LivePage, questions: Questions, dialogs: Dialogs) {
     this.#page = page
     this.#live = live
     this.#questions = questions
+    this.#dialogs = dialogs
     const { frames, guest } = live
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
-      else this.#hasDialog = true
-    })
-    guest.session.on('Page.javascriptDialogClosed', () => {
-      this.#hasDialog = false
     })
     guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === guest.targetId) this.#isReload = navigationType.startsWith('reload')
@@ -50,6 +47,7 @@ export class Departure {
 
   /** For a request for the top frame's next document. */
   judge({ method }: PageRequest): Promise<Verdict | undefined> | undefined {
+    this.#dialogs.onNextRequested()
     const losesWork = this.#hasUnsavedWork
     const sendsAgain = this.#isReload && method === 'POST'
     // A redirect is the same load.
@@ -60,10 +58,8 @@ export class Departure {
 
   /** Before a load of the program's; `offset` for one within the history. */
   async isAllowed(offset = 0): Promise<boolean> {
-    const { frames, guest } = this.#live
-    // The next page would wait for the answer, and the user has left the question behind.
-    if (this.#hasDialog)
-      await guest.session.send('Page.handleJavaScriptDialog', { accept: false }).catch(swallow)
+    const { frames } = this.#live
+    await this.#dialogs.leave()
     const document = this.#withWorker
     if (!document || document !== frames.main) return true
     const losesWork = await frames

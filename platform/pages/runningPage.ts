@@ -5,6 +5,7 @@ import { endLoggingScripts, holdBackConsole } from './consoleFlood.ts'
 import type { PageContext } from './context.ts'
 import { Departure } from './departure.ts'
 import { DevTools } from './devTools.ts'
+import { Dialogs } from './dialogs.ts'
 import { answerElement } from './elementQuestions.ts'
 import { PageFind } from './find.ts'
 import { followFrames } from './frameSteps.ts'
@@ -46,24 +47,14 @@ export function runPage(
     },
     isPrivate: page.isPrivate,
   })
-  const departure = new Departure(page, live, questions)
+  const dialogs = new Dialogs(page, live, () => navigation.tellAtOnce('dialog-closed'))
+  const departure = new Departure(page, live, questions, dialogs)
   const permissions = new PagePermissions(context, page, live)
 
   // Not in the order of the other events, behind which the new document's first question would come too early.
   const onDocumentGone = () => {
     if (!navigation.isHushed) navigation.tellAtOnce('document-gone')
   }
-
-  /** A program that drives the page can answer its dialog before the element has told of it. */
-  let dialog: 'open' | 'answered' | undefined
-  guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
-    dialog = type === 'beforeunload' ? undefined : 'open'
-  })
-  guest.session.on('Page.javascriptDialogClosed', () => {
-    if (dialog !== 'open') return
-    dialog = 'answered'
-    navigation.tellAtOnce('dialog-closed')
-  })
 
   function onElementEvent(event: GuestEvent): void {
     switch (event.type) {
@@ -97,7 +88,7 @@ export function runPage(
       case 'question':
         if (event.kind === 'permission')
           permissions.answer(event.question, event.permission, event.url).catch(swallow)
-        else if (event.kind === 'dialog' && dialog === 'answered')
+        else if (event.kind === 'dialog' && dialogs.isNextOver())
           callWindow(guest.window, 'answerDialog', event.question, false, undefined).catch(swallow)
         else answerElement(context, page, live, event.question, event).catch(swallow)
         break

@@ -22,6 +22,8 @@ const pages = {
   mail: '<a id="mail" href="mailto:ann@example.com">Write</a>',
   asks: `${FIELD}<button id="leave" onclick="location = 'home'">Leave</button>`,
   greets: `<script>document.title = confirm('Welcome?')</script>`,
+  insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
+  nags: `<script>onload = () => setTimeout(() => { for (;;) alert('Stay!') })</script>`,
 }
 
 /** Stands in for the desktop: one program for mail, and a note of what it was opened with. */
@@ -234,6 +236,22 @@ test('a page can be loaded anew and left while it asks something', async () => {
     await browser.until(`!${dialog}`)
   }
   await showsTabs(browser, 'home', '[linked]')
+})
+
+test('a page that asks without end can be left', async () => {
+  const otherSite = site.address.replace('127.0.0.1', 'localhost')
+  await open('first')
+  for (const [page, next] of [
+    ['insists', `${site.address}/linked`],
+    ['nags', `${site.address}/first`],
+    ['insists', `${otherSite}/linked`],
+  ] as const) {
+    await typeAddress(browser, `${site.address}/${page}`)
+    await browser.until(`${dialog}?.contains(document.activeElement)`)
+    await typeAddress(browser, next)
+    await showsTabs(browser, 'home', `[${next.split('/').at(-1)}]`)
+    await browser.until(`!${dialog}`)
+  }
 })
 
 test('a window that takes the task of another stays in front', async () => {
