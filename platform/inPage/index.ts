@@ -65,6 +65,8 @@ window.navigation?.addEventListener('navigate', event => {
   send({ type: 'otherApplication', url })
 })
 if (isTopFrame) askBeforeLeaving()
+addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
+addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))
 
 const listeners = new Map<string, Set<(data: unknown) => void>>()
 receive('message', ({ name, data }) => {

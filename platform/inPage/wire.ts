@@ -21,6 +21,8 @@ export type FromFrame =
   | { type: 'hasWorker' }
   /** It has unsaved work, and has stopped a load of its own for the question. */
   | { type: 'mayLeave' }
+  /** The engine's print dialog is about to open, or has closed. */
+  | { type: 'print'; isOpen: boolean }
   /** A link that belongs to another program. */
   | { type: 'otherApplication'; url: string }
   | { type: 'pageWorld'; message: FromWorld; hasGesture: boolean }

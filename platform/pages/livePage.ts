@@ -12,7 +12,7 @@ import { Frames } from './frames.ts'
 import { type Guest, makeGuests } from './guest.ts'
 import { clearPartition } from './partitionData.ts'
 import type { GuestTargets } from './targets.ts'
-import { unload } from './unload.ts'
+import { notePrinting, unload } from './unload.ts'
 import { keepScriptWorlds, type ScriptWorlds } from './worlds.ts'
 
 /** A guest with the layer's scripts in its frames. */
@@ -104,6 +104,7 @@ export function keepLivePages(
     })
     for (const [name, message] of standing ?? []) frames.tellAll(name, message, true)
     live.set(guest, frames)
+    notePrinting(frames)
     session.onEnd(() => live.delete(guest))
     // The first, empty page has the keyboard for as long as the real one waits for its server.
     const isSet = frames

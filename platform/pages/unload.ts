@@ -1,6 +1,7 @@
 import { swallow } from '../debug.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import { lossOfPage, type Session } from '../protocol/session.ts'
+import type { FrameDocument, Frames } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 
 const LIMIT = 1500
@@ -20,8 +21,29 @@ export async function interruptIfHung(session: Session): Promise<void> {
   }
 }
 
+const printed = new WeakSet<FrameDocument>()
+
+export function notePrinting(frames: Frames): void {
+  frames.on('message', (message, document) => {
+    if (message.type !== 'print') return
+    if (message.isOpen) printed.add(document)
+    else printed.delete(document)
+  })
+}
+
+/** The engine's print dialog covers the window, and goes only with its page, which stands still meanwhile. */
+async function whenPrinting({ frames }: LivePage): Promise<void> {
+  if (frames.all().some(document => printed.has(document))) return
+  await new Promise<void>(resolve => {
+    frames.on('message', message => message.type === 'print' && resolve())
+  })
+}
+
 /** Lets a page say its last words, which the removal of its element would cut off. */
-export async function unload({ guest, frames }: LivePage): Promise<void> {
+export const unload = (page: LivePage): Promise<void> =>
+  Promise.race([sayLastWords(page), whenPrinting(page)])
+
+async function sayLastWords({ guest, frames }: LivePage): Promise<void> {
   const { main } = frames
   if (!main) return
   await Promise.all(frames.sessions().map(interruptIfHung))

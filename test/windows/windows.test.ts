@@ -243,8 +243,7 @@ test('a page that asks without end can be left', async () => {
   await open('first')
   for (const [page, next] of [
     ['insists', `${site.address}/linked`],
-    ['nags', `${site.address}/first`],
-    ['insists', `${otherSite}/linked`],
+    ['nags', `${otherSite}/first`],
   ] as const) {
     await typeAddress(browser, `${site.address}/${page}`)
     await browser.until(`${dialog}?.contains(document.activeElement)`)

@@ -1,0 +1,24 @@
+import { EventEmitter } from 'node:events'
+import { test } from 'node:test'
+import type { FromFrame } from '../inPage/wire.ts'
+import { Session } from '../protocol/session.ts'
+import type { FrameDocument, Frames } from './frames.ts'
+import type { LivePage } from './livePage.ts'
+import { notePrinting, unload } from './unload.ts'
+
+test('a page that prints is not waited for, as it stands still until its dialog has gone', async () => {
+  const neverAnswers = new Session()
+  const main = {} as FrameDocument
+  const frames = Object.assign(new EventEmitter(), {
+    main,
+    all: () => [main],
+    sessions: () => [neverAnswers],
+  }) as unknown as Frames & EventEmitter
+  const page = { guest: { session: neverAnswers }, frames } as LivePage
+  notePrinting(frames)
+
+  const unloading = unload(page)
+  frames.emit('message', { type: 'print', isOpen: true } satisfies FromFrame, main)
+  await unloading
+  await unload(page)
+})
