@@ -1,6 +1,7 @@
 import { hideMissingFeatures, hideWindowControls } from './missingFeatures.ts'
 import { mendPermissions } from './permissions.ts'
 import { imitatePointerLock } from './pointerLock.ts'
+import { printWhenShown } from './printing.ts'
 
 /**
  * Runs in every frame of every tab's page before the page's own scripts, in their world: the place for changing what
@@ -11,3 +12,4 @@ hideMissingFeatures()
 hideWindowControls()
 mendPermissions()
 imitatePointerLock()
+printWhenShown()
