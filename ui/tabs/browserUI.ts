@@ -51,7 +51,7 @@ export const browserUI = {
       tabBar.getTab(tabId)?.scrollIntoView()
       return
     }
-    browserUI.switchToTab(tabId, { focusWebview: !enterEditMode })
+    browserUI.switchToTab(tabId, { focusWebview: !enterEditMode, editsEmptyTab: false })
     if (enterEditMode) tabEditor.show(tabId)
   },
 
@@ -117,13 +117,17 @@ export const browserUI = {
     windowTitle.update()
   },
 
-  switchToTab(id: string, { focusWebview = true } = {}): void {
+  switchToTab(id: string, { focusWebview = true, editsEmptyTab = true } = {}): void {
     tabs.setSelected(id)
     tabBar.setActiveTab(id)
-    webviews.setSelected(id, { focus: focusWebview })
-    // Closing the editor gives the keyboard to the page, which would take the first letters typed for a new tab.
-    if (focusWebview) tabEditor.hide()
-    showsNewTabPage(!tabs.get(id)?.url)
+    const isEmpty = !tabs.get(id)?.url
+    const isCovered = webviews.placeholderRequests.length > 0
+    const opensEditor = editsEmptyTab && isEmpty && !isCovered && !webviews.isKeyboardKept()
+    webviews.setSelected(id, { focus: focusWebview && !opensEditor })
+    // Closing the editor gives the keyboard to the page, which would take the first letters typed for an empty tab.
+    if (focusWebview && !opensEditor) tabEditor.hide()
+    showsNewTabPage(isEmpty)
+    if (opensEditor) tabEditor.show(id)
   },
 
   moveTabLeft(id = tabs.getSelected()): void {
