@@ -37,6 +37,10 @@ function fillHistory(): void {
     database.save(place(`${site.address}/apple`, 'apple', 30))
     database.save(place(`${site.address}/pear`, 'pear', 50, true))
     database.save({ ...place('https://fruit.test/list/all', 'all', 55), visitCount: 9, extractedText: '' })
+    for (const [index, title] of ['new', 'old', 'rare'].entries()) {
+      const known = place(`https://fruit.test/list/${title}`, title, 56 + index)
+      database.save({ ...known, visitCount: 8, extractedText: '' })
+    }
     database.save({ ...place('https://fruit.test/list', 'list', 60), extractedText: '' })
     database.save(place('https://www.example.com/watch?v=1', 'video', 70))
     database.save(place(`${site.address}/plum`, 'plum', 100))
@@ -85,9 +89,9 @@ beforeEach(async () => {
 
 test('the history is listed by age, and what is removed there is forgotten', async () => {
   browser.type('!history ')
-  await shows('apple', 'pear', 'all', 'list', 'video', 'plum')
+  await shows('apple', 'pear', 'all', 'new', 'old', 'rare', 'list', 'video', 'plum')
   await browser.click('#searchbar .searchbar-item:last-of-type .action-button')
-  await shows('apple', 'pear', 'all', 'list', 'video')
+  await shows('apple', 'pear', 'all', 'new', 'old', 'rare', 'list', 'video')
   browser.press('ctrl+a')
   browser.type('plum')
   await shows('plum one', 'plum two')

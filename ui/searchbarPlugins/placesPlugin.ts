@@ -70,7 +70,9 @@ function drawPlaces(
 ): void {
   let completes = !flags.isDeletion && isStillTyped(input, text)
   const meant = found.find(place => isWhole(text, place))
-  for (const [index, place] of found.entries()) {
+  const rows = found.slice(0, MAX_ROWS)
+  if (meant && !rows.includes(meant)) rows.splice(-1, 1, meant)
+  for (const [index, place] of rows.entries()) {
     const completed =
       completes && (!meant || place === meant) ? complete(input, place, index === 0) : undefined
     if (completed) completes = false
@@ -98,7 +100,7 @@ export const placesPlugin = {
         const found = await places.searchPlaces(text)
         return () => {
           shownText = text
-          drawPlaces(found.slice(0, MAX_ROWS), text, input, flags)
+          drawPlaces(found, text, input, flags)
         }
       },
     })
