@@ -45,11 +45,16 @@ const PAGE_EVENTS = [
 const shownBy = (url: string): string | undefined =>
   isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : documentOfViewer(url)?.href
 
-/** A page of ours and the address that it stands for are left together, and an error is nothing to go back to. */
+/**
+ * A page of ours and the address that it stands for are left together, and neither an error nor what a page has added
+ * to hold the user is anything to go back to.
+ */
 function offsetBack({ activeIndex, entries }: NavigationHistory): number {
   const addressAt = (index: number) => entries[index]?.url ?? ''
   const isPassed = (index: number) =>
-    isErrorPage(addressAt(index)) || shownBy(addressAt(index + 1)) !== undefined
+    isErrorPage(addressAt(index)) ||
+    shownBy(addressAt(index + 1)) !== undefined ||
+    entries[index]?.isPassed === true
   let target = activeIndex - 1
   while (target >= 0 && isPassed(target)) target--
   return target < 0 ? 0 : target - activeIndex

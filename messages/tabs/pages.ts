@@ -14,7 +14,8 @@ export interface ViewBounds {
 
 export interface NavigationHistory {
   activeIndex: number
-  entries: { url: string; title: string }[]
+  /** Back and Forward go past some, which a page has added by itself. */
+  entries: { url: string; title: string; isPassed?: true }[]
 }
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'

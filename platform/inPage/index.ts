@@ -50,7 +50,10 @@ receive('connected', () => {
 addEventListener(
   'pointerdown',
   event => {
-    if (event.isTrusted) send({ type: 'press', isTouch: event.pointerType === 'touch' })
+    if (!event.isTrusted) return
+    send({ type: 'press', isTouch: event.pointerType === 'touch' })
+    // The buttons at a mouse's side go through the history.
+    if (event.button < 3) send({ type: 'userActs' })
   },
   { capture: true, passive: true },
 )
@@ -59,6 +62,7 @@ addEventListener(
 const LOADS_HERE =
   /^(https?|about|blob|data|javascript|view-source|chrome|chrome-error|chrome-extension|file):/i
 window.navigation?.addEventListener('navigate', event => {
+  if (event.navigationType === 'push') send({ type: 'addsEntry' })
   const { url } = event.destination
   if (LOADS_HERE.test(url) || !event.cancelable) return
   event.preventDefault()

@@ -8,6 +8,12 @@ import type { BoundKey } from './wire.ts'
 const MODIFIERS = new Set(['Control', 'Shift', 'Alt', 'Meta'])
 const MOUSE_KEYS: Record<number, string> = { 3: 'BrowserBack', 4: 'BrowserForward' }
 
+/** Neither a part of another press nor a way out of the page or through its history. */
+function isForPage({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  if (MODIFIERS.has(key) || /^(?:Escape|BrowserBack|BrowserForward)$/.test(key)) return false
+  return !((altKey || ctrlKey || metaKey) && /^Arrow(?:Left|Right)$/.test(key))
+}
+
 /** Reports each key, and keeps from the engine and the page's fields what the browser has bound. */
 export function watchKeys(atStart: readonly BoundKey[]): void {
   let boundKeys = atStart
@@ -40,6 +46,7 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
       if (typedAhead.takes(event)) return
     }
     const bound = boundTo(event)
+    if (!bound && isForPage(event)) send({ type: 'userActs' })
     if (bound && beginsCharacterEntry(event)) endCharacterEntry(event)
     if (bound?.yields) afterPage(event, () => !event.defaultPrevented && report(event, bound))
     else report(event, bound)

@@ -12,6 +12,10 @@ export type FromFrame =
   | { type: 'typedAhead'; text: string }
   | { type: 'focus'; hasFocus: boolean }
   | { type: 'press'; isTouch: boolean }
+  /** A click or a key that is the page's own; the program's input for the page counts too. */
+  | { type: 'userActs' }
+  /** The page goes to another address, or makes one up, and keeps the present one in the history. */
+  | { type: 'addsEntry' }
   | { type: 'heldKey'; held: HeldKey }
   | { type: 'title'; title: string }
   | { type: 'icons'; icons: string[] }

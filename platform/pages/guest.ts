@@ -13,6 +13,7 @@ import {
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { PassedEntries } from './passedEntries.ts'
 import type { GuestTargets } from './targets.ts'
 
 const FIRST_PAGE = /^(:?|about:blank#[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/
@@ -51,6 +52,7 @@ export interface Guest {
   readonly session: Session
   /** Also the id of its top frame; the same as long as the guest lives. */
   readonly targetId: string
+  readonly passedEntries: PassedEntries
   /** Takes what happens to the element. */
   onEvent: (event: GuestEvent) => void
   /** Has no effect once the guest is gone. */
@@ -100,6 +102,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       partition,
       session,
       targetId,
+      passedEntries: new PassedEntries(),
       onEvent: () => {},
       async command(name, ...args) {
         if (!session.isOpen) return

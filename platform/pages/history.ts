@@ -12,6 +12,8 @@ import { type Guest, isFirstPage } from './guest.ts'
 export interface HistoryEntry {
   url: string
   title: string
+  /** Back and Forward go past it. */
+  isPassed?: true
 }
 
 export interface NavigationHistory {
@@ -43,15 +45,30 @@ async function whenActive<Result>(ask: () => Promise<Result>): Promise<Result> {
   }
 }
 
-const readEntries = ({ session }: Guest) => whenActive(() => session.send('Page.getNavigationHistory'))
+async function readEntries({ session, passedEntries }: Guest) {
+  const history = await whenActive(() => session.send('Page.getNavigationHistory'))
+  passedEntries.look(history.currentIndex, history.entries)
+  return history
+}
 
 export async function readHistory(guest: Guest): Promise<NavigationHistory> {
   const { currentIndex, entries } = await readEntries(guest)
   const visited = entries.filter(({ url }) => !isFirstPage(url))
   return {
     activeIndex: currentIndex - (entries.length - visited.length),
-    entries: visited.map(entry => ({ url: entryAddress(entry), title: fromEngineAddress(entry.title) })),
+    entries: visited.map(entry => ({
+      url: entryAddress(entry),
+      title: fromEngineAddress(entry.title),
+      ...(guest.passedEntries.has(entry.id) && { isPassed: true }),
+    })),
   }
+}
+
+/** How far the next entry is that the user may want; 0 when there is none. */
+export function offsetTowards(direction: -1 | 1, { activeIndex, entries }: NavigationHistory): number {
+  let index = activeIndex + direction
+  while (entries[index]?.isPassed) index += direction
+  return entries[index] ? index - activeIndex : 0
 }
 
 /**
@@ -76,5 +93,6 @@ export async function goToEntry(guest: Guest, internalPages: InternalPages, offs
   const entry = entries[currentIndex + offset]
   if (!entry || offset === 0 || isFirstPage(entry.url)) return
   internalPages.allow(targetId, entry.url)
+  guest.passedEntries.onUserGoes(entry.id)
   await whenActive(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
 }

@@ -88,6 +88,12 @@ export class FrameMessages {
         if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
         tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown' })
         break
+      case 'userActs':
+        this.#live.guest.passedEntries.onUserActs()
+        break
+      case 'addsEntry':
+        this.#live.guest.passedEntries.onPageAdds()
+        break
       case 'title':
         tell(
           'page-title-updated',

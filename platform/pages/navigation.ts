@@ -158,6 +158,7 @@ export class Navigation {
     if (!isMainFrame) return
     const { guest } = this.#live
     const { session } = guest
+    guest.passedEntries.onDocument(url)
     this.#hasFailed = isError
     // The engine's own error page must not flash up before the browser's.
     if (isError && !this.#outsideLoad) session.tell('Page.setDocumentContent', { frameId, html: '' })
@@ -190,6 +191,7 @@ export class Navigation {
     this.tell('did-start-navigation', url, true, isMainFrame)
     this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
+    this.#live.guest.passedEntries.onAddress(url)
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {
       readHistory(this.#live.guest).then(this.#onHistory, swallow)

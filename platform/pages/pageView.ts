@@ -16,7 +16,7 @@ import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
-import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
+import { goToEntry, type NavigationHistory, navigate, offsetTowards, readHistory } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
@@ -331,12 +331,12 @@ export class PageView extends EventEmitter<PageEvents> {
     return entries[activeIndex + offset] !== undefined
   }
 
-  canGoBack(): Promise<boolean> {
-    return this.canGoToOffset(-1)
+  async canGoBack(): Promise<boolean> {
+    return offsetTowards(-1, await this.getNavigationHistory()) !== 0
   }
 
-  canGoForward(): Promise<boolean> {
-    return this.canGoToOffset(1)
+  async canGoForward(): Promise<boolean> {
+    return offsetTowards(1, await this.getNavigationHistory()) !== 0
   }
 
   /** Nothing happens when there is no such entry. */
@@ -347,11 +347,16 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   goBack(): Promise<void> {
-    return this.goToOffset(-1)
+    return this.#goTowards(-1)
   }
 
   goForward(): Promise<void> {
-    return this.goToOffset(1)
+    return this.#goTowards(1)
+  }
+
+  async #goTowards(direction: -1 | 1): Promise<void> {
+    const offset = offsetTowards(direction, await this.getNavigationHistory())
+    if (offset !== 0) await this.goToOffset(offset)
   }
 
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */

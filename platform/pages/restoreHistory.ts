@@ -67,6 +67,14 @@ export async function restoreHistory(
     await isParsed
   }
 
+  async function passAgain(): Promise<void> {
+    const restored = (await session.send('Page.getNavigationHistory')).entries
+    entries.forEach(({ isPassed }, index) => {
+      const entry = restored[index]
+      if (isPassed && entry) guest.passedEntries.add(entry.id)
+    })
+  }
+
   try {
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
     // The last entry needs no stand-in when it is the one to load.
@@ -75,6 +83,7 @@ export async function restoreHistory(
       // Only the empty page that every guest starts on goes.
       if (index === 0) await session.send('Page.resetNavigationHistory')
     }
+    if (entries.some(({ isPassed }) => isPassed)) await passAgain()
   } finally {
     stopAnswering()
     await session.send('Fetch.disable').catch(swallow)

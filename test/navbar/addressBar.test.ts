@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
-import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openTab, typeAddress } from '../support/tabs.ts'
 
@@ -104,6 +104,36 @@ test('the try over HTTPS is nothing to go back to in a new tab', async () => {
   )
 })
 
+test('Back passes what a page has added by itself, and nothing that the user has clicked for', async () => {
+  const shows = (path: string) =>
+    browser.until(`document.getElementById('omnibox-path').textContent === ${JSON.stringify(path)}`)
+  const address = `http://localhost:${port}`
+  await open(`${address}/before`)
+  await titleIs('/before')
+  await open(`${address}/holding`)
+  await titleIs('/holding')
+  const holding = await browser.findPage('/holding')
+  await holding.evaluate(`onpopstate = () => history.pushState(0, '', '?again')
+    for (let i = 0; i < 5; i++) history.pushState(0, '', '?' + i)`)
+  await shows('/holding?4')
+  browser.press('alt+Left')
+  await titleIs('/before')
+  await browser.click('#forward-button:enabled')
+  await titleIs('/holding?4')
+  await (await browser.findPage('/holding?4')).evaluate(`setTimeout(() => { location.href = '/clicked' })`)
+  await titleIs('/clicked')
+  const clicked = await browser.findPage('/clicked')
+  await clicked.evaluate(`onclick = () => history.pushState(0, '', location.search + '?+')`)
+  await clicked.click('input')
+  await shows('/clicked?+')
+  await clicked.click('input')
+  await shows('/clicked?+?+')
+  for (const path of ['/clicked?+', '/clicked', '/before']) {
+    xdotool('click', 8)
+    await shows(path)
+  }
+})
+
 test('the bar opens with its address selected, and Escape gives the keyboard back to the page', async () => {
   const address = `http://localhost:${port}/page`
   await open(address)
@@ -130,6 +160,21 @@ test('Escape stops the first page of a tab and leaves its address in the bar', a
     document.querySelector('.tab-item.active .progress-bar[loading]:not([loading=false])')`)
   browser.press('Escape')
   await browser.until(`document.activeElement === ${field} && ${selectedText} === '${address}'`)
+  browser.press('ctrl+w')
+  await titleIs('typed into the page')
+})
+
+test('an empty tab that the user comes back to has the keyboard in its address field', async () => {
+  browser.press('ctrl+t')
+  await browser.until(`document.activeElement === ${field}`)
+  browser.type('left')
+  await browser.until(`${field}.value === 'left'`)
+  browser.press('ctrl+1')
+  await browser.until(`document.querySelector('.tab-item:first-child.active') && !document.hasFocus()`)
+  browser.press('ctrl+9')
+  await browser.until(`document.querySelector('.tab-item:last-child.active')`)
+  browser.type('further')
+  await browser.until(`document.activeElement === ${field} && ${field}.value === 'further'`)
   browser.press('ctrl+w')
   await titleIs('typed into the page')
 })

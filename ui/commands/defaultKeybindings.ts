@@ -6,6 +6,7 @@ import { copyLink } from '../util/clipboard.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { keybindings, type NamedAction } from '../windows/keybindings.ts'
@@ -155,6 +156,11 @@ function bindDigits(): void {
 
 /** The keys of these names, and the buttons at a mouse's side, which pages report as those keys. */
 function bindBackAndForward(): void {
+  // On a Mac they move the cursor by a word.
+  if (platformType !== 'mac') {
+    keybindings.defineShortcut({ keys: 'alt+left' }, menuRenderer.goBack)
+    keybindings.defineShortcut({ keys: 'alt+right' }, menuRenderer.goForward)
+  }
   keybindings.defineShortcut({ keys: 'browserback' }, menuRenderer.goBack)
   keybindings.defineShortcut({ keys: 'browserforward' }, menuRenderer.goForward)
   addEventListener('mouseup', event => {

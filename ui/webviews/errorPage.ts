@@ -13,23 +13,27 @@ function isFailedUpgrade(entries: NavigationHistory['entries'], index: number): 
 
 /**
  * How far "back" goes. An error page or reader view stands in place of the address before it: both are left together.
- * An error page is nothing to go back to, and neither is the failed try before it once the page is there.
+ * An error page is nothing to go back to, and neither is the failed try before it once the page is there, nor what a
+ * page has added to hold the user.
  */
 export function offsetBack({ activeIndex, entries }: NavigationHistory): number {
   const addressAt = (index: number) => entries[index]?.url ?? ''
   const shown = urlParser.getSourceURL(addressAt(activeIndex))
   let target = activeIndex - 1
   if (urlParser.isInternalURL(addressAt(activeIndex)) && addressAt(target) === shown) target--
-  while (isErrorPage(addressAt(target))) {
-    target--
-    if (addressAt(target) === shown) target--
+  while (isErrorPage(addressAt(target)) || entries[target]?.isPassed) {
+    const isErrorOfShown = isErrorPage(addressAt(target)) && addressAt(target - 1) === shown
+    target -= isErrorOfShown ? 2 : 1
   }
-  if (!isFailedUpgrade(entries, target)) return target < 0 ? -1 : target - activeIndex
+  if (target < 0) return entries[activeIndex - 1]?.isPassed ? 0 : -1
+  if (!isFailedUpgrade(entries, target)) return target - activeIndex
   return target === 0 ? 0 : target - 1 - activeIndex
 }
 
 /** How far "forward" goes. */
 export function offsetForward({ activeIndex, entries }: NavigationHistory): number {
-  if (!isFailedUpgrade(entries, activeIndex + 1)) return 1
-  return isErrorPage(entries[activeIndex + 2]!.url) ? 3 : 2
+  let target = activeIndex + 1
+  while (entries[target]?.isPassed) target++
+  if (isFailedUpgrade(entries, target)) target += isErrorPage(entries[target + 1]!.url) ? 2 : 1
+  return target - activeIndex
 }
