@@ -23,7 +23,6 @@ export const overlay = makeOverlay({
   title: 'Sync',
   icon: 'carbon:renew',
   sub: 'End-to-end encrypted. Passwords and cookies are never synced.',
-  className: 'is-tall sync-panel',
   staysOpen: () => busy.size > 0,
   onClose() {
     shown = undefined

@@ -40,7 +40,6 @@ const overlay = makeOverlay({
   icon: 'carbon:tool-kit',
   sub: 'Screenshots, Claude Code inbox, local servers and QR sharing',
   width: 640,
-  className: 'is-tall',
   onClose: () => markButton(false),
 })
 
