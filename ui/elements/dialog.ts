@@ -68,14 +68,21 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     } else {
       topHost().append(dialog)
       dialog.showModal()
-      setTimeout(takeBackFocus, FOCUS_SETTLES, dialog, document.activeElement)
+      takeBackFocus(dialog)
     }
   })
 }
 
 /** A page that was given the keyboard just before the dialog opened takes it only afterwards. */
-function takeBackFocus(dialog: HTMLElement, focused: HTMLElement): void {
-  if (dialog.isConnected && !dialog.contains(document.activeElement)) focused.focus()
+function takeBackFocus(dialog: HTMLElement): void {
+  let focused = document.activeElement as HTMLElement
+  // Who opens the dialog may put the focus on another control than the first.
+  dialog.addEventListener('focusin', ({ target }) => {
+    focused = target as HTMLElement
+  })
+  setTimeout(() => {
+    if (dialog.isConnected && !dialog.contains(document.activeElement)) focused.focus()
+  }, FOCUS_SETTLES)
 }
 
 /** The row of buttons at a dialog's foot, with the one that goes ahead as the last. */
