@@ -13,7 +13,7 @@ export function keyboardShortcuts(): Section {
   const list = document.createElement('div')
   list.className = 'key-map'
   const fields = (Object.keys(defaultKeyMap) as Action[]).map(createKeyMapField)
-  list.append(...fields.map(field => row(formatCamelCase(field.name), field)))
+  list.append(...fields.map(field => row(labelOf(field.name), field)))
   follow('keyMap', stored => showKeyMap(fields, userKeyMap(stored)))
 
   return {
@@ -23,6 +23,9 @@ export function keyboardShortcuts(): Section {
     rows: [note(l('settingsKeyboardShortcutsHelp')), list],
   }
 }
+
+/** Stored key maps hold one action under a name that the browser no longer has. */
+const labelOf = (action: string) => formatCamelCase(action).replace('Zuli', 'Corvella')
 
 function createKeyMapField(action: Action): HTMLInputElement {
   // An emptied field goes back to the default, which shows through.
