@@ -1,4 +1,5 @@
 import { ABOUT_PARAMETERS, type AboutVersions } from '../../messages/about.ts'
+import { followTheme } from '../shared/theme.ts'
 
 const labels: AboutVersions = {
   app: 'Corvella',
@@ -37,7 +38,4 @@ for (const { label, value } of rows) {
 }
 document.getElementById('copy-button')!.addEventListener('click', copyDetails)
 
-const darkColors = matchMedia('(prefers-color-scheme: dark)')
-const followColors = () => document.body.classList.toggle('dark-mode', darkColors.matches)
-darkColors.addEventListener('change', followColors)
-followColors()
+followTheme()

@@ -1,4 +1,3 @@
-import { styleOf } from '../../ext/appearance/styles.ts'
 import { l } from '../../localization/index.ts'
 import { startLanguage } from '../shared/language.ts'
 import { settings } from '../shared/settings.ts'
@@ -8,9 +7,6 @@ import type { Section } from './section.ts'
 import { sections } from './sections.ts'
 
 followTheme()
-settings.listen('corvStyle', stored =>
-  document.body.classList.toggle('corv-neon', styleOf(stored).id === 'neon'),
-)
 startLanguage()
 document.title = `${l('settingsPreferencesHeading')} | Corvella`
 
