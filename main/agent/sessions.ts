@@ -10,6 +10,8 @@ export interface AgentSession {
   abort: AbortController | null
   /** The tab in which the task in progress worked last. */
   tabId?: string | undefined
+  /** The tab whose page opened that one meanwhile. */
+  openerTabId?: string | undefined
   /** The conversation with the Claude API, and the model that wrote it. */
   messages: BetaMessageParam[]
   claudeModelId?: string
@@ -100,5 +102,6 @@ export async function runAlone(window: NativeWindow, work: (run: Run) => Promise
   if (hasBegun && signal.aborted) emit(window, { kind: 'note', message: STOPPED_NOTE })
   session.abort = null
   session.tabId = undefined
+  session.openerTabId = undefined
   if (hasBegun) emit(window, { kind: 'status', running: false })
 }

@@ -31,6 +31,8 @@ const PAGES = {
     <button onclick="secret.type = 'text'">Change</button>
     <button onclick="secret.replaceWith(Object.assign(document.createElement('input'), { value: secret.value }))">Swap</button>
     <button onclick="plain.append(secret.value); secret.remove()">Write</button>`,
+  opening: '<button onclick="window.open(`closing`)">Sign in</button>',
+  closing: '<button onclick="window.close()">Allow</button>',
   framed: '<iframe sandbox src="next"></iframe><iframe src="OTHER/shadowed"></iframe>',
   shadowed: `<div id="host"></div><script>
     host.attachShadow({ mode: 'open' }).innerHTML = '<input type="password" value="hunter22">'
@@ -291,6 +293,41 @@ test('tabs are opened, listed and switched, and the history knows them', async (
     ['search_history', { limit: 2 }, /^.* second .*\n.* showing .*$/],
     ['search_history', { bookmarks_only: true }, 'No matching history.'],
     ['new_tab', {}, 'Opened an empty new tab.'],
+  ])
+})
+
+test('a task leaves alone the tab that the user goes to, but follows its page to another and back', async t => {
+  const isIn = (title: string) =>
+    browser.until(`document.querySelector('.tab-item.active[title^="${title}"]')`)
+  const goTo = async (title: string) => {
+    await browser.click(`.tab-item[title^="${title}"]`)
+    await isIn(title)
+  }
+  const usersTab = /^Failed: The user has selected another tab, and nothing was done there/
+  await browser.tool('beginTask')
+  t.after(() => browser.tool('endTask'))
+  const { id } = await open('opening')
+  await answers([['click', { id: id('Sign in') }, /^Clicked/]])
+  await browser.findPage('/closing', `document.readyState === 'complete'`)
+  const opened = await browser.tool('read_page')
+  await browser.tool('click', { id: idOf(opened, 'Allow') })
+  await isIn('opening')
+  await answers([['read_page', {}, /Title: opening/]])
+
+  await goTo('second')
+  await answers([
+    ['read_page', {}, usersTab],
+    ['navigate', { url: `${site.address}/form` }, usersTab],
+    ['get_console_logs', {}, usersTab],
+    ['list_tabs', {}, /^\* \S+ {2}second {2}/m],
+  ])
+  await goTo('opening')
+  await answers([['read_page', {}, /Title: opening/]])
+  await goTo('second')
+  const own = (await browser.tool('list_tabs')).split('\n').find(line => line.includes('opening'))
+  await answers([
+    ['switch_tab', { tab_id: own!.trim().split(' ')[0] }, /opening$/],
+    ['read_page', {}, /Title: opening/],
   ])
 })
 

@@ -5,7 +5,7 @@ import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { places } from '../../places/history.ts'
 import { consoleLogs, MAX_CONSOLE_LINES } from '../consoleLogs.ts'
 import { uiRequest } from '../uiRequest.ts'
-import { followSelection, selectedContents, selectedPage } from './selectedTab.ts'
+import { beforeSelecting, moveToTab, selectedContents, selectedPage } from './selectedTab.ts'
 
 const limited = (limit: number | undefined, usual: number, most: number) =>
   Math.min(Math.max(limit || usual, 1), most)
@@ -21,10 +21,11 @@ export async function listTabs(window: NativeWindow): Promise<string> {
 }
 
 export async function switchTab(window: NativeWindow, { tab_id }: { tab_id: string }): Promise<string> {
+  await beforeSelecting(window)
   if (!(await uiRequest(window, 'switch-tab', { id: tab_id }))) {
     throw new Error(`No tab with id ${tab_id}. Use list_tabs.`)
   }
-  followSelection(window)
+  moveToTab(window, tab_id)
   const page = selectedPage(window)
   await sleep(400)
   return page ? `Selected tab: ${page.url}` : 'Selected an empty new tab.'

@@ -6,7 +6,7 @@ import { getView } from '../../tabs/viewManager.ts'
 import { emit } from '../sessions.ts'
 import { uiRequest } from '../uiRequest.ts'
 import { PageCall } from './pageCall.ts'
-import { followSelection, NO_TAB, workingTabId } from './selectedTab.ts'
+import { beforeSelecting, moveToTab, NO_TAB, workingTabId } from './selectedTab.ts'
 
 const LOAD_LIMIT = 20_000
 const POLL = 10
@@ -93,10 +93,12 @@ export async function navigate(window: NativeWindow, input: { url: string }): Pr
 
 export async function newTab(window: NativeWindow, input: { url?: string }): Promise<string> {
   const url = input.url ? webAddress(input.url) : ''
-  if (!(await uiRequest(window, 'new-tab', { url }))) throw new Error('The window could not open a new tab.')
-  followSelection(window)
+  await beforeSelecting(window)
+  const tabId = await uiRequest(window, 'new-tab', { url })
+  if (!tabId) throw new Error('The window could not open a new tab.')
+  moveToTab(window, tabId)
   if (!url) return 'Opened an empty new tab.'
-  return PageCall.run(pageOf(workingTabId(window)), async call => {
+  return PageCall.run(pageOf(tabId), async call => {
     if (!(await followLoad(call))) throw new Error('The new tab did not finish loading within 20 seconds.')
     await call.settle(3000)
     return `Opened ${call.page.url} (${call.page.title})`

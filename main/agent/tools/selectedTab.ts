@@ -1,29 +1,50 @@
 import type { PageView } from '../../../platform/pages/pageView.ts'
+import { waitForPause } from '../../../platform/pages/remote/keyboardLoan.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../../neighbours.ts'
-import { canBeShown, getView } from '../../tabs/viewManager.ts'
+import { canBeShown, getView, openerOf } from '../../tabs/viewManager.ts'
 import { windows } from '../../windows/windows.ts'
-import { runningSession } from '../sessions.ts'
+import { type AgentSession, runningSession } from '../sessions.ts'
 
 export const NO_TAB = 'No open tab to work in. Open a page first.'
 
+const TYPING_IS_OVER = 1000
+const TYPING_LIMIT = 20_000
+
+const USERS_TAB =
+  'The user has selected another tab, and nothing was done there. To go on, select your own tab again with switch_tab, after list_tabs, or ask the user to select it. Work in the tab that they are in only if they ask for that.'
+
+/** A page can open a tab while the task works in it, as many sign-ins do, and leads back when it closes that. */
+const isLedByPage = ({ tabId = '', openerTabId }: AgentSession, selected: string): boolean =>
+  getView(tabId) ? openerOf(selected) === tabId : selected === openerTabId
+
 /**
  * The tab that tools act on: the selected one. A running task keeps to its pane of a split, since a click of the user
- * into the other pane selects that.
+ * into the other pane selects that. In any other tab that the user has gone to meanwhile it would undo their work.
  */
 export function workingTabId(window: NativeWindow): string | undefined {
+  const selected = windows.entryOf(window)?.state.selectedTab
   const session = runningSession(window)
-  const before = session?.tabId === undefined ? undefined : getView(session.tabId)
-  if (before && neighbours.split?.isPairView(window, before)) return session?.tabId
-  const id = windows.entryOf(window)?.state.selectedTab
-  if (session) session.tabId = id
-  return id
+  if (!session || !selected || session.tabId === selected) return selected
+  const before = session.tabId === undefined ? undefined : getView(session.tabId)
+  if (before && neighbours.split?.isPairView(window, before)) return session.tabId
+  if (session.tabId !== undefined && !isLedByPage(session, selected)) throw new Error(USERS_TAB)
+  session.openerTabId = before && session.tabId
+  session.tabId = selected
+  return selected
+}
+
+/** Whoever is typing in the tab in front would go on in the next one. */
+export async function beforeSelecting(window: NativeWindow): Promise<void> {
+  const signal = runningSession(window)?.abort?.signal
+  await waitForPause(window, TYPING_IS_OVER, TYPING_LIMIT)
+  signal?.throwIfAborted()
 }
 
 /** A tool has selected another tab on purpose. */
-export function followSelection(window: NativeWindow): void {
+export function moveToTab(window: NativeWindow, tabId: string): void {
   const session = runningSession(window)
-  if (session) session.tabId = undefined
+  if (session) Object.assign(session, { tabId, openerTabId: undefined })
 }
 
 /** Nothing for a new, empty tab. */

@@ -35,15 +35,16 @@ const lastLoans = new WeakMap<NativeWindow, Promise<unknown>>()
 
 /** In ms, wherever in the window the user has typed. */
 export async function sinceTyping(window: NativeWindow): Promise<number> {
-  const inInterface = (await callWindow(window, 'sinceTyping')) ?? Number.POSITIVE_INFINITY
+  const inInterface = (await callWindow(window, 'sinceTyping').catch(swallow)) ?? Number.POSITIVE_INFINITY
   return Math.min(inInterface, sinceTypingInPages(window))
 }
 
-async function waitForPause(window: NativeWindow): Promise<void> {
-  for (const deadline = Date.now() + PAUSE_LIMIT; Date.now() < deadline; ) {
+/** For what is about to take the keyboard: who is typing means another place. */
+export async function waitForPause(window: NativeWindow, pause: number, limit = Infinity): Promise<void> {
+  for (const deadline = Date.now() + limit; Date.now() < deadline; ) {
     const quiet = await sinceTyping(window)
-    if (quiet >= TYPING_PAUSE) return
-    await sleep(TYPING_PAUSE - quiet)
+    if (quiet >= pause) return
+    await sleep(pause - quiet)
   }
 }
 
@@ -79,7 +80,7 @@ async function untilDelivered({ guest }: RunningPage, input: Promise<unknown>): 
 async function lend(page: RunningPage, input: () => Promise<unknown>, { key, signal }: LoanOptions) {
   const { guest, frames, messages } = page
   const { window } = guest
-  await waitForPause(window)
+  await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT)
   signal?.throwIfAborted()
 
   const held: HeldKey[] = []
