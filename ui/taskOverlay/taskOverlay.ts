@@ -48,7 +48,6 @@ export const taskOverlay = {
     webviews.requestPlaceholder(CONTEXT)
     document.body.classList.add('task-overlay-is-shown')
     document.body.dataset.context = CONTEXT
-    tabEditor.hide()
     searchInput.value = ''
     isShown = true
     taskButton.classList.add('active')
@@ -58,6 +57,8 @@ export const taskOverlay = {
     const shown = tabItems().find(item => item.dataset.tab === tabs.getSelected())
     shown?.classList.add('fakefocus')
     focusMarkedItem()
+    // It would give the page the keyboard if it still had it.
+    tabEditor.hide()
   },
 
   render(): void {
