@@ -198,6 +198,8 @@ export function createInternalPages(appFolder: string): InternalPages {
 
   async function serve(url: string): Promise<Verdict> {
     const path = new URL(url).pathname
+    // The engine asks for it by itself, and a refusal would stand among the failures of the tab's network log.
+    if (path === '/favicon.ico') return { action: 'answer', status: 204, headers: {}, body: Buffer.alloc(0) }
     const file = SERVED.some(start => path.startsWith(start)) ? fileInside(appFolder, path) : undefined
     if (!file) return bad()
     try {
