@@ -62,6 +62,8 @@ export class PagePermissions {
     }
     // The engine would refuse it after all; the page's world asks in its place.
     if (engineName === 'pointerLock') return reply(false)
+    // From behind another tab it would cover that one and take its keyboard.
+    if (engineName === 'fullscreen' && !this.#page.window) return reply(false)
     const origin = originOf(url)
     if (engineName !== 'media') {
       const isAllowed = await this.#request(NAMES[engineName] ?? engineName, origin)
