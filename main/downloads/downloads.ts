@@ -52,6 +52,9 @@ function history(): DownloadHistory {
 
 const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-blocked'))
 
+/** Whether the user has yet to say where a file of this page goes. */
+export const hasUnsavedFile = (page: PageView): boolean => saveQueue.hasWaiting(page)
+
 function downloadHandler(download: Download, page: PageView | undefined): void {
   const own = page && ownDownloads.get(page)
   const appWindow = page && neighbours.corvApps?.windowOf(page)
@@ -77,9 +80,13 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
   report('progressing')
   download.on('updated', () => report('progressing'))
   download.once('done', report)
-  saveQueue.add(download, page, async () => {
-    const parent = appWindow?.isClosed === false ? appWindow : owner()
-    return parent && showSaveDialog({ parent, defaultPath: basename(download.name) })
+  const asking = () => page?.window ?? (appWindow?.isClosed === false ? appWindow : owner())
+  saveQueue.add(download, page, {
+    window: asking,
+    async show(isUnexpected) {
+      const parent = asking()
+      return parent && showSaveDialog({ parent, defaultPath: basename(download.name), isUnexpected })
+    },
   })
 }
 

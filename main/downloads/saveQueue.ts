@@ -1,5 +1,8 @@
+import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { Download } from '../../platform/services/download.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { outwaitTyping, whenShown } from '../windows/attention.ts'
 
 /** So many downloads of one page may wait for the user. */
 const MAX_WAITING = 5
@@ -16,10 +19,24 @@ interface PageState {
   isRefused: boolean
 }
 
+interface SaveDialog {
+  /** Where it would come up now. */
+  window(): NativeWindow | undefined
+  /** Gives the place that the user chose, or nothing. */
+  show(isUnexpected: boolean): Promise<string | undefined>
+}
+
+/**
+ * A download outlives the document that began it, and its tab. A tab without any document was opened for the file, by a
+ * page that may be hidden itself, or by the user.
+ */
+const isBehind = (page: PageView | undefined): page is PageView =>
+  page !== undefined && !page.window && !page.isDestroyed && (page.url !== '' || isBehind(page.opener))
+
 /** Asks for the place of one download after the other, and keeps a page from burying the window in questions. */
 export function createSaveQueue(onFlood: (page: PageView) => void) {
   const states = new WeakMap<PageView, PageState>()
-  let last = Promise.resolve()
+  let last: Promise<unknown> = Promise.resolve()
 
   function stateOf(page: PageView): PageState {
     const known = states.get(page)
@@ -46,23 +63,43 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
       return !state.isFlooding
     },
 
-    /** `ask` gives the place that the user chose, or nothing. */
-    add(download: Download, page: PageView | undefined, ask: () => Promise<string | undefined>): void {
+    hasWaiting: (page: PageView): boolean => (states.get(page)?.waiting.size ?? 0) > 0,
+
+    add(download: Download, page: PageView | undefined, dialog: SaveDialog): void {
       const state = page && stateOf(page)
       state?.allowedAt.shift()
       state?.waiting.add(download)
 
+      /** The user has done something else between the click for the file and the dialog. */
+      let isUnexpected = false
+
       async function choosePlace(): Promise<void> {
         if (state?.isRefused) return void download.cancel()
         if (download.isOver || download.failure) return void download.fail()
-        const path = await ask()
+        const path = await dialog.show(isUnexpected)
         if (path !== undefined) return void download.saveTo(path)
         download.cancel()
         if (state) state.isRefused = state.isFlooding
       }
 
-      last = last
-        .then(choosePlace)
+      /** A tab that isn't shown holds up no other, and can be left again before its dialog comes. */
+      async function takeTurn(): Promise<void> {
+        while (isBehind(page)) {
+          isUnexpected = true
+          await whenShown(page.url === '' && page.opener ? page.opener : page)
+        }
+        const turn = last.then(async () => {
+          const window = dialog.window()
+          if (window && (await outwaitTyping(window))) isUnexpected = true
+          const isLeft = isBehind(page)
+          if (!isLeft) await choosePlace()
+          return isLeft
+        })
+        last = turn.catch(swallow)
+        if (await turn) await takeTurn()
+      }
+
+      takeTurn()
         .catch(error => void download.fail(error.message))
         .finally(() => state?.waiting.delete(download))
     },

@@ -2,31 +2,17 @@ import { fill, l } from '../../localization/index.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { SignIn, SignInQuestion } from '../../platform/requests.ts'
+import { whenShown } from '../windows/attention.ts'
 import { createPrompt } from '../windows/dialogs.ts'
 
 type Answer = ReturnType<SignIn>
-
-/** What ends the wait for a hidden tab. */
-const NEWS = ['shown', 'did-navigate', 'destroyed'] as const
 
 /** A page's pictures all ask at once: one answer serves them. */
 const underWay = new WeakMap<object, Map<string, Answer>>()
 const WITHOUT_PAGE = {}
 
-function nextNews(page: PageView): Promise<void> {
-  return new Promise(resolve => {
-    const end = () => {
-      for (const event of NEWS) page.off(event, end)
-      resolve()
-    }
-    for (const event of NEWS) page.on(event, end)
-  })
-}
-
 async function ask(origin: string, page: PageView | undefined): Answer {
-  // Over another site the question would pass for that one's.
-  if (page && !page.window) await nextNews(page)
-  if (page && !page.window) return undefined
+  if (page && !(await whenShown(page))) return undefined
   const answer = await createPrompt({
     parent: page?.window,
     text: fill(l('loginPromptTitle'), { '%h': new URL(origin).host }),

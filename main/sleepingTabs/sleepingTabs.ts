@@ -6,6 +6,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { tabLogs } from '../devtools/capture.ts'
+import { hasUnsavedFile } from '../downloads/downloads.ts'
 import { neighbours } from '../neighbours.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
@@ -77,7 +78,9 @@ export function initialize(): void {
     }
   })
   handle('tabs:has-unsaved-input', async id => {
-    const answers = await getView(id)?.askFrames('hasUnsavedInput')
+    const page = getView(id)
+    if (page && hasUnsavedFile(page)) return true
+    const answers = await page?.askFrames('hasUnsavedInput')
     return answers?.some(answer => answer !== false) ?? false
   })
   handle('tabs:sleep-prepare', prepare)

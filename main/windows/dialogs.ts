@@ -1,3 +1,4 @@
+import type { FileChooserRequest } from '../../messages/windows/fileChooser.ts'
 import type {
   MessageBoxOptions,
   OpenDialogOptions,
@@ -16,6 +17,8 @@ interface InWindow {
   /** The window that shows it; the current one when absent, or an app's when no browser window is open. */
   parent?: NativeWindow
 }
+
+interface Chooser extends InWindow, Pick<FileChooserRequest, 'isUnexpected'> {}
 
 const appWindow = () =>
   platform.windows.all().find(({ kind, isClosing }) => kind === 'appWindow' && !isClosing)
@@ -40,18 +43,24 @@ export async function createPrompt({ parent, ...options }: PromptOptions & InWin
 }
 
 const chooserIn =
-  (options: InWindow): ShowChooser =>
+  ({ isUnexpected, ...options }: Chooser): ShowChooser =>
   request =>
     windowFor(options)
-      .ask('showFileChooser', request)
+      .ask('showFileChooser', { ...request, isUnexpected })
       .catch(() => [])
 
 /** Gives the chosen paths; none after a cancel. */
-export const showOpenDialog = ({ parent, ...options }: OpenDialogOptions & InWindow): Promise<string[]> =>
-  chooseToOpen(options, chooserIn({ parent }))
+export const showOpenDialog = ({
+  parent,
+  isUnexpected,
+  ...options
+}: OpenDialogOptions & Chooser): Promise<string[]> =>
+  chooseToOpen(options, chooserIn({ parent, isUnexpected }))
 
 /** Gives the chosen path, about which the user was asked if a file is there already; nothing after a cancel. */
 export const showSaveDialog = ({
   parent,
+  isUnexpected,
   ...options
-}: SaveDialogOptions & InWindow): Promise<string | undefined> => chooseToSave(options, chooserIn({ parent }))
+}: SaveDialogOptions & Chooser): Promise<string | undefined> =>
+  chooseToSave(options, chooserIn({ parent, isUnexpected }))

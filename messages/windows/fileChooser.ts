@@ -14,6 +14,8 @@ export interface FileChooserRequest {
   folder: string
   name: string
   places: ChooserPlace[]
+  /** A page has brought it up while the user was typing. What they go on typing chooses nothing. */
+  isUnexpected?: boolean
 }
 
 export interface ChooserPlace {

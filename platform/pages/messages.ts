@@ -75,7 +75,7 @@ export class FrameMessages {
         this.#dispatch(message, document)
         break
       case 'key':
-        noteTyping(this.#live.guest.window)
+        if (message.input.type === 'keyDown') noteTyping(this.#live.guest.window)
         this.#navigation.tellAtOnce('before-input-event', message.input)
         break
       case 'typedAhead':

@@ -25,7 +25,7 @@ export function adoptWindow(
 ): PageView {
   const { guest } = live
   const { partition, bounds, runsScripts } = opener
-  const options = { partition, bounds, runsScripts, window: guest.window }
+  const options = { partition, bounds, runsScripts, window: guest.window, opener }
   if (!target || (namesReservedHost(url) && !url.startsWith('blob:'))) {
     // Nothing ties it to its opener, or nothing may.
     callWindow(guest.window, 'refuseWindow', id).catch(swallow)

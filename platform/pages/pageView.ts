@@ -52,6 +52,8 @@ export interface PageOptions {
   bounds?: Rectangle
   /** Whether scripts of web pages run; the browser's own pages always do. */
   runsScripts?: boolean
+  /** The page that asked for this one as a new window. */
+  opener?: PageView
   /** Keeps the page and its frames to these addresses: a link or redirect to any other does nothing. */
   mayLoad?(url: string): boolean
   /** The web address that it is sent to at once. Told beforehand, it brings that page sooner. */
@@ -78,6 +80,7 @@ export class PageView extends EventEmitter<PageEvents> {
   readonly partition: string
   readonly isUnattended: boolean
   readonly isConfined: boolean
+  readonly opener: PageView | undefined
   readonly inspector = new PageInspector()
   readonly remote = new PageRemote(
     () => this.#residence.page,
@@ -109,6 +112,7 @@ export class PageView extends EventEmitter<PageEvents> {
       window,
       bounds = FIRST_BOUNDS,
       runsScripts = true,
+      opener,
       isUnattended = false,
       isConfined = false,
       mayLoad,
@@ -121,6 +125,7 @@ export class PageView extends EventEmitter<PageEvents> {
     this.partition = partition
     this.isUnattended = isUnattended
     this.isConfined = isConfined
+    this.opener = opener
     this.#bounds = bounds
     this.#runsScripts = runsScripts
     this.#loadsAtOnce = firstAddress !== undefined

@@ -2,30 +2,13 @@ import { l } from '../../localization/index.ts'
 import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
 import { type IconName, icon } from './icon.ts'
+import { ignoreTyping } from './ignoreTyping.ts'
 
 const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
   info: 'carbon:information',
   question: 'carbon:help',
   warning: 'carbon:warning-alt',
   error: 'carbon:warning-filled',
-}
-
-const TYPING_PAUSE = 500
-
-/** Until the user has stopped typing for a moment, and so has seen the panel, no key but Escape acts in it. */
-function ignoreTyping(panel: HTMLElement): void {
-  let lastKey = performance.now()
-  panel.addEventListener(
-    'keydown',
-    event => {
-      const isMeant = event.key === 'Escape' || event.timeStamp - lastKey > TYPING_PAUSE
-      lastKey = event.timeStamp
-      if (isMeant) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    },
-    true,
-  )
 }
 
 /** Tells or asks something; the answer is the number of the chosen button. */

@@ -11,6 +11,7 @@ import { ipc, startRecord } from '../../util/ipc.ts'
 import { button, openDialog } from '../dialog.ts'
 import { type IconName, icon } from '../icon.ts'
 import { iconButton } from '../iconButton.ts'
+import { ignoreTyping } from '../ignoreTyping.ts'
 import { showMessageBox } from '../messageBox.ts'
 import { showPrompt } from '../prompt.ts'
 import { FileList } from './fileList.ts'
@@ -40,7 +41,10 @@ export function showFileChooser(request: FileChooserRequest): Promise<string[]> 
     width: 800,
     className: 'file-chooser',
     dismissed: [],
-    draw: (panel, answer) => new FileChooser(request, answer).draw(panel),
+    draw(panel, answer) {
+      if (request.isUnexpected) ignoreTyping(panel)
+      new FileChooser(request, answer).draw(panel)
+    },
   })
 }
 
