@@ -8,6 +8,7 @@ import { filterPopups } from '../filtering/index.ts'
 import { neighbours } from '../neighbours.ts'
 import { sitePermissions } from '../sites/permissions.ts'
 import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from '../tabs/viewManager.ts'
+import { whenShown } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { windows } from '../windows/windows.ts'
 import { mayLeave, maySendAgain, showDialog } from './pageDialogs.ts'
@@ -47,7 +48,7 @@ let launchQuestions = 0
 async function openOtherApplication(page: PageView, url: string): Promise<void> {
   if (getTabIDFromWebContents(page) === undefined) return
   const application = await shell.applicationFor(url.slice(0, url.indexOf(':')))
-  if (!application || launchQuestions >= MAX_LAUNCH_QUESTIONS) return
+  if (!application || !(await whenShown(page)) || launchQuestions >= MAX_LAUNCH_QUESTIONS) return
   launchQuestions++
   setTimeout(() => launchQuestions--, LAUNCH_WINDOW)
 
