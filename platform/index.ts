@@ -1,8 +1,10 @@
 import { join } from 'node:path'
+import type { OpenDialogOptions } from '../messages/windows/windows.ts'
 import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
+import type { PageView } from './pages/pageView.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
 import { commandNames, raiseReservedKeys } from './reservedKeys.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
@@ -37,8 +39,8 @@ export interface PlatformOptions {
   pageWorldScript?: string
   /** No page sees these presses: they raise "reservedKey" on their window, whatever has the keyboard there. */
   reservedKeys?: readonly BoundKey[]
-  /** Lets the user choose files for a page, in the window that shows it. */
-  chooseFiles?(window: NativeWindow, ...args: Parameters<ChooseFiles>): ReturnType<ChooseFiles>
+  /** Lets the user choose files for a page, which lives in this window and need not be shown. */
+  chooseFiles?(wanted: OpenDialogOptions, window: NativeWindow, page?: PageView): Promise<string[]>
 }
 
 /** The running engine and all that hangs on it. A program has one; it is there from `startPlatform` on. */
@@ -70,7 +72,8 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
       if (!chooseFiles) return
       // A program that drives the page chooses its files itself.
       const isForUser = (frameId: string): boolean => !pages.withFrame(frameId)?.remote.isDriven
-      answerFileInputs(session, wanted => chooseFiles(window, wanted), isForUser).catch(swallow)
+      const choose: ChooseFiles = (wanted, frameId) => chooseFiles(wanted, window, pages.withFrame(frameId))
+      answerFileInputs(session, choose, isForUser).catch(swallow)
     },
   })
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))

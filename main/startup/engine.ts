@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { startPlatform } from '../../platform/index.ts'
 import { builtFile, userDataPath } from '../util/program.ts'
-import { showOpenDialog } from '../windows/dialogs.ts'
+import { chooseFiles } from '../windows/chooseFiles.ts'
 import { engine, reservedKeys } from './launchEngine.ts'
 import { quit } from './quit.ts'
 
@@ -13,7 +13,7 @@ export function initialize(): void {
   startPlatform(engine, {
     userDataPath,
     appFolder: fileURLToPath(builtFile('app')),
-    chooseFiles: (parent, wanted) => showOpenDialog({ ...wanted, parent }),
+    chooseFiles,
     scriptFolder: fileURLToPath(builtFile('.')),
     contentScript: readFileSync(builtFile('content.js'), 'utf8'),
     pageWorldScript: readFileSync(builtFile('contentPageWorld.js'), 'utf8'),

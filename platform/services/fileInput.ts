@@ -2,8 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import type { FileFilter, OpenDialogOptions } from '../../messages/windows/windows.ts'
 import type { Session } from '../protocol/session.ts'
 
-/** Gives the chosen paths, none after a cancel. */
-export type ChooseFiles = (options: OpenDialogOptions) => Promise<string[]>
+/** Gives the chosen paths, none after a cancel. The frame is the one with the input. */
+export type ChooseFiles = (options: OpenDialogOptions, frameId: string) => Promise<string[]>
 
 const ALL_FILES: FileFilter = { name: '*.*', extensions: ['*'] }
 
@@ -48,19 +48,20 @@ function attributesOf({ attributes = [] }: Protocol.DOM.Node): Map<string, strin
 
 async function answer(
   page: Session,
-  { backendNodeId, mode }: Protocol.Page.FileChooserOpenedEvent,
+  { backendNodeId, frameId, mode }: Protocol.Page.FileChooserOpenedEvent,
   choose: ChooseFiles,
 ): Promise<void> {
   if (backendNodeId === undefined) return
   const { node } = await page.send('DOM.describeNode', { backendNodeId })
   const attributes = attributesOf(node)
-  const files = await choose({
+  const wanted: OpenDialogOptions = {
     filters: filtersFor(attributes.get('accept') ?? ''),
     properties: [
       attributes.has('webkitdirectory') ? 'openDirectory' : 'openFile',
       ...(mode === 'selectMultiple' ? (['multiSelections'] as const) : []),
     ],
-  })
+  }
+  const files = await choose(wanted, frameId)
   if (files.length > 0) {
     await page.send('DOM.setFileInputFiles', { backendNodeId, files })
     return

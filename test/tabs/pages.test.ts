@@ -10,7 +10,7 @@ const pages = {
   one: FIELD,
   two: FIELD,
   three: FIELD,
-  files: '<a id="file" href="things.zip">Things</a>',
+  files: '<a id="file" href="things.zip">Things</a> <input id="upload" type="file">',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
@@ -181,6 +181,37 @@ test('a page whose process ends can be brought back, and one that hangs can be c
   revived.evaluate('for (;;);').catch(() => {})
   await browser.click('.tab-item.active .tab-close-button')
   await showsTabs(browser, '[one]')
+})
+
+test('a hidden tab brings neither a dialog nor full screen over the tab in use', async () => {
+  const dialog = `document.querySelector('dialog[open]')`
+  await open('files')
+  await showsTabs(browser, 'one', '[files]')
+  const hidden = await browser.findPage('/files')
+  const inUse = await browser.findPage('/one')
+  const afterClick = (expression: string) =>
+    hidden.command('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true })
+  await hidden.until('document.hasFocus()')
+  browser.press('ctrl+1')
+  await hidden.until(`document.visibilityState === 'hidden'`)
+
+  await afterClick('document.body.requestFullscreen().catch(() => {})')
+  await hidden.until('!document.fullscreenElement')
+  await afterClick(`new Promise(resolve => { upload.oncancel = resolve; upload.click() })`)
+  await afterClick('file.click()')
+  for (const text of ['first', 'second', 'third']) {
+    await inUse.click('#field')
+    browser.press('ctrl+a')
+    browser.type(text)
+    await inUse.until(`field.value === '${text}'`)
+  }
+  assert.equal(await browser.evaluate(dialog), null)
+
+  browser.press('ctrl+2')
+  await showsTabs(browser, 'one', '[files]')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  browser.press('Escape')
+  await browser.until(`!${dialog}`)
 })
 
 test('a download leaves the tab the address of the page that it shows', async () => {
