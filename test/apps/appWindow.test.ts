@@ -133,6 +133,7 @@ test('with no browser window open the app asks, signs in, downloads and uploads'
 })
 
 test('a page that can not be had is told of, and is nothing to go back to', async () => {
+  await page.click('h1')
   await page.evaluate(`location.href = 'dead'`)
   await page.until(`location.pathname.endsWith('/error/index.html') && ${isLoaded}`)
   assert.equal(await host(), undefined)
@@ -141,6 +142,7 @@ test('a page that can not be had is told of, and is nothing to go back to', asyn
 })
 
 test('a PDF is shown by the browser, as the app that it belongs to, and left with one step', async () => {
+  await page.click('h1')
   await page.evaluate(`location.href = 'report.pdf'`)
   // A damaged one is offered as a file.
   const path = join(userDataPath, 'report.pdf')
