@@ -33,7 +33,7 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   if (!isLink && sitePermissions.popupBlocked(page)) return
   const popupId = randomUUID()
   const popup = request.adopt()
-  keepPopup(popupId, popup, tabId)
+  keepPopup(popupId, popup)
   if (hasOpener) noteLinkedWindow(page, popup)
   // A program can click in a tab that the user is not in: what opens there must not take their keyboard.
   const isInFront = page.window !== undefined || windows.getState(window).selectedTab === tabId

@@ -26,12 +26,10 @@ interface TabView {
   hasLoaded: boolean
   /** The last load ended without a page. */
   isAborted?: boolean
-  /** The tab whose page opened it, if one did. */
-  openerId?: string
 }
 
 const viewMap = new Map<string, TabView>()
-const popups = new Map<string, { page: PageView; openerId: string; timer: NodeJS.Timeout }>()
+const popups = new Map<string, { page: PageView; timer: NodeJS.Timeout }>()
 
 const pageListeners: ((tabId: string, page: PageView) => void)[] = []
 
@@ -44,8 +42,6 @@ const closeListeners: ((tabId: string) => void)[] = []
 export const onTabClosed = (listener: (tabId: string) => void): void => void closeListeners.push(listener)
 
 export const getView = (id: string): PageView | undefined => viewMap.get(id)?.page
-
-export const openerOf = (id: string): string | undefined => viewMap.get(id)?.openerId
 
 /** Until its first address a page is an empty white rectangle. */
 export const canBeShown = (id: string): boolean => viewMap.get(id)?.hasLoaded === true
@@ -73,23 +69,22 @@ export const runsPageScripts = (): boolean =>
   !readFiltering(settings.get('filtering')).contentTypes.includes('script')
 
 /** Keeps a page that another one opened until a tab takes it over under the given id. */
-export function keepPopup(popupId: string, page: PageView, openerId: string): void {
+export function keepPopup(popupId: string, page: PageView): void {
   const timer = setTimeout(() => {
     popups.delete(popupId)
     page.close()
   }, ADOPTION_LIMIT)
-  popups.set(popupId, { page, openerId, timer })
+  popups.set(popupId, { page, timer })
 }
 
-function adoptPopup(popupId: string): TabView | undefined {
+function adoptPopup(popupId: string): PageView | undefined {
   const popup = popups.get(popupId)
   if (!popup) return undefined
   popups.delete(popupId)
   clearTimeout(popup.timer)
-  const { page, openerId } = popup
-  page.setBackground('#fff')
-  page.setRunsScripts(runsPageScripts())
-  return { page, openerId, hasLoaded: true }
+  popup.page.setBackground('#fff')
+  popup.page.setRunsScripts(runsPageScripts())
+  return popup.page
 }
 
 async function createView(
@@ -106,12 +101,12 @@ async function createView(
     console.warn('Creating duplicate view')
     destroyView(id)
   }
-  const createPage = () =>
-    platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
-  const view = existingViewId ? adoptPopup(existingViewId) : { page: createPage(), hasLoaded: false }
-  if (!view) return
-  const { page } = view
+  const page = existingViewId
+    ? adoptPopup(existingViewId)
+    : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
+  if (!page) return
   page.setBounds(bounds)
+  const view: TabView = { page, hasLoaded: existingViewId !== undefined }
   viewMap.set(id, view)
   page.on('did-fail-load', (code, _description, _url, isMainFrame) => {
     if (!isMainFrame) return
@@ -179,10 +174,9 @@ const setBounds = (id: string, bounds: ViewBounds) => getView(id)?.setBounds(bou
  * has just opened will have an address, or be written by its opener.
  */
 async function focusView(id: string): Promise<void> {
-  const view = viewMap.get(id)
-  if (!view) return
-  const { page, openerId } = view
-  if (openerId || page.url || page.isLoading()) await page.focus()
+  const page = getView(id)
+  if (!page) return
+  if (page.opener || page.url || page.isLoading()) await page.focus()
   else await getWindowFromViewContents(page)?.focusInterface()
 }
 

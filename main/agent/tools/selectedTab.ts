@@ -2,7 +2,7 @@ import type { PageView } from '../../../platform/pages/pageView.ts'
 import { waitForPause } from '../../../platform/pages/remote/keyboardLoan.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../../neighbours.ts'
-import { canBeShown, getView, openerOf } from '../../tabs/viewManager.ts'
+import { canBeShown, getView } from '../../tabs/viewManager.ts'
 import { windows } from '../../windows/windows.ts'
 import { type AgentSession, runningSession } from '../sessions.ts'
 
@@ -15,8 +15,10 @@ const USERS_TAB =
   'The user has selected another tab, and nothing was done there. To go on, select your own tab again with switch_tab, after list_tabs, or ask the user to select it. Work in the tab that they are in only if they ask for that.'
 
 /** A page can open a tab while the task works in it, as many sign-ins do, and leads back when it closes that. */
-const isLedByPage = ({ tabId = '', openerTabId }: AgentSession, selected: string): boolean =>
-  getView(tabId) ? openerOf(selected) === tabId : selected === openerTabId
+function isLedByPage({ tabId = '', openerTabId }: AgentSession, selected: string): boolean {
+  const page = getView(tabId)
+  return page ? getView(selected)?.opener === page : selected === openerTabId
+}
 
 /**
  * The tab that tools act on: the selected one. A running task keeps to its pane of a split, since a click of the user
