@@ -91,8 +91,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   /** What each new document is told before its own scripts run. */
   readonly #standing = new Map<string, ToFrame>()
   readonly #installed = new Map<Session, Promise<string>>()
-  /** Messages that came before anybody listened. */
-  #unheard: FrameEvents['message'][] = []
+  /** Messages that came before anybody took them. */
+  #untaken: FrameEvents['message'][] | undefined = []
 
   constructor(
     engine: Engine,
@@ -336,14 +336,15 @@ export class Frames extends EventEmitter<FrameEvents> {
     const document = this.all().find(each => each.session === session && each.contextId === contextId)
     const message = parse(payload)
     if (!document || !message) return
-    if (!this.emit('message', message, document)) this.#unheard.push([message, document])
+    this.#untaken?.push([message, document])
+    this.emit('message', message, document)
   }
 
-  /** Gives what documents have said before anybody listened, once. */
-  takeUnheard(): FrameEvents['message'][] {
-    const unheard = this.#unheard
-    this.#unheard = []
-    return unheard
+  /** Gives what documents have said so far, once. */
+  takeSaid(): FrameEvents['message'][] {
+    const said = this.#untaken ?? []
+    this.#untaken = undefined
+    return said
   }
 
   /** The engine does not report the end of frames whose page has left their process. */

@@ -42,7 +42,7 @@ export class FrameMessages {
     this.#questions = questions
     live.frames.on('message', (message, document) => this.receive(message, document))
     // The first document of a new window is there before us, and its opener may have written it.
-    const said = live.frames.takeUnheard()
+    const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
     live.frames.on('ended', frameId => this.#setFocus(frameId, false))
   }
