@@ -22,7 +22,7 @@ export class Dialogs {
   #open: Dialog | undefined
   /** Those that the element has yet to tell of, the oldest first. */
   readonly #untold: Dialog[] = []
-  /** Of the present document. */
+  /** By the present document, since the user last did something in it. */
   #asked = 0
   #asker: Session
   #leftAt: number | undefined
@@ -45,11 +45,9 @@ export class Dialogs {
       this.#open = undefined
       onAnswered()
     })
-    frames.on('committed', ({ isMainFrame }) => {
-      if (!isMainFrame) return
-      this.#asked = 0
-      this.#leftAt = undefined
-    })
+    frames.on('committed', ({ isMainFrame }) => isMainFrame && this.#beginAnew())
+    // Not every way out of a page leads to another document, and what the user clicks may ask.
+    frames.on('message', ({ type }) => type === 'userActs' && this.#beginAnew())
   }
 
   /**
@@ -73,6 +71,11 @@ export class Dialogs {
   /** The next page is on its way, and would be hit by an end that comes late. */
   onNextRequested(): void {
     this.#isNextRequested = true
+  }
+
+  #beginAnew(): void {
+    this.#asked = 0
+    this.#leftAt = undefined
   }
 
   get #isLeft(): boolean {
