@@ -66,6 +66,8 @@ export type KeyMap = Readonly<Record<Action, Combinations>>
 export const defaultKeyMap: KeyMap = table
 
 const fixed = {
+  historyBack: 'alt+left',
+  historyForward: 'alt+right',
   saveCurrentPage: 'mod+s',
   print: 'mod+p',
   findInPage: 'mod+f',
@@ -84,6 +86,8 @@ export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
 
 /** A page may take the keys of these for itself, as an editor does with those for saving and finding. */
 export const YIELDING: ReadonlySet<string> = new Set<FixedAction>([
+  'historyBack',
+  'historyForward',
   'saveCurrentPage',
   'print',
   'findInPage',

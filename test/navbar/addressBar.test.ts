@@ -128,6 +128,12 @@ test('Back passes what a page has added by itself, and nothing that the user has
   await shows('/clicked?+')
   await clicked.click('input')
   await shows('/clicked?+?+')
+  await clicked.evaluate(`onkeydown = event => {
+    event.preventDefault()
+    document.title = event.key + ' is taken'
+  }; 0`)
+  browser.press('alt+Left')
+  await titleIs('ArrowLeft is taken')
   for (const path of ['/clicked?+', '/clicked', '/before']) {
     xdotool('click', 8)
     await shows(path)

@@ -158,8 +158,8 @@ function bindDigits(): void {
 function bindBackAndForward(): void {
   // On a Mac they move the cursor by a word.
   if (platformType !== 'mac') {
-    keybindings.defineShortcut({ keys: 'alt+left' }, menuRenderer.goBack)
-    keybindings.defineShortcut({ keys: 'alt+right' }, menuRenderer.goForward)
+    keybindings.defineShortcut('historyBack', menuRenderer.goBack)
+    keybindings.defineShortcut('historyForward', menuRenderer.goForward)
   }
   keybindings.defineShortcut({ keys: 'browserback' }, menuRenderer.goBack)
   keybindings.defineShortcut({ keys: 'browserforward' }, menuRenderer.goForward)
