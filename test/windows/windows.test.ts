@@ -21,6 +21,7 @@ const pages = {
   provider: `<button id="allow" onclick="opener.postMessage('logged in', '*'); window.close()">Allow</button>`,
   mail: '<a id="mail" href="mailto:ann@example.com">Write</a>',
   asks: `${FIELD}<button id="leave" onclick="location = 'home'">Leave</button>`,
+  deletes: `<button id="delete" onclick="document.title = confirm('Delete?')">Delete</button>`,
   greets: `<script>document.title = confirm('Welcome?')</script>`,
   insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
   nags: `<script>onload = () => setTimeout(() => { for (;;) alert('Stay!') })</script>`,
@@ -236,6 +237,20 @@ test('a page can be loaded anew and left while it asks something', async () => {
     await browser.until(`!${dialog}`)
   }
   await showsTabs(browser, 'home', '[linked]')
+})
+
+test('a page that was left for another part of it asks again', async () => {
+  await open('deletes')
+  await showsTabs(browser, 'home', '[deletes]')
+  const page = await browser.findPage('/deletes')
+  await page.click('#delete')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  await typeAddress(browser, `${site.address}/deletes#part`)
+  await showsTabs(browser, 'home', '[false]')
+  await page.click('#delete')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  browser.press('Return')
+  await showsTabs(browser, 'home', '[true]')
 })
 
 test('a page that asks without end can be left', async () => {
