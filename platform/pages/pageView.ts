@@ -348,6 +348,8 @@ export class PageView extends EventEmitter<PageEvents> {
   async goToOffset(offset: number): Promise<void> {
     const { guest, departure } = await this.#residence.page
     await this.#residence.whenArrived()
+    // Whoever goes nowhere leaves no question of the page behind.
+    if (offset === 0 || !(await this.canGoToOffset(offset))) return
     if (await departure.isAllowed(offset)) await goToEntry(guest, this.#context.internalPages, offset)
   }
 
