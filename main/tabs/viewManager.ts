@@ -54,6 +54,12 @@ export function getTabIDFromWebContents(page: PageView): string | undefined {
 const windowThatSelected = (id: string) =>
   windows.getAll().find(win => windows.getState(win).selectedView === id)
 
+/** Whether the page's tab is the one in front, even while that is empty. */
+export function isSelected(page: PageView): boolean {
+  const id = getTabIDFromWebContents(page)
+  return id !== undefined && windowThatSelected(id) !== undefined
+}
+
 /** The window in which the user sees the page. */
 export function getWindowFromViewContents(page: PageView): NativeWindow | undefined {
   const id = getTabIDFromWebContents(page)
@@ -164,6 +170,8 @@ function setView(id: string, window: NativeWindow): void {
   }
   if (view.hasLoaded) view.page.attach(window)
   state.selectedView = id
+  // A file that the tab was opened for waits for the user there.
+  if (!view.hasLoaded) view.page.emit('shown')
   neighbours.extensions?.tabSelected(view.page, window)
 }
 

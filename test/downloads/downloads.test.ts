@@ -131,6 +131,17 @@ test('downloads that start together each get their dialog, whatever their addres
   await forgetAll()
 })
 
+test('a link that opens a new tab for a file asks there', async () => {
+  await page.evaluate(`Object.assign(document.querySelector('#wanted'), { target: '_blank' }).click()`)
+  await showsTabs(browser, 'Files', '[New Tab]')
+  await answerSaveDialog(browser, place('wanted-there.txt'))
+  await barShows('wanted-there.txt: Completed')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[Files]')
+  await page.evaluate(`document.querySelector('#wanted').removeAttribute('target')`)
+  await forgetAll()
+})
+
 test('a cancel stops the transfer and leaves no file, and a cancelled dialog no entry', async () => {
   await download('/slow/cancelled.zip')
   await browser.click('.download-action-button')
