@@ -34,7 +34,8 @@ export function adoptWindow(
     page.load(fromEngineAddress(url))
     return page
   }
-  const page = context.create(options, standing =>
+  const isAwaited = url !== '' && url !== 'about:blank'
+  const page = context.create({ ...options, isAwaited }, standing =>
     context.livePages.adopt(live, id, target.targetId, { bounds, standing }),
   )
   page.whenReady().then(

@@ -54,6 +54,8 @@ export interface PageOptions {
   runsScripts?: boolean
   /** The page that asked for this one as a new window. */
   opener?: PageView
+  /** The opener wants another document there than an empty one. */
+  isAwaited?: boolean
   /** Keeps the page and its frames to these addresses: a link or redirect to any other does nothing. */
   mayLoad?(url: string): boolean
   /** The web address that it is sent to at once. Told beforehand, it brings that page sooner. */
@@ -101,6 +103,8 @@ export class PageView extends EventEmitter<PageEvents> {
   #zoom = 1
   #title = ''
   readonly #loadsAtOnce: boolean
+  /** Of a page that was opened for an address, until it is there. */
+  #firstDocument: Promise<void> | undefined
   #loadsAsked = 0
   #isDestroyed = false
 
@@ -113,6 +117,7 @@ export class PageView extends EventEmitter<PageEvents> {
       bounds = FIRST_BOUNDS,
       runsScripts = true,
       opener,
+      isAwaited = false,
       isUnattended = false,
       isConfined = false,
       mayLoad,
@@ -129,6 +134,14 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#bounds = bounds
     this.#runsScripts = runsScripts
     this.#loadsAtOnce = firstAddress !== undefined
+    if (isAwaited) {
+      this.#firstDocument = new Promise(resolve => {
+        this.once('did-navigate', () => {
+          this.#firstDocument = undefined
+          resolve()
+        })
+      })
+    }
     this.on('page-title-updated', title => {
       this.#title = title
     })
@@ -370,6 +383,11 @@ export class PageView extends EventEmitter<PageEvents> {
   async focus(): Promise<void> {
     const asked = performance.now()
     await this.#residence.page.catch(swallow)
+    if (this.#firstDocument) {
+      // Until its server answers, nothing in such a page would hear the browser's keys.
+      await this.#shownIn?.focusInterface()
+      await this.#firstDocument
+    }
     if (this.#shownIn) await this.#command('focus', performance.now() - asked)
   }
 

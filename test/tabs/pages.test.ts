@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
+import { createServer } from 'node:http'
 import { after, before, beforeEach, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
 
@@ -84,6 +86,31 @@ test('a window that a page opens and writes at once has the title that was writt
   await showsTabs(browser, 'one', '[writes]')
   await (await browser.findPage('/writes')).click('button')
   await showsTabs(browser, 'one', 'writes', '[Receipt]')
+})
+
+test('the keys of the browser work while a page that a link has opened waits for its server', async () => {
+  let answer = () => {}
+  const slow = await listen(
+    createServer((_request, response) => {
+      answer = () => void response.end(`<title>slow</title>${FIELD}`)
+    }),
+  )
+  try {
+    await open('leads')
+    const page = await browser.findPage('/leads')
+    await page.evaluate(`link.href = 'http://127.0.0.1:${slow.port}/'`)
+    await page.click('#link')
+    await showsTabs(browser, 'one', 'leads', '[New Tab]')
+    browser.press('ctrl+1')
+    await showsTabs(browser, '[one]', 'leads', 'New Tab')
+    browser.press('ctrl+3')
+    await showsTabs(browser, 'one', 'leads', '[New Tab]')
+    answer()
+    await showsTabs(browser, 'one', 'leads', '[slow]')
+    await (await browser.findPage(`:${slow.port}/`)).until('document.hasFocus()')
+  } finally {
+    slow.close()
+  }
 })
 
 test('the keys of the browser work inside a page, and never reload or close the window', async () => {
