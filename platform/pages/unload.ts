@@ -21,19 +21,19 @@ export async function interruptIfHung(session: Session): Promise<void> {
   }
 }
 
-const printed = new WeakSet<FrameDocument>()
+const printing = new WeakSet<FrameDocument>()
 
 export function notePrinting(frames: Frames): void {
   frames.on('message', (message, document) => {
     if (message.type !== 'print') return
-    if (message.isOpen) printed.add(document)
-    else printed.delete(document)
+    if (message.isOpen) printing.add(document)
+    else printing.delete(document)
   })
 }
 
 /** The engine's print dialog covers the window, and goes only with its page, which stands still meanwhile. */
 async function whenPrinting({ frames }: LivePage): Promise<void> {
-  if (frames.all().some(document => printed.has(document))) return
+  if (frames.all().some(document => printing.has(document))) return
   await new Promise<void>(resolve => {
     frames.on('message', message => message.type === 'print' && resolve())
   })

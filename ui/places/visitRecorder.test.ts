@@ -85,17 +85,10 @@ test('a visit carries title, colour and text, a results page no text', async () 
 
 test('a page that is left at once is not recorded, and neither is its text under the next address', async () => {
   const tabId = openTab({ url: 'https://a.example/' })
-  const navigate = (isInPlace: boolean, isMainFrame: boolean) =>
-    listeners.get('did-start-navigation')!(tabId, 'https://b.example/', isInPlace, isMainFrame)
   report(tabId)
-  navigate(false, true)
+  listeners.get('did-navigate')!(tabId, 'https://b.example/')
   tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { url: 'https://b.example/' })
   assert.deepEqual(await recorded(), [])
-
-  report(tabId)
-  navigate(true, true)
-  navigate(false, false)
-  assert.equal((await recorded()).length, 1)
 })
 
 test('a closed tab and a report without a text record nothing', async () => {

@@ -50,8 +50,7 @@ export const visitRecorder = {
   initialize({ bindEvent, bindIPC }: Pick<typeof webviews, 'bindEvent' | 'bindIPC'>): void {
     bindIPC('pageData', receiveHistoryData)
     // From here on the tab has the address of another page.
-    bindEvent('did-start-navigation', (tabId, _url, isInPlace, isMainFrame) => {
-      if (isInPlace || !isMainFrame) return
+    bindEvent('did-navigate', tabId => {
       for (const report of waiting) if (report.tabId === tabId) waiting.delete(report)
     })
   },
