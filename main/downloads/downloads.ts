@@ -55,6 +55,11 @@ const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-bl
 /** Whether the user has yet to say where a file of this page goes. */
 export const hasUnsavedFile = (page: PageView): boolean => saveQueue.hasWaiting(page)
 
+/** The tab was opened for the file alone. */
+function closeEmptyTab(page: PageView | undefined): void {
+  if (page?.opener && page.url === '') page.emit('close-requested')
+}
+
 function downloadHandler(download: Download, page: PageView | undefined): void {
   const own = page && ownDownloads.get(page)
   const appWindow = page && neighbours.corvApps?.windowOf(page)
@@ -85,7 +90,10 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
     window: asking,
     async show(isUnexpected) {
       const parent = asking()
-      return parent && showSaveDialog({ parent, defaultPath: basename(download.name), isUnexpected })
+      const options = { parent, defaultPath: basename(download.name), isUnexpected }
+      const path = parent && (await showSaveDialog(options))
+      closeEmptyTab(page)
+      return path
     },
   })
 }

@@ -131,12 +131,11 @@ test('downloads that start together each get their dialog, whatever their addres
   await forgetAll()
 })
 
-test('a link that opens a new tab for a file asks there', async () => {
+test('a link that opens a new tab for a file asks there, and the tab goes', async () => {
   await page.evaluate(`Object.assign(document.querySelector('#wanted'), { target: '_blank' }).click()`)
   await showsTabs(browser, 'Files', '[New Tab]')
   await answerSaveDialog(browser, place('wanted-there.txt'))
   await barShows('wanted-there.txt: Completed')
-  browser.press('ctrl+w')
   await showsTabs(browser, '[Files]')
   await page.evaluate(`document.querySelector('#wanted').removeAttribute('target')`)
   await forgetAll()
