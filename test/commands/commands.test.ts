@@ -105,6 +105,19 @@ test('a menu opened with the mouse edits where the keyboard is, and gives it bac
   browser.press('Escape')
 })
 
+test('who leaves the tasks for an empty tab types its address', async () => {
+  browser.press('ctrl+t')
+  await editorHolds('')
+  browser.press('ctrl+shift+e')
+  await browser.until(`document.activeElement?.matches('.task-tab-item')`)
+  browser.press('Escape')
+  await editorHolds('')
+  browser.type('words')
+  await editorHolds('words')
+  browser.press('Escape')
+  browser.press('ctrl+w')
+})
+
 test('focus mode keeps to its tab, and says so to whoever wants more', async () => {
   const choosePath = async (...labels: string[]) => {
     await browser.click('#menu-button')

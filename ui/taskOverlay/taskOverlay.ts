@@ -85,7 +85,14 @@ export const taskOverlay = {
     if (task) browserUI.switchToTask(task.id)
     taskButton.classList.remove('active')
     // The page is there for whatever the user has left the overlay for, and leaves it the keyboard.
-    queueMicrotask(() => isShown || webviews.hidePlaceholder(CONTEXT))
+    queueMicrotask(() => {
+      if (isShown) return
+      webviews.hidePlaceholder(CONTEXT)
+      // An empty tab has no page to type in.
+      const selected = tabs.getSelected()
+      const isFree = document.activeElement === document.body
+      if (selected !== null && isFree && !tabs.get(selected)?.url) tabEditor.show(selected)
+    })
   },
 
   toggle(): void {
