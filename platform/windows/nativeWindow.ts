@@ -1,6 +1,5 @@
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Protocol } from 'devtools-protocol'
 import type { WindowKind } from '../../messages/define.ts'
 import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
 import type { StartRecords } from '../../messages/windows/start.ts'
@@ -22,27 +21,24 @@ import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { Channel } from './channel.ts'
-import { undoMaximizing } from './firstPlace.ts'
 import { decideLeaving } from './leaving.ts'
+import { type PlaceEvents, type PlaceOptions, WindowPlace } from './windowPlace.ts'
 
 export type { Rectangle, WindowState } from '../inWindow/wire.ts'
 
-export interface WindowOptions<Kind extends WindowKind = WindowKind> {
+export interface WindowOptions<Kind extends WindowKind = WindowKind> extends PlaceOptions {
   /**
    * A browser window without it. Another kind loads `<kind>/index.html` in place of the interface, and may send only
    * the messages of its kind.
    */
   kind?: Kind
-  bounds: Rectangle
-  isMaximized?: boolean
-  minimumSize?: Size
   /** It gets the keyboard only when its page has loaded: until then the engine would lose all keys. */
   waitsForKeyboard?: boolean
   /** Asked at every load of the page, so that a page that loads again starts from the present. */
   startRecord(): StartRecords[NoInfer<Kind>] | Promise<StartRecords[NoInfer<Kind>]>
 }
 
-export interface WindowEvents {
+export interface WindowEvents extends PlaceEvents {
   /** It has a new page, whose document is not there yet. */
   page: []
   /** The page has loaded; again after a reload or a restart of the engine. */
@@ -54,8 +50,6 @@ export interface WindowEvents {
    * keyboard there last.
    */
   front: []
-  state: [now: WindowState, before: WindowState]
-  resize: []
   closed: []
   theme: [isDark: boolean]
   control: [isHeld: boolean]
@@ -67,10 +61,6 @@ export interface WindowEvents {
 
 /** The keyboard focus is nobody's for a moment when it goes from the interface to a page of the same window. */
 const FOCUS_SETTLES = 40
-/** Window managers take their time, and some never change a window's state. */
-const STATE_LIMIT = 2000
-const SIZE_SETTLES = 500
-const PLACE_TRIES = 6
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
@@ -87,6 +77,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   readonly #engine: Engine
   readonly #pageScript: string
   readonly #options: WindowOptions
+  readonly #place: WindowPlace
   readonly #closeListeners = new Set<() => void | Promise<void>>()
   readonly #guestsWithFocus = new Set<unknown>()
   #page: { session: Session; channel: Channel; targetId: string } | undefined
@@ -94,11 +85,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #early: ((channel: Channel) => void)[] | undefined = []
   #record: StartRecords[WindowKind] | undefined
   #recordScript = ''
-  #bounds: Rectangle
-  #normalBounds: Rectangle
-  #contentSize: Size
-  #workArea: Rectangle | undefined
-  #state: WindowState
   #isLoaded = false
   #isReloading = false
   #isClosing = false
@@ -107,13 +93,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #interfaceHasFocus = false
   #isFocused = false
   #focusTimer: NodeJS.Timeout | undefined
-  /** Ends the engine's say in the place of a new window. */
-  readonly #placed = new AbortController()
-  /**
-   * For a window that the engine makes maximised: it knows no place to which that could come back. The place is due
-   * once the window has been maximised, as it can be a normal one for a moment before.
-   */
-  #comesBackTo: { place: Rectangle; isDue: boolean } | undefined
 
   constructor(engine: Engine, pageScript: string, id: number, options: WindowOptions) {
     super()
@@ -122,34 +101,33 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.id = id
     this.kind = options.kind ?? 'window'
     this.#options = options
-    this.#bounds = options.bounds
-    this.#normalBounds = options.bounds
-    this.#contentSize = options.bounds
     this.#waitsForKeyboard = options.waitsForKeyboard ?? false
-    this.#state = options.isMaximized ? 'maximized' : 'normal'
+    this.#place = new WindowPlace(engine, () => this.targetId, options)
+    this.#place.on('state', (now, before) => this.emit('state', now, before))
+    this.#place.on('resize', () => this.emit('resize'))
   }
 
   /** The native window's outer place on the screen. */
   get bounds(): Rectangle {
-    return this.#bounds
+    return this.#place.bounds
   }
 
   /** Where it is when it is neither maximised, minimised nor in full screen. */
   get normalBounds(): Rectangle {
-    return this.#normalBounds
+    return this.#place.normalBounds
   }
 
   get contentSize(): Size {
-    return this.#contentSize
+    return this.#place.contentSize
   }
 
   /** The part of the window's display that no panel covers; known once the page runs. */
   get workArea(): Rectangle | undefined {
-    return this.#workArea
+    return this.#place.workArea
   }
 
   get state(): WindowState {
-    return this.#state
+    return this.#place.state
   }
 
   /** The interface page, or a tab's page in this window, has the keyboard focus. */
@@ -226,25 +204,13 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     }`)
   }
 
-  async setState(state: WindowState): Promise<void> {
-    this.#placed.abort()
-    // From one special state to another a window goes only by way of the normal one, and it has to get there.
-    // A maximised one can be minimised as it is, and comes back as it was.
-    const isDirect = state === 'minimized' && this.#state === 'maximized'
-    if (!isDirect) await this.#leaveStateFor(state)
-    if (this.#state !== state) await this.#setBounds({ windowState: state })
+  setState(state: WindowState): Promise<void> {
+    return this.#place.setState(state)
   }
 
   /** Fails when the window manager keeps the window maximised or minimised. */
-  async setBounds({ x, y, ...wanted }: Rectangle): Promise<void> {
-    const { minimumSize } = this.#options
-    const width = Math.max(wanted.width, minimumSize?.width ?? 0)
-    const height = Math.max(wanted.height, minimumSize?.height ?? 0)
-    const place = { x, y, width, height }
-    this.#comesBackTo = undefined
-    if (this.#state === 'normal') return this.#place(place)
-    await this.setState('normal')
-    await this.#placeForGood(place)
+  setBounds(bounds: Rectangle): Promise<void> {
+    return this.#place.setBounds(bounds)
   }
 
   /** Runs a script in the interface page and gives its value. */
@@ -280,8 +246,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   async close(): Promise<void> {
     if (this.#isClosing) return
     this.#isClosing = true
-    // Closed right after it was maximised, it is to come back maximised.
-    if ((await this.#readBounds().catch(swallow)) === 'maximized') this.#state = 'maximized'
+    await this.#place.readLast()
     const listeners = [...this.#closeListeners].map(async listener => listener())
     await withinLimit(Promise.allSettled(listeners), CLOSE_LIMIT)
     if (!this.#page) return this.#onClosed()
@@ -312,18 +277,14 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   async #openPage(): Promise<void> {
     const { browser } = this.#engine
-    const { x, y, width, height } = this.#normalBounds
-    const hasPlace = this.#state === 'normal' || this.#state === 'minimized'
-    this.#comesBackTo = hasPlace ? undefined : { place: this.#normalBounds, isDue: false }
     const { targetId } = await browser.send('Target.createTarget', {
       url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`,
       newWindow: true,
       background: this.#waitsForKeyboard,
-      ...(hasPlace ? { left: x, top: y, width, height } : { windowState: this.#state }),
+      ...this.#place.openAgain(),
     })
     // A browser window may well follow the one before it.
-    if (hasPlace && this.kind !== 'window')
-      undoMaximizing(browser, targetId, { x, y, width, height }, this.#placed.signal).catch(swallow)
+    if (this.kind !== 'window') this.#place.keepFirst(targetId).catch(swallow)
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     this.#adopt(this.#engine.session(sessionId), targetId)
     // The page answers no call before its document is there. This answer shows that those of `#adopt` have arrived.
@@ -399,7 +360,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
         if (!message.isInTab) this.#updateFocus()
         break
       case 'place':
-        this.#onPlace(message)
+        this.#place.take(message)
         break
       case 'theme':
         this.emit('theme', message.isDark)
@@ -423,33 +384,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       if (call === undefined) console.warn(`"${name}" failed:`, error)
       else channel.send({ type: 'answer', call, error: text })
     }
-  }
-
-  #onPlace({ bounds, state, contentSize, workArea }: Extract<FromPage, { type: 'place' }>): void {
-    const before = this.#state
-    this.#workArea = workArea
-    this.#state = state
-    this.#contentSize = contentSize
-    // A minimised window has no place of its own.
-    if (state !== 'minimized') this.#bounds = bounds
-    const comesBackTo = this.#comesBackTo
-    if (comesBackTo && state === 'maximized') comesBackTo.isDue = true
-    if (comesBackTo?.isDue && state === 'normal') {
-      this.#comesBackTo = undefined
-      this.#placeForGood(comesBackTo.place, bounds).catch(swallow)
-    } else if (!comesBackTo) this.#keepNormalBounds()
-    if (state !== before) this.emit('state', state, before)
-    this.emit('resize')
-    this.#keepMinimumSize()
-  }
-
-  #keepMinimumSize(): void {
-    const { minimumSize } = this.#options
-    if (!minimumSize || this.#state !== 'normal') return
-    const width = Math.max(this.#bounds.width, minimumSize.width)
-    const height = Math.max(this.#bounds.height, minimumSize.height)
-    if (width === this.#bounds.width && height === this.#bounds.height) return
-    this.#setBounds({ width, height }).catch(swallow)
   }
 
   #onLoaded(): void {
@@ -479,66 +413,5 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     }
     if (hasFocus) change()
     else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
-  }
-
-  #place({ x, y, width, height }: Rectangle): Promise<void> {
-    return this.#setBounds({ left: x, top: y, width, height })
-  }
-
-  /**
-   * The window manager can give a window that was maximised its old size in its own time, also over ours. Where that
-   * size is given, any other is the user's own.
-   */
-  async #placeForGood(wanted: Rectangle, old?: Rectangle): Promise<void> {
-    const { width, height } = wanted
-    const hasSizeOf = (place: Rectangle) =>
-      this.#bounds.width === place.width && this.#bounds.height === place.height
-    await this.#place(wanted)
-    for (let tries = 0; tries < PLACE_TRIES; tries++) {
-      await sleep(SIZE_SETTLES)
-      await this.#readBounds()
-      // The user may have maximised it again.
-      if (hasSizeOf(wanted) || (old && !hasSizeOf(old)) || this.#state !== 'normal') return
-      await this.#place(wanted)
-    }
-    console.warn(`The window manager keeps a window from being ${width} x ${height}`)
-  }
-
-  async #leaveStateFor(wanted: WindowState): Promise<void> {
-    // Out of its full screen a window first comes back maximised if it was so before.
-    for (let steps = 0; steps < 2 && this.#state !== 'normal' && this.#state !== wanted; steps++) {
-      const hasChanged = once(this, 'state', { signal: AbortSignal.timeout(STATE_LIMIT) }).catch(swallow)
-      await this.#setBounds({ windowState: 'normal' })
-      await hasChanged
-    }
-  }
-
-  /** The page's last word about its place can be on its way still. Gives the state that the engine knows. */
-  async #readBounds(): Promise<WindowState | undefined> {
-    const { browser } = this.#engine
-    const { bounds } = await browser.send(
-      'Browser.getWindowForTarget',
-      { targetId: this.targetId },
-      CLOSE_LIMIT,
-    )
-    const { left, top, width, height, windowState } = bounds
-    if (windowState !== 'normal') return windowState
-    this.#state = windowState
-    this.#bounds = { x: left ?? 0, y: top ?? 0, width: width ?? 0, height: height ?? 0 }
-    this.#keepNormalBounds()
-    return windowState
-  }
-
-  /** On its way into the maximised state a window is still a normal one, and has that size already. */
-  #keepNormalBounds(): void {
-    const { width, height } = this.#bounds
-    const isFilling = this.#workArea && width >= this.#workArea.width && height >= this.#workArea.height
-    if (this.#state === 'normal' && !isFilling) this.#normalBounds = this.#bounds
-  }
-
-  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
-    const { browser } = this.#engine
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId })
-    await browser.send('Browser.setWindowBounds', { windowId, bounds })
   }
 }
