@@ -19,6 +19,6 @@ export const requestResource: ResourceLoader = (url, options) => {
 
 /** For what the browser can do without: a cached copy will do, and every failure gives nothing. */
 export async function loadResource(url: string, limits: ResourceLimits): Promise<Resource | undefined> {
-  const resource = await requestResource(url, { ...limits, mayBeStale: true }).catch(swallow)
+  const resource = await requestResource(url, { ...limits, cache: 'force-cache' }).catch(swallow)
   return resource && resource.status >= 200 && resource.status < 300 ? resource : undefined
 }

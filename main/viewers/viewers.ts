@@ -11,13 +11,15 @@ import { platform } from '../../platform/index.ts'
 import type { FrameSender, PageView } from '../../platform/pages/pageView.ts'
 import type { PageRequest, Verdict } from '../../platform/requests.ts'
 import { handle } from '../../platform/router.ts'
+import type { LoadOptions } from '../../platform/services/resourceLoader.ts'
 import { requestResource } from '../util/resources.ts'
 import { isThisComputer } from '../util/serviceAddress.ts'
 
 /** A viewer holds its whole document in memory, and a server need never end. In characters of Base64. */
 const MAX_LENGTH = 2 ** 30
 
-const PICTURE_LIMITS = { size: 32 * 2 ** 20, time: 30_000 }
+/** The article may be a private tab's, of which nothing is to stay behind. */
+const PICTURE_OPTIONS: LoadOptions = { size: 32 * 2 ** 20, time: 30_000, cache: 'no-store' }
 
 /** The document of each page that has asked already: it could have changed its address since. */
 const served = new WeakMap<PageView, number>()
@@ -52,7 +54,7 @@ async function plainPicture(request: PageRequest): Promise<Verdict> {
   if (!isThisComputer(hostname) || article?.origin !== origin) return { action: 'address', url }
 
   // The engine lets the reader call no server on this computer. An article from one may show its own pictures.
-  const picture = await requestResource(url, PICTURE_LIMITS).catch(swallow)
+  const picture = await requestResource(url, PICTURE_OPTIONS).catch(swallow)
   if (!picture) return { action: 'missing' }
   return {
     action: 'answer',

@@ -27,8 +27,11 @@ export interface ResourceLimits {
 export interface LoadOptions extends ResourceLimits {
   /** How long the server may send nothing, in milliseconds. */
   silence?: number
-  /** Takes a cached copy of any age; else the server is asked whether it still holds. */
-  mayBeStale?: boolean
+  /**
+   * "force-cache" takes a copy of any age, "no-store" neither takes nor leaves one. Else the server is asked whether a
+   * copy still holds.
+   */
+  cache?: 'force-cache' | 'no-store'
   /** Asked before each redirect is followed. */
   mayFollow?(url: string): boolean
   /** Takes the body as it arrives; the next piece waits for it. `total` is 0 when the server names no size. */
@@ -157,8 +160,7 @@ export function createResourceLoader(engine: Engine, folder: string): ResourceLo
     for (let url = address; hops.length <= MAX_HOPS; ) {
       const id = ++lastId
       try {
-        const cache = options.mayBeStale ? 'force-cache' : 'no-cache'
-        const begin = () => call<Head>('start', id, url, cache)
+        const begin = () => call<Head>('start', id, url, options.cache ?? 'no-cache')
         const { status, type, total, movedTo } = await begin().catch(error => {
           if (hasWorked || error.reason !== 'network') throw error
           return begin()

@@ -78,10 +78,11 @@ test('a large body comes in pieces', async () => {
   assert.ok(pieces.length > 1 && Buffer.concat(pieces).equals(LARGE))
 })
 
-test('a cached copy is taken only where that is allowed', async () => {
-  const read = async (mayBeStale: boolean) =>
-    String((await load(`${site}/count`, { ...LIMITS, mayBeStale })).body)
-  assert.deepEqual([await read(false), await read(true), await read(false)], ['1', '1', '2'])
+test('a cached copy is taken and left only where that is allowed', async () => {
+  const read = async (cache?: 'force-cache' | 'no-store') =>
+    String((await load(`${site}/count`, { ...LIMITS, cache })).body)
+  assert.deepEqual([await read('no-store'), await read('force-cache')], ['1', '2'])
+  assert.deepEqual([await read('force-cache'), await read()], ['2', '3'])
 })
 
 test('a hidden page has the cookies of its partition, and ends with its work', async () => {
