@@ -1,4 +1,5 @@
 import { STORE_HOSTS, type StoreButton } from '../../messages/extensions.ts'
+import { whenParsed } from '../page/whenParsed.ts'
 
 const ID = 'corvella-ext-add'
 /** A page of the store changes its address first and its content afterwards. */
@@ -68,7 +69,6 @@ export function offerStoreButton(): void {
   if (!corvellaPage.isTopFrame || !STORE_HOSTS.some(host => host === location.hostname)) return
   const look = () => corvellaPage.send('extensions:storePageShown')
   corvellaPage.on('extensions:storeButton', draw)
-  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', look, { once: true })
-  else look()
+  whenParsed(look)
   window.navigation?.addEventListener('currententrychange', () => setTimeout(look, SETTLES_WITHIN))
 }

@@ -1,7 +1,10 @@
 import { whenLoaded } from '../page/whenLoaded.ts'
+import { whenParsed } from '../page/whenParsed.ts'
 import { readableFrames, visibleTextNodes } from '../visibleText.ts'
 
 const SETTLES = 500
+/** One picture that never comes must not keep a page out of the history. */
+const PATIENCE = 5000
 const MAX_LENGTH = 300_000
 
 /** What stands round the text of every page of a site. */
@@ -36,7 +39,9 @@ const withoutFragment = (url: string) => url.split('#', 1)[0]
 /** Tells the page's text for the history, after each load and whenever the page turns itself into another one. */
 export function reportText(): void {
   if (!corvellaPage.isTopFrame) return
-  whenLoaded(() => whenShown(() => setTimeout(report, SETTLES)))
+  const isLoaded = new Promise<void>(whenLoaded)
+  const isLate = new Promise(resolve => whenParsed(() => setTimeout(resolve, PATIENCE)))
+  Promise.race([isLoaded, isLate]).then(() => whenShown(() => setTimeout(report, SETTLES)))
 
   let shown = withoutFragment(location.href)
   navigation.addEventListener('currententrychange', ({ navigationType }) => {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -7,6 +8,7 @@ import { openDatabase } from '../../main/places/database.ts'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Listening, listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { editAddress, visit } from '../support/tabs.ts'
@@ -15,6 +17,7 @@ import { becomes, keepTrying } from '../support/wait.ts'
 const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
 
 let site: Site
+let silent: Listening
 let browser: Browser
 
 const titles = `[...document.querySelectorAll('#searchbar .bookmark-item .title')].map(title => title.textContent)`
@@ -82,7 +85,9 @@ function fillBookmarks(): void {
 }
 
 before(async () => {
-  site = await openSite({ green: 'Green tea.', black: 'Black tea.' })
+  silent = await listen(createServer(() => {}))
+  const unseen = `Tea. <img src="http://127.0.0.1:${silent.port}">`
+  site = await openSite({ green: 'Green tea.', black: 'Black tea.', unseen })
   fillBookmarks()
   browser = await startBrowser({ userDataPath: folder })
 })
@@ -90,6 +95,7 @@ before(async () => {
 after(async () => {
   await browser?.close()
   site?.close()
+  silent?.close()
   removeFolder(folder)
 })
 
@@ -215,7 +221,7 @@ test('Ctrl+D leaves a bookmark the name that it has', async () => {
   assert.equal((await readBookmarks()).find(bookmark => bookmark.url === url)?.title, 'My name')
 })
 
-test('a page in the background reaches the history unseen', async () => {
+test('a page in the background reaches the history unseen, also when a picture of it never comes', async () => {
   const page = await visit(browser, `${site.address}/opener`)
   await page.evaluate(`document.body.innerHTML = '<a href="unseen">a link</a>'`)
   await page.click('a', 2)
