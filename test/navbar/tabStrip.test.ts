@@ -104,6 +104,7 @@ test('tabs can be dragged into another order', async () => {
   for (const name of ['one', 'two', 'three']) await open(name)
   await browser.drag(tab('one'), tab('three'))
   await shows('New Tab', 'two', 'three', 'one')
+  await hasKeyboard(browser, '/three')
   // This draws the strip anew, from the model.
   browser.press('alt+ctrl+shift+Right')
   await shows('New Tab', 'two', 'one', 'three')
@@ -113,6 +114,7 @@ test('a middle click closes a tab, and the cross too', async () => {
   for (const name of ['one', 'two']) await open(name)
   await browser.click(tab('one'), 2)
   await shows('New Tab', 'two')
+  await hasKeyboard(browser, '/two')
   await browser.click(`${tab('two')} .tab-close-button`)
   await shows('New Tab')
 })

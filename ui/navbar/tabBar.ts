@@ -71,8 +71,15 @@ export const tabBar = {
     element.addEventListener('click', () => {
       if (tab.id !== tabs.getSelected()) events.emit('tab-selected', tab.id)
     })
+    element.addEventListener('mousedown', event => {
+      // The tab's menu, and closing it, leave the keyboard with the page.
+      if (event.button !== 0) event.preventDefault()
+    })
     element.addEventListener('auxclick', event => {
-      if (event.button === 1 && !tabs.get(tab.id)?.pinned) close()
+      if (event.button !== 1) return
+      if (!tabs.get(tab.id)?.pinned) close()
+      // The press has taken the keys from the page.
+      if (webviews.isPage(document.activeElement)) webviews.focus()
     })
     closeBySwipe(element, () => !tabs.get(tab.id)?.pinned, close)
     updateTabElement(element, tab)
@@ -116,7 +123,11 @@ export const tabBar = {
   },
 
   initializeTabDragging(): void {
-    makeSortable(containerInner, placeTab)
+    makeSortable(containerInner, element => {
+      placeTab(element)
+      // The press has taken the keyboard, and no click follows that would give it back.
+      webviews.focus()
+    })
   },
 
   handleSizeChange(): void {
