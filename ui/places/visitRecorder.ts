@@ -14,7 +14,9 @@ const DELAY = 500
 const waiting = new Set<{ tabId: string }>()
 
 function isRecordable(url: string): boolean {
-  if (url === '' || url.startsWith('data:') || url.length > MAX_URL_LENGTH) return false
+  // What a page writes into a window of its own can't be opened again.
+  const isOpenable = url !== '' && !url.startsWith('data:') && !url.startsWith('about:')
+  if (!isOpenable || url.length > MAX_URL_LENGTH) return false
   if (!urlParser.isInternalURL(url)) return true
   // A viewer stands for the page that it shows. The page that tells of a failed load shows nothing of it.
   const source = urlParser.getSourceURL(url)
