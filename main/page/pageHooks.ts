@@ -15,9 +15,11 @@ import { mayLeave, maySendAgain, showDialog } from './pageDialogs.ts'
 import { noteLinkedWindow } from './scriptedPages.ts'
 import { signIn } from './signIn.ts'
 
-/** So many questions about other programs within this time; a page that asks more often is ignored. */
-const MAX_LAUNCH_QUESTIONS = 2
+/** For links to other programs: a page that has more within this time is ignored. */
 const LAUNCH_WINDOW = 20_000
+const MAX_LAUNCH_QUESTIONS = 2
+/** Each look for the program of a link starts one itself. */
+const MAX_LAUNCH_LOOKS = 6
 const MAX_ADDRESS = 160
 
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
@@ -42,15 +44,25 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   window.send('view-event', { tabId, event: 'did-create-popup', args })
 }
 
-let launchQuestions = 0
+/** Says yes so many times within the time of `LAUNCH_WINDOW`. */
+function atMost(count: number): () => boolean {
+  let left = count
+  return () => {
+    if (left === 0) return false
+    left--
+    setTimeout(() => left++, LAUNCH_WINDOW)
+    return true
+  }
+}
+
+const mayLookForProgram = atMost(MAX_LAUNCH_LOOKS)
+const mayAskToLaunch = atMost(MAX_LAUNCH_QUESTIONS)
 
 /** A link to another program, such as a mail address: the user decides whether it starts. */
 async function openOtherApplication(page: PageView, url: string): Promise<void> {
-  if (getTabIDFromWebContents(page) === undefined) return
+  if (getTabIDFromWebContents(page) === undefined || !mayLookForProgram()) return
   const application = await shell.applicationFor(url.slice(0, url.indexOf(':')))
-  if (!application || !(await whenShown(page)) || launchQuestions >= MAX_LAUNCH_QUESTIONS) return
-  launchQuestions++
-  setTimeout(() => launchQuestions--, LAUNCH_WINDOW)
+  if (!application || !(await whenShown(page)) || !mayAskToLaunch()) return
 
   const name = application.replace(/[^A-Za-z0-9.]/g, '')
   const choice = await showMessageBox({
