@@ -103,7 +103,7 @@ export class PageView extends EventEmitter<PageEvents> {
   #zoom = 1
   #title = ''
   readonly #loadsAtOnce: boolean
-  /** Of a page that was opened for an address, until it is there. */
+  /** Until the first address that was asked for is there. */
   #firstDocument: Promise<void> | undefined
   #loadsAsked = 0
   #isDestroyed = false
@@ -134,14 +134,7 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#bounds = bounds
     this.#runsScripts = runsScripts
     this.#loadsAtOnce = firstAddress !== undefined
-    if (isAwaited) {
-      this.#firstDocument = new Promise(resolve => {
-        this.once('did-navigate', () => {
-          this.#firstDocument = undefined
-          resolve()
-        })
-      })
-    }
+    if (isAwaited) this.#awaitFirstDocument()
     this.on('page-title-updated', title => {
       this.#title = title
     })
@@ -275,6 +268,7 @@ export class PageView extends EventEmitter<PageEvents> {
       this.#residence.keepAddress(url)
       return
     }
+    if (this.url === '') this.#awaitFirstDocument()
     this.#loadsAsked++
     try {
       const { guest, departure, navigation } = await this.#residence.page
@@ -384,7 +378,7 @@ export class PageView extends EventEmitter<PageEvents> {
     const asked = performance.now()
     await this.#residence.page.catch(swallow)
     if (this.#firstDocument) {
-      // Until its server answers, nothing in such a page would hear the browser's keys.
+      // Until then nothing in the page might hear the browser's keys.
       await this.#shownIn?.focusInterface()
       await this.#firstDocument
     }
@@ -579,6 +573,15 @@ export class PageView extends EventEmitter<PageEvents> {
   setControlHeld(isHeld: boolean): void {
     const frames = this.#residence.running?.frames
     for (const document of frames?.all() ?? []) frames?.send(document, { type: 'control', isHeld })
+  }
+
+  #awaitFirstDocument(): void {
+    this.#firstDocument ??= new Promise(resolve => {
+      this.once('did-navigate', () => {
+        this.#firstDocument = undefined
+        resolve()
+      })
+    })
   }
 
   #tellAll(name: string, message: ToFrame, isStanding: boolean): void {

@@ -125,7 +125,7 @@ for (const name of ['sandboxed', 'framed', 'list']) {
 
 test('the other shortcuts work in a tab that waits for its server', async () => {
   await places['a tab that waits for its server']!()
-  await browser.until('!document.hasFocus()')
+  await browser.until(`!document.body.matches('.is-edit-mode')`)
   browser.press('ctrl+e')
   await fieldHolds('tab-editor-input', '!')
   await closeTab()

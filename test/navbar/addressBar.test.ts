@@ -162,7 +162,7 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
 test('Escape stops the first page of a tab and leaves its address in the bar', async () => {
   const address = `http://localhost:${port}/never`
   await openTab(browser, address)
-  await browser.until(`!document.hasFocus() &&
+  await browser.until(`!document.body.matches('.is-edit-mode') &&
     document.querySelector('.tab-item.active .progress-bar[loading]:not([loading=false])')`)
   browser.press('Escape')
   await browser.until(`document.activeElement === ${field} && ${selectedText} === '${address}'`)
