@@ -20,7 +20,7 @@ function ownTop(): Window | undefined {
 }
 
 /** A frame of the page's own origin speaks as the page; one of another origin has no line. */
-const page = ownTop()
+export const page = ownTop()
 export const isForeignFrame = page === undefined
 
 /** The frames of a page share the line, but no counter. */

@@ -1,4 +1,26 @@
-import { wrapMethod } from './wrap.ts'
+import { page } from './line.ts'
+import { standIn, wrapMethod } from './wrap.ts'
+
+/**
+ * A page counts on `print()` to return only when its dialog has gone, and may close itself next. What is held is
+ * whatever closes the page by now, as the program puts a way of its own there after us.
+ */
+function holdClose(target: Window): () => void {
+  const { close } = target
+  let isHeld = true
+  let isWanted = false
+  target.close = standIn(close, {
+    apply(_close, self) {
+      // A frame that is taken away before its turn prints no more.
+      if (isHeld && !closed) isWanted = true
+      else close.call(self)
+    },
+  })
+  return () => {
+    isHeld = false
+    if (isWanted) close.call(target)
+  }
+}
 
 /** The engine's print dialog covers the window and takes its keyboard, whichever tab is shown there. */
 export function printWhenShown(): void {
@@ -7,9 +29,11 @@ export function printWhenShown(): void {
     if (!document.hidden) return print()
     if (isWaiting) return
     isWaiting = true
+    const letClose = holdClose(page ?? window)
     const printNow = () => {
       isWaiting = false
       print()
+      letClose()
     }
     document.addEventListener('visibilitychange', printNow, { once: true })
   })

@@ -135,3 +135,24 @@ test('a middle click opens its tab behind the shown one, with the address that i
   browser.press('ctrl+Tab')
   await browser.until(`/^localhost.*there$/.test(document.getElementById('omnibox-display').textContent)`)
 })
+
+test('a receipt behind the shown tab is printed when its tab is shown, and closes only then', async () => {
+  const receipt = `<title>receipt</title><script>
+    onbeforeprint = () => report('is printed')
+    onload = () => setTimeout(() => { print(); close(); document.title = 'waits' })</script>`
+  const [page, played] = await show({
+    html: '<title>shop</title><a id="go" href="receipt"></a>',
+    files: { receipt },
+  })
+  const tabs = async () => (await tabTitles(browser)).filter(title => /shop|waits/.test(title))
+  await page.click('#go', 2)
+  await becomes(tabs, ['[shop]', 'waits'])
+  assert.equal(played.seen('report').length, 0)
+
+  browser.press('ctrl+Tab')
+  assert.equal(await played.report(), 'is printed')
+  await keepTrying('the dialog and its tab have gone', async () => {
+    browser.press('Escape')
+    return (await tabs()).length === 1
+  })
+})
