@@ -47,7 +47,6 @@ export class Departure {
 
   /** For a request for the top frame's next document. */
   judge({ method }: PageRequest): Promise<Verdict | undefined> | undefined {
-    this.#dialogs.onNextRequested()
     const losesWork = this.#hasUnsavedWork
     const sendsAgain = this.#isReload && method === 'POST'
     // A redirect is the same load.

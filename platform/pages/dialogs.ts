@@ -1,15 +1,14 @@
 import { swallow } from '../debug.ts'
-import type { Session } from '../protocol/session.ts'
+import type { Engine } from '../engine/engine.ts'
+import { evaluate } from '../protocol/evaluate.ts'
+import { lossOfPage } from '../protocol/session.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
+import { ENDLESS } from './unload.ts'
 
-interface Dialog {
-  isOver: boolean
-}
-
-/** No script that comes to an end soon asks that often. */
-const ENDLESS = 20
 const ANSWER_LIMIT = 1000
+/** Time enough for a script to begin anew. */
+const PAUSE = 'new Promise(done => setTimeout(done, 100))'
 /** The engine looks for the end of a script only once in some hundred rounds of a loop. */
 const END_LIMIT = 5000
 /** By then the load for which the user has left is under way, or there is none. */
@@ -17,65 +16,90 @@ const BEGIN_LIMIT = 10_000
 
 /** The alerts, confirms and prompts of a page, which stands still on each. */
 export class Dialogs {
+  readonly #engine: Engine
   readonly #page: PageView
   readonly #live: LivePage
-  #open: Dialog | undefined
-  /** Those that the element has yet to tell of, the oldest first. */
-  readonly #untold: Dialog[] = []
+  #state: 'unheard' | 'open' | 'refused' | 'over' = 'unheard'
   /** By the present document, since the user last did something in it. */
   #asked = 0
-  #asker: Session
   #leftAt: number | undefined
-  #isNextRequested = false
-  #ending: Promise<void> | undefined
+  /** The page's process was ended for the next page, which nobody needs to be told. */
+  hasEndedPage = false
 
-  constructor(page: PageView, live: LivePage, onAnswered: () => void) {
+  constructor(engine: Engine, page: PageView, live: LivePage, onAnswered: () => void) {
+    this.#engine = engine
     this.#page = page
     this.#live = live
     const { frames, guest } = live
-    this.#asker = guest.session
-    guest.session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
-      if (type === 'beforeunload') return
-      this.#asker = frames.byId(frameId)?.session ?? guest.session
-      this.#onOpening()
+    guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') this.#onOpening()
     })
     guest.session.on('Page.javascriptDialogClosed', () => {
-      if (!this.#open) return
-      this.#open.isOver = true
-      this.#open = undefined
+      if (!this.#isOpen) return
+      this.#state = 'over'
       onAnswered()
     })
-    frames.on('committed', ({ isMainFrame }) => isMainFrame && this.#beginAnew())
+    frames.on('committed', ({ isMainFrame }) => {
+      if (!isMainFrame) return
+      // A process that ends does not say that its dialog has gone.
+      if (this.#isOpen) this.#state = 'over'
+      this.#beginAnew()
+    })
     // Not every way out of a page leads to another document, and what the user clicks may ask.
     frames.on('message', ({ type }) => type === 'userActs' && this.#beginAnew())
   }
 
+  get #isOpen(): boolean {
+    return this.#state === 'open' || this.#state === 'refused'
+  }
+
   /**
-   * Whether the dialog that the element tells of now is over: a program that drives the page can answer before that,
-   * and so can we.
+   * Whether the dialog that the element tells of now needs no answer. The element is the last to know: a program that
+   * drives the page can answer before that, and so can we. Only the first of a new window may come before we listen.
    */
-  isNextOver(): boolean {
-    return this.#untold.shift()?.isOver ?? false
+  get isOver(): boolean {
+    return this.#state === 'refused' || this.#state === 'over'
   }
 
   /** The user goes on to another page, which would wait for the answer, and for a script that asks in a loop. */
   async leave(): Promise<void> {
-    if (!this.#open && this.#asked < ENDLESS) return
+    if (!this.#isOpen && this.#asked < ENDLESS) return
     this.#leftAt = performance.now()
-    this.#isNextRequested = false
     this.#refuse()
-    await this.#asker.send('Runtime.evaluate', { expression: '0' }, ANSWER_LIMIT).catch(swallow)
-    await this.#ending
+    if (await this.#answers('0')) return
+    const { session } = this.#live.guest
+    if (await this.#isTiedToOthers()) {
+      await session.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)
+      if (await this.#answers(PAUSE)) return
+    }
+    // A script that was only stopped can begin anew by a timer, and nothing reaches it once the next page is there.
+    this.hasEndedPage = true
+    await session.send('Page.crash', undefined, END_LIMIT).catch(swallow)
   }
 
-  /** The next page is on its way, and would be hit by an end that comes late. */
-  onNextRequested(): void {
-    this.#isNextRequested = true
+  /** A page that is gone asks no more either. */
+  async #answers(expression: string): Promise<boolean> {
+    try {
+      await evaluate(this.#live.guest.session, { expression }, ANSWER_LIMIT)
+      return true
+    } catch (error) {
+      return lossOfPage(error) !== undefined
+    }
+  }
+
+  /** A page shares its process with the one that opened it, where the user may have unsaved work. */
+  async #isTiedToOthers(): Promise<boolean> {
+    const { targetId } = this.#live.guest
+    const { targetInfos } = await this.#engine.browser.send('Target.getTargets')
+    return targetInfos.some(
+      target => target.canAccessOpener && [target.targetId, target.openerId].includes(targetId),
+    )
   }
 
   #beginAnew(): void {
     this.#asked = 0
     this.#leftAt = undefined
+    this.hasEndedPage = false
   }
 
   get #isLeft(): boolean {
@@ -84,30 +108,14 @@ export class Dialogs {
   }
 
   #onOpening(): void {
-    this.#open = { isOver: false }
-    this.#untold.push(this.#open)
+    this.#state = 'open'
     this.#asked++
-    if (!this.#isLeft) return
-    if (this.#asked >= ENDLESS && !this.#isNextRequested) this.#endScript()
-    this.#refuse()
-  }
-
-  #endScript(): void {
-    // A second end could come after the script, and hit the next one.
-    if (this.#ending) return
-    this.#ending = this.#asker
-      .send('Runtime.terminateExecution', undefined, END_LIMIT)
-      .then(() => {}, swallow)
-      .finally(() => {
-        this.#ending = undefined
-      })
-    // So could the first, if the script ends by itself just now: then it hits this one.
-    this.#asker.tell('Runtime.evaluate', { expression: '0' })
+    if (this.#isLeft) this.#refuse()
   }
 
   #refuse(): void {
-    if (!this.#open) return
-    this.#open.isOver = true
+    if (!this.#isOpen) return
+    this.#state = 'refused'
     this.#live.guest.session.tell('Page.handleJavaScriptDialog', { accept: false })
   }
 }

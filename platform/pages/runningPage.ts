@@ -47,7 +47,7 @@ export function runPage(
     },
     isPrivate: page.isPrivate,
   })
-  const dialogs = new Dialogs(page, live, () => navigation.tellAtOnce('dialog-closed'))
+  const dialogs = new Dialogs(engine, page, live, () => navigation.tellAtOnce('dialog-closed'))
   const departure = new Departure(page, live, questions, dialogs)
   const permissions = new PagePermissions(context, page, live)
 
@@ -88,7 +88,7 @@ export function runPage(
       case 'question':
         if (event.kind === 'permission')
           permissions.answer(event.question, event.permission, event.url).catch(swallow)
-        else if (event.kind === 'dialog' && dialogs.isNextOver())
+        else if (event.kind === 'dialog' && dialogs.isOver)
           callWindow(guest.window, 'answerDialog', event.question, false, undefined).catch(swallow)
         else answerElement(context, page, live, event.question, event).catch(swallow)
         break
@@ -118,7 +118,9 @@ export function runPage(
     messages.loseFocus()
     guest.command('unlockPointer')
     onDocumentGone()
-    const reason = CRASH_REASONS[status] ?? status.replaceAll(' ', '-')
+    const reason = dialogs.hasEndedPage
+      ? 'clean-exit'
+      : (CRASH_REASONS[status] ?? status.replaceAll(' ', '-'))
     navigation.tell('render-process-gone', { reason, exitCode: errorCode })
   })
   guest.session.onEnd(() => {

@@ -24,7 +24,7 @@ const pages = {
   deletes: `<button id="delete" onclick="document.title = confirm('Delete?')">Delete</button>`,
   greets: `<script>document.title = confirm('Welcome?')</script>`,
   insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
-  nags: `<script>onload = () => setTimeout(() => { for (;;) alert('Stay!') })</script>`,
+  nags: `<script>setInterval(() => { for (;;) alert('Stay!') }, 10)</script>`,
 }
 
 /** Stands in for the desktop: one program for mail, and a note of what it was opened with. */
@@ -253,19 +253,30 @@ test('a page that was left for another part of it asks again', async () => {
   await showsTabs(browser, 'home', '[true]')
 })
 
-test('a page that asks without end can be left', async () => {
+test('a page that asks without end can be left and closed', async () => {
   const otherSite = site.address.replace('127.0.0.1', 'localhost')
-  await open('first')
-  for (const [page, next] of [
-    ['insists', `${site.address}/linked`],
-    ['nags', `${otherSite}/first`],
-  ] as const) {
+  const goTo = async (page: string) => {
     await typeAddress(browser, `${site.address}/${page}`)
     await browser.until(`${dialog}?.contains(document.activeElement)`)
+  }
+  await open('first')
+  for (const [page, next] of [
+    ['insists', `${otherSite}/first`],
+    ['nags', `${site.address}/linked`],
+  ] as const) {
+    await goTo(page)
     await typeAddress(browser, next)
     await showsTabs(browser, 'home', `[${next.split('/').at(-1)}]`)
     await browser.until(`!${dialog}`)
   }
+
+  await goTo('nags')
+  await browser.evaluate(`globalThis.left = [...document.querySelectorAll('controlledframe')].find(
+    page => page.style.visibility !== 'hidden'); 0`)
+  browser.press('ctrl+w')
+  await browser.until('!left.isConnected')
+  await open('first')
+  assert.ok(await browser.evaluate(`'left' in globalThis`), 'the window is still the same')
 })
 
 test('a window that takes the task of another stays in front', async () => {
