@@ -293,6 +293,7 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** A reload would load the empty page anew, and end the load that the user waits for. */
   get #awaitsFirstPage(): boolean {
+    if (this.#firstDocument) return true
     return this.isLoading() && isFirstPage(this.live?.frames.main?.url ?? '')
   }
 

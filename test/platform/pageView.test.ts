@@ -141,23 +141,41 @@ test('a crash fails waiting calls at once, and the next load revives the page', 
   page.close()
 })
 
-test('a reload leaves the first load alone, whose server takes its time', async () => {
-  const server = createServer()
-  const { port, close } = await listen(server)
-  const request = nextEvent(server, 'request')
-  const page = layer.pages.create({ partition: 'persist:test', window: layer.window, bounds: PAGE })
-  page.load(`http://127.0.0.1:${port}/`)
-  const [, response] = (await request) as [IncomingMessage, ServerResponse]
-  await page.reload()
-  await page.reloadIgnoringCache()
-  const isLoaded = next(page, 'did-finish-load')
-  response.setHeader('Content-Type', 'text/html')
-  response.end('<title>Late</title>')
-  await isLoaded
-  assert.equal(await page.executeJavaScript('document.title'), 'Late')
-  page.close()
-  close()
-})
+const firstLoads: Record<string, (url: string) => PageView | Promise<PageView>> = {
+  'of a new page': url => {
+    const page = layer.pages.create({ partition: 'persist:test', window: layer.window, bounds: PAGE })
+    page.load(url)
+    return page
+  },
+  'of a window that a page opens': async url => {
+    const opener = await layer.open(`${layer.site}/opener`)
+    let adopted: PageView | undefined
+    layer.pages.answer('newWindow', (_, request) => {
+      adopted = request.adopt()
+    })
+    await opener.executeJavaScript(`open('${url}'); 1`, true)
+    return keepTrying('the window is there', () => adopted)
+  },
+}
+
+for (const [which, start] of Object.entries(firstLoads)) {
+  test(`a reload leaves the first load ${which} alone, whose server takes its time`, async () => {
+    const server = createServer()
+    const { port, close } = await listen(server)
+    const request = nextEvent(server, 'request')
+    const page = await start(`http://127.0.0.1:${port}/`)
+    const [, response] = (await request) as [IncomingMessage, ServerResponse]
+    await page.reload()
+    await page.reloadIgnoringCache()
+    const isLoaded = next(page, 'did-finish-load')
+    response.setHeader('Content-Type', 'text/html')
+    response.end('<title>Late</title>')
+    await isLoaded
+    assert.equal(await page.executeJavaScript('document.title'), 'Late')
+    page.close()
+    close()
+  })
+}
 
 test('a page that hangs can be left and closed', async () => {
   const { site, open } = layer
