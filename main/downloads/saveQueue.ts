@@ -2,7 +2,6 @@ import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { Download } from '../../platform/services/download.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { isSelected } from '../tabs/viewManager.ts'
 import { outwaitTyping, whenShown } from '../windows/attention.ts'
 
 /** So many downloads of one page may wait for the user. */
@@ -29,13 +28,10 @@ interface SaveDialog {
 
 /**
  * A download outlives the document that began it, and its tab. A tab without any document was opened for the file, by a
- * page that may be hidden itself, or by the user. Such a tab shows no page, and still it can be the one in front.
+ * page that may be hidden itself, or by the user.
  */
 const isBehind = (page: PageView | undefined): page is PageView =>
-  page !== undefined &&
-  !page.window &&
-  !page.isDestroyed &&
-  (page.url !== '' || (!isSelected(page) && isBehind(page.opener)))
+  page !== undefined && !page.window && !page.isDestroyed && (page.url !== '' || isBehind(page.opener))
 
 /** Asks for the place of one download after the other, and keeps a page from burying the window in questions. */
 export function createSaveQueue(onFlood: (page: PageView) => void) {

@@ -54,12 +54,6 @@ export function getTabIDFromWebContents(page: PageView): string | undefined {
 const windowThatSelected = (id: string) =>
   windows.getAll().find(win => windows.getState(win).selectedView === id)
 
-/** Whether the page's tab is the one in front, even while that is empty. */
-export function isSelected(page: PageView): boolean {
-  const id = getTabIDFromWebContents(page)
-  return id !== undefined && windowThatSelected(id) !== undefined
-}
-
 /** The window in which the user sees the page. */
 export function getWindowFromViewContents(page: PageView): NativeWindow | undefined {
   const id = getTabIDFromWebContents(page)
@@ -127,10 +121,13 @@ async function createView(
   if (url) await loadURLInView(id, url, window)
 }
 
-/** A first load that became a download leaves an empty tab: the window's own new tab page shows again. */
+/**
+ * A first load that became a download leaves an empty tab: the window's own new tab page shows again. Not in one that
+ * a page has opened, as that closes with the question for its file.
+ */
 function takeBackEmptyPage(view: TabView): void {
   const { page } = view
-  if (!view.isAborted || page.url || page.isLoading()) return
+  if (!view.isAborted || page.url || page.opener || page.isLoading()) return
   const { window } = page
   view.hasLoaded = false
   page.detach()
@@ -170,8 +167,6 @@ function setView(id: string, window: NativeWindow): void {
   }
   if (view.hasLoaded) view.page.attach(window)
   state.selectedView = id
-  // A file that the tab was opened for waits for the user there.
-  if (!view.hasLoaded) view.page.emit('shown')
   neighbours.extensions?.tabSelected(view.page, window)
 }
 
