@@ -185,7 +185,7 @@ export const defaultKeybindings = {
     }
     // While the task overlay is shown it has a use of its own for these keys.
     keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
-    keybindings.defineShortcut({ keys: 'esc' }, leave)
+    keybindings.defineShortcut({ keys: 'esc' }, leave, { contexts: ['default'] })
     bindDigits()
     bindBackAndForward()
     bindDevelopmentKeys()

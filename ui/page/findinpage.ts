@@ -78,7 +78,7 @@ export const findinpage = {
       })
     }
     byId('findinpage-end').addEventListener('click', () => findinpage.end())
-    keybindings.defineShortcut({ keys: 'esc' }, () => findinpage.end())
+    keybindings.defineShortcut({ keys: 'esc' }, () => findinpage.end(), { contexts: ['default'] })
     keybindings.defineShortcut('followLink', () => findinpage.end({ action: 'activateSelection' }))
 
     // Whatever takes the page's place has the keyboard already, or gives it to somebody.

@@ -121,8 +121,8 @@ export const browserUI = {
     tabs.setSelected(id)
     tabBar.setActiveTab(id)
     const isEmpty = !tabs.get(id)?.url
-    const isCovered = webviews.placeholderRequests.length > 0
-    const opensEditor = editsEmptyTab && isEmpty && !isCovered && !webviews.isKeyboardKept()
+    const isBehindTasks = document.body.dataset.context !== undefined
+    const opensEditor = editsEmptyTab && isEmpty && !isBehindTasks && !webviews.isKeyboardKept()
     webviews.setSelected(id, { focus: focusWebview && !opensEditor })
     // Closing the editor gives the keyboard to the page, which would take the first letters typed for an empty tab.
     if (focusWebview && !opensEditor) tabEditor.hide()

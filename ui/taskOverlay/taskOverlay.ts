@@ -85,14 +85,7 @@ export const taskOverlay = {
     if (task) browserUI.switchToTask(task.id)
     taskButton.classList.remove('active')
     // The page is there for whatever the user has left the overlay for, and leaves it the keyboard.
-    queueMicrotask(() => {
-      if (isShown) return
-      webviews.hidePlaceholder(CONTEXT)
-      // An empty tab has no page to type in.
-      const selected = tabs.getSelected()
-      const isFree = document.activeElement === document.body
-      if (selected !== null && isFree && !tabs.get(selected)?.url) tabEditor.show(selected)
-    })
+    queueMicrotask(() => isShown || webviews.hidePlaceholder(CONTEXT))
   },
 
   toggle(): void {
@@ -110,7 +103,7 @@ export const taskOverlay = {
     addTaskButton.querySelector('span')!.textContent = l('newTask')
     addTaskButton.addEventListener('click', () => {
       browserUI.addTask()
-      hideForEditor()
+      taskOverlay.hide()
     })
     element('task-overlay-navbar').addEventListener('click', taskOverlay.hide)
     tabBar.navBar.addEventListener('wheel', showBySwipe, { passive: true })
@@ -152,13 +145,6 @@ function redraw(): void {
   restorePlace()
 }
 
-/** Hiding closes the address editor with everything else. */
-function hideForEditor(): void {
-  taskOverlay.hide()
-  const selected = tabs.getSelected()
-  if (selected !== null) tabEditor.show(selected)
-}
-
 function addTaskFromMenu(): void {
   if (focusMode.enabled()) {
     focusMode.warn()
@@ -166,8 +152,7 @@ function addTaskFromMenu(): void {
   }
   browserUI.addTask()
   taskOverlay.show()
-  // Whoever has left the list meanwhile may be typing elsewhere.
-  setTimeout(() => isShown && hideForEditor(), NEW_TASK_SHOWN_FOR)
+  setTimeout(taskOverlay.hide, NEW_TASK_SHOWN_FOR)
 }
 
 /** The caller takes the item away. */
@@ -244,6 +229,7 @@ function bindShortcuts(): void {
   const everywhere = { contexts: ['default', CONTEXT] }
   keybindings.defineShortcut('toggleTasks', taskOverlay.toggle, everywhere)
   keybindings.defineShortcut('addTask', addTaskFromMenu, everywhere)
+  keybindings.defineShortcut({ keys: 'esc' }, taskOverlay.hide, { contexts: [CONTEXT] })
   const closeTab = () => {
     const item = overlayElement.querySelector<HTMLElement>('.fakefocus') ?? document.activeElement
     if (!(item instanceof HTMLElement) || !item.dataset.tab) return
