@@ -112,7 +112,8 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   if (typeof username !== 'string' || typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
   try {
-    // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again.
+    // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
+    // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
     const saved = await getLogins(await loadManager(BUILT_IN), asker.hostname, true, asker.window)
     if (saved?.some(login => login.username === username && login.password === password)) return
     asker.window.send('offerToSavePassword', { domain, username, password })
