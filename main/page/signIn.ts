@@ -15,7 +15,7 @@ async function ask(origin: string, page: PageView | undefined): Answer {
   if (page && !(await whenShown(page))) return undefined
   const answer = await createPrompt({
     parent: page?.window,
-    text: fill(l('loginPromptTitle'), { '%h': new URL(origin).host }),
+    title: fill(l('loginPromptTitle'), { '%h': new URL(origin).host }),
     values: [
       { placeholder: l('username'), id: 'username', type: 'text' },
       { placeholder: l('password'), id: 'password', type: 'password' },

@@ -1,8 +1,9 @@
-import type { ManagerName } from '../../ext/settings/passwords.ts'
+import { currentPasswordManager, type ManagerName } from '../../ext/settings/passwords.ts'
 import { l } from '../../localization/index.ts'
 import type { Login } from '../../messages/passwords.ts'
 import type { PromptOptions } from '../../messages/windows/windows.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { settings } from '../settings/settings.ts'
 import { createPrompt } from '../windows/dialogs.ts'
 
 /** A source of logins. There is one of each for all windows; no manager ever talks to a page. */
@@ -17,11 +18,12 @@ export interface PasswordManager {
   getSuggestions(hostname: string, auto: boolean): Promise<Login[] | undefined>
 }
 
-/** What was typed, by field id; nothing after a cancel. */
+/** What was typed for the chosen manager, by field id; nothing after a cancel. */
 export async function ask(
   parent: NativeWindow,
   options: PromptOptions,
 ): Promise<Record<string, string> | undefined> {
+  const title = currentPasswordManager(settings.get('passwordManager'))
   const buttons = { ok: l('dialogConfirmButton'), cancel: l('dialogSkipButton') }
-  return (await createPrompt({ parent, ...buttons, ...options })) || undefined
+  return (await createPrompt({ parent, title, ...buttons, ...options })) || undefined
 }

@@ -63,8 +63,10 @@ async function attempt(work: () => Promise<void>): Promise<void> {
   await work().catch((error: Error) => say(error.message, true))
 }
 
-const confirm = async (text: string) =>
-  (await showPrompt({ text, ok: l('dialogConfirmButton'), cancel: l('dialogSkipButton'), width: 400 })) !== ''
+async function confirm(title: string, text: string): Promise<boolean> {
+  const buttons = { ok: l('dialogConfirmButton'), cancel: l('dialogSkipButton') }
+  return (await showPrompt({ title, text, ...buttons, width: 400 })) !== ''
+}
 
 function updateFooter(): void {
   const isEmpty = listContainer.childElementCount === 0
@@ -124,7 +126,7 @@ function renderPasswordList(credentials: Credential[]): void {
 
 async function importCredentials(): Promise<void> {
   const hasLogins = listContainer.querySelector('.password-reveal') !== null
-  if (hasLogins && !(await confirm(l('importCredentialsConfirmation')))) return
+  if (hasLogins && !(await confirm(l('importCredentials'), l('importCredentialsConfirmation')))) return
   const count = await ipc.invoke('credentialStoreImport')
   if (count === undefined) return
   if (count === 0) {
@@ -136,7 +138,7 @@ async function importCredentials(): Promise<void> {
 }
 
 async function exportCredentials(): Promise<void> {
-  if (!(await confirm(l('exportCredentialsConfirmation')))) return
+  if (!(await confirm(l('exportCredentials'), l('exportCredentialsConfirmation')))) return
   const count = await ipc.invoke('credentialStoreExport')
   if (count !== undefined) say(count === 0 ? l('savedPasswordsEmpty') : `Exported ${plural(count, 'login')}.`)
 }
