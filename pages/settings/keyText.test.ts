@@ -22,6 +22,7 @@ test('typed combinations are stored in the words of the key map', () => {
     ['ctrl+tab', 'mac', 'ctrl+tab'],
     ['alt+control+left, f5,', 'linux', ['option+mod+left', 'f5']],
     ['win+e', 'linux', 'super+e'],
+    ['ctrl+k\nf6', 'linux', ['mod+k', 'f6']],
     [' , ,', 'linux', undefined],
   ]
   for (const [typed, platform, stored] of cases) {

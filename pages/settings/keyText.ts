@@ -18,7 +18,7 @@ export function formatKeyValue(combinations: Combinations, platform: KeyboardPla
 export function parseKeyInput(text: string, platform: KeyboardPlatform): string | string[] | undefined {
   const combinations = text
     .toLowerCase()
-    .split(',')
+    .split(/[,\n]/)
     .map(part => part.trim())
     .filter(part => part !== '')
     .map(part =>
