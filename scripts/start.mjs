@@ -2,10 +2,11 @@ import { fileURLToPath } from 'node:url'
 import { displayPrograms, useVirtualDisplay } from './display.mjs'
 import { prepare } from './prepare.mjs'
 
-const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY)
+const opensWindow = !process.argv.some(argument => ['-v', '--version'].includes(argument))
+const lacksDisplay = process.platform === 'linux' && opensWindow && !process.env.DISPLAY
 
-await prepare(['chromium', ...(hasDisplay ? [] : displayPrograms)], { isForTests: false })
-if (!hasDisplay) {
+await prepare(['chromium', ...(lacksDisplay ? displayPrograms : [])], { isForTests: false })
+if (lacksDisplay) {
   await useVirtualDisplay()
   const { DISPLAY, XAUTHORITY } = process.env
   console.log(`No display found. Corvella runs on a virtual one: DISPLAY=${DISPLAY} XAUTHORITY=${XAUTHORITY}`)
