@@ -192,7 +192,8 @@ class FileChooser {
     }
     this.#list.show(sortEntries(shown, this.#order), selectedPath)
     const more = left > 0 ? `${left} more files are not shown. Ctrl+L takes a name or path.` : ''
-    this.#status.textContent = shown.length === 0 ? 'Nothing to choose here.' : more
+    const lacksFiles = shown.length === 0 && !this.#isSaving && !canChoose.folders
+    this.#status.textContent = lacksFiles ? 'Nothing to choose here.' : more
   }
 
   #onSelect(selected: FolderEntry[]): void {
@@ -295,9 +296,12 @@ class FileChooser {
     const { key } = event
     const isInList = event.target === this.#list.element
     const isCommand = event.ctrlKey || event.metaKey
+    // With files in it, a page could get a whole folder from somebody who only presses Enter twice.
+    const isEmpty = this.#listing?.entries.length === 0
     if ((key === 'ArrowUp' && event.altKey) || (key === 'Backspace' && isInList)) this.#openParent()
     else if (isCommand && key === 'l') this.#pathBar.edit()
     else if (isCommand && key === 'h') this.#toggleHidden()
+    else if (key === 'Enter' && isInList && isEmpty) this.#choose()
     else if (isInList && !isCommand && (key === '/' || key === '~')) this.#pathBar.edit(key)
     else return
     event.preventDefault()
