@@ -403,15 +403,25 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.emit('closed')
   }
 
+  get #hasFocus(): boolean {
+    return this.#interfaceHasFocus || this.#guestsWithFocus.size > 0
+  }
+
   #updateFocus(): void {
-    const hasFocus = this.#interfaceHasFocus || this.#guestsWithFocus.size > 0
     clearTimeout(this.#focusTimer)
-    if (hasFocus === this.#isFocused) return
-    const change = () => {
-      this.#isFocused = hasFocus
-      this.emit(hasFocus ? 'focus' : 'blur')
-    }
-    if (hasFocus) change()
-    else this.#focusTimer = setTimeout(change, FOCUS_SETTLES)
+    if (this.#hasFocus === this.#isFocused) return
+    if (this.#hasFocus) this.#changeFocus(true)
+    else this.#focusTimer = setTimeout(() => this.#checkLoss(), FOCUS_SETTLES)
+  }
+
+  /** On a busy computer the interface tells late that it has the focus from a page, but still before it answers. */
+  async #checkLoss(): Promise<void> {
+    await this.session.send('Runtime.evaluate', { expression: '0' }).catch(swallow)
+    if (this.#isFocused && !this.#hasFocus && !this.#isClosed) this.#changeFocus(false)
+  }
+
+  #changeFocus(hasFocus: boolean): void {
+    this.#isFocused = hasFocus
+    this.emit(hasFocus ? 'focus' : 'blur')
   }
 }
