@@ -48,12 +48,16 @@ export function createReaderDecision(settings: Settings) {
 
   const save = () => settings.set(SETTING, JSON.stringify({ version: 1, data: info }))
 
+  function keepRecords(isKept: (record: URLRecord) => boolean): void {
+    const gone = Object.entries(info.URLStatus).filter(([, record]) => !record || !isKept(record))
+    for (const [url] of gone) delete info.URLStatus[url]
+    if (gone.length > 0) save()
+  }
+
   settings.listen(SETTING, stored => {
     info = readInfo(stored) ?? info
     const oldest = Date.now() - RECORD_LIFE
-    const expired = Object.entries(info.URLStatus).filter(([, record]) => !(record?.lastVisit >= oldest))
-    for (const [url] of expired) delete info.URLStatus[url]
-    if (expired.length > 0) save()
+    keepRecords(({ lastVisit }) => lastVisit >= oldest)
   })
 
   const getDomainStatus = (url: string): boolean | undefined => info.domainStatus[hostOf(url)]
@@ -87,6 +91,9 @@ export function createReaderDecision(settings: Settings) {
       save()
     },
     getURLStatus,
+
+    /** Forgets the pages that were read since a time. What was decided for a whole site stays. */
+    forgetPages: (since: number): void => keepRecords(({ lastVisit }) => lastVisit < since),
 
     /** The records of the other addresses on the same host. */
     getSameDomainStatuses: (url: string): URLRecord[] =>

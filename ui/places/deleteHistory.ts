@@ -2,6 +2,7 @@ import { l } from '../../localization/index.ts'
 import type { Failure } from '../../messages/places/places.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { toast } from '../elements/toast.ts'
+import { readerDecision } from '../readerView/readerView.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { places } from './places.ts'
@@ -20,6 +21,7 @@ export const deletePlace = (url: string): Promise<void> =>
 /** Takes away what tells of visits beside the history, after that was cleared. */
 export async function forgetVisits(since: number): Promise<void> {
   tasks.forgetClosedTabs(since)
+  readerDecision.forgetPages(since)
   siteIcons.keepOnly((await places.getAllItems()).map(({ url }) => url))
 }
 
