@@ -416,7 +416,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** On a busy computer the interface tells late that it has the focus from a page, but still before it answers. */
   async #checkLoss(): Promise<void> {
-    await this.session.send('Runtime.evaluate', { expression: '0' }).catch(swallow)
+    await this.#page?.session.send('Runtime.evaluate', { expression: '0' }).catch(swallow)
     if (this.#isFocused && !this.#hasFocus && !this.#isClosed) this.#changeFocus(false)
   }
 
