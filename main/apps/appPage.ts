@@ -1,11 +1,13 @@
+import { shownBy } from '../../ext/history/steps.ts'
 import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.ts'
 import { errorPageFor, isErrorPage } from '../../ext/netErrors/errorPage.ts'
-import { documentOfViewer, isViewable, PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
+import { isViewable, PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import type { AppPageState } from '../../messages/appWindow.ts'
 import { swallow } from '../../platform/debug.ts'
-import type { NavigationHistory, PageView } from '../../platform/pages/pageView.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
 import { opensInPDFViewer } from '../downloads/fileView.ts'
 import { neighbours } from '../neighbours.ts'
+import { canStepBack, stepBack, stepForward } from '../tabs/historySteps.ts'
 import { openInBrowser } from './openInBrowser.ts'
 import { type PermissionPrompts, queuePermissions } from './permissionPrompts.ts'
 import { inScope, placeOf } from './values.ts'
@@ -41,25 +43,6 @@ const PAGE_EVENTS = [
   'render-process-gone',
 ] as const
 
-/** The address that a page of ours stands for: of one that could not be had, or of a PDF. */
-const shownBy = (url: string): string | undefined =>
-  isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : documentOfViewer(url)?.href
-
-/**
- * A page of ours and the address that it stands for are left together, and neither an error nor what a page has added
- * to hold the user is anything to go back to.
- */
-function offsetBack({ activeIndex, entries }: NavigationHistory): number {
-  const addressAt = (index: number) => entries[index]?.url ?? ''
-  const isPassed = (index: number) =>
-    isErrorPage(addressAt(index)) ||
-    shownBy(addressAt(index + 1)) !== undefined ||
-    entries[index]?.isPassed === true
-  let target = activeIndex - 1
-  while (target >= 0 && isPassed(target)) target--
-  return target < 0 ? 0 : target - activeIndex
-}
-
 export interface AppPageOptions {
   /** Where the app's addresses begin; nothing for a page that may go anywhere, such as a sign-in. */
   scope: string | undefined
@@ -73,7 +56,7 @@ const ACTIONS: [combinations: string[], run: (page: AppPage) => void][] = [
   [['mod+r', 'f5', 'shift+f5'], page => page.reload().catch(swallow)],
   [['shift+mod+r', 'mod+f5'], page => page.reload('ignoringCache').catch(swallow)],
   [['alt+left'], page => page.goBack().catch(swallow)],
-  [['alt+right'], ({ page }) => page.goForward().catch(swallow)],
+  [['alt+right'], ({ page }) => stepForward(page).catch(swallow)],
   [['mod+w'], page => page.close()],
   [['shift+mod+i', 'f12'], ({ page }) => page.toggleDevTools().catch(swallow)],
   [['mod+=', 'mod+plus', 'shift+mod+plus'], page => page.zoomBy(1)],
@@ -138,7 +121,7 @@ export class AppPage {
     const isEmpty = address === '' || protocol === 'about:'
     return {
       page: page.id,
-      canGoBack: offsetBack(await page.getNavigationHistory()) < 0,
+      canGoBack: await canStepBack(page),
       loading: page.isLoading(),
       outOfScope: !scope || !(isEmpty || inScope(address, scope)),
       host,
@@ -164,8 +147,7 @@ export class AppPage {
   }
 
   async goBack(): Promise<void> {
-    const offset = offsetBack(await this.page.getNavigationHistory())
-    if (offset < 0) await this.page.goToOffset(offset)
+    await stepBack(this.page)
   }
 
   /** Loads the address anew in place of an error page. */

@@ -22,7 +22,6 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAnd
 
 /** What a window may ask of a tab's page, by the name of the page's member. */
 export interface PageMembers {
-  canGoForward(): boolean
   copyImageAt(x: number, y: number): void
   downloadURL(url: string, staysOnHost?: boolean): void
   edit(command: EditCommand): void
@@ -30,8 +29,6 @@ export interface PageMembers {
   findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): void
   focus(): void
   getZoomFactor(): number
-  goBack(): void
-  goForward(): void
   goToOffset(offset: number): void
   inspectElement(x: number, y: number): void
   isDevToolsOpened(): boolean
@@ -51,7 +48,6 @@ export interface PageMembers {
 
 /** The relay checks names against this list, whatever a window sends. */
 export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
-  canGoForward: true,
   copyImageAt: true,
   downloadURL: true,
   edit: true,
@@ -59,8 +55,6 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   findInPage: true,
   focus: true,
   getZoomFactor: true,
-  goBack: true,
-  goForward: true,
   goToOffset: true,
   inspectElement: true,
   isDevToolsOpened: true,

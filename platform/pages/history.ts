@@ -64,13 +64,6 @@ export async function readHistory(guest: Guest): Promise<NavigationHistory> {
   }
 }
 
-/** How far the next entry is that the user may want; 0 when there is none. */
-export function offsetTowards(direction: -1 | 1, { activeIndex, entries }: NavigationHistory): number {
-  let index = activeIndex + direction
-  while (entries[index]?.isPassed) index += direction
-  return entries[index] ? index - activeIndex : 0
-}
-
 /**
  * Loads an address as it stands. What becomes of the load is told by the page's events; only a load that the engine
  * did not even begin has none: the answer is false then.

@@ -16,7 +16,7 @@ import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
-import { goToEntry, type NavigationHistory, navigate, offsetTowards, readHistory } from './history.ts'
+import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import type { Raise } from './navigation.ts'
@@ -344,14 +344,6 @@ export class PageView extends EventEmitter<PageEvents> {
     return entries[activeIndex + offset] !== undefined
   }
 
-  async canGoBack(): Promise<boolean> {
-    return offsetTowards(-1, await this.getNavigationHistory()) !== 0
-  }
-
-  async canGoForward(): Promise<boolean> {
-    return offsetTowards(1, await this.getNavigationHistory()) !== 0
-  }
-
   /** Nothing happens when there is no such entry. */
   async goToOffset(offset: number): Promise<void> {
     const { guest, departure } = await this.#residence.page
@@ -359,19 +351,6 @@ export class PageView extends EventEmitter<PageEvents> {
     // Whoever goes nowhere leaves no question of the page behind.
     if (offset === 0 || !(await this.canGoToOffset(offset))) return
     if (await departure.isAllowed(offset)) await goToEntry(guest, this.#context.internalPages, offset)
-  }
-
-  goBack(): Promise<void> {
-    return this.#goTowards(-1)
-  }
-
-  goForward(): Promise<void> {
-    return this.#goTowards(1)
-  }
-
-  async #goTowards(direction: -1 | 1): Promise<void> {
-    const offset = offsetTowards(direction, await this.getNavigationHistory())
-    if (offset !== 0) await this.goToOffset(offset)
   }
 
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */

@@ -64,7 +64,7 @@ test('a load raises its events in order, and the empty first page is nothing to 
   ])
   assert.deepEqual([url, status, text], [`${site}/first#part`, 200, 'OK'])
   assert.deepEqual(raised, names)
-  assert.deepEqual([page.url, await page.canGoBack()], [`${site}/first#part`, false])
+  assert.deepEqual([page.url, await page.canGoToOffset(-1)], [`${site}/first#part`, false])
   page.close()
 })
 
@@ -75,12 +75,13 @@ test('back and forward move through the history, which another page can take ove
     page.load(site + path)
     await next(page, 'did-finish-load')
   }
-  page.goBack()
+  page.goToOffset(-1)
   assert.equal((await next(page, 'did-navigate'))[0], `${site}/two`)
-  assert.deepEqual(
-    [await page.canGoBack(), await page.canGoForward(), await page.canGoToOffset(2)],
-    [true, true, false],
-  )
+  assert.deepEqual(await Promise.all([-1, 1, 2].map(offset => page.canGoToOffset(offset))), [
+    true,
+    true,
+    false,
+  ])
 
   const history = await page.getNavigationHistory()
   assert.deepEqual(history.entries[0], { url: `${site}/one`, title: 'Page /one' })

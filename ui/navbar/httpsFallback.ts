@@ -1,6 +1,6 @@
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { failedUpgrades } from '../webviews/errorPage.ts'
+import { failedUpgrades } from '../webviews/historySteps.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 /** How a site fails that speaks no HTTPS. */

@@ -5,6 +5,7 @@ import { neighbours } from '../neighbours.ts'
 import { clearHistory } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { bangsPlugin, type CustomBang } from './bangsPlugin.ts'
@@ -60,7 +61,7 @@ const pageBangs = (): CustomBang[] => [
     phrase: '!back',
     snippet: l('goBack'),
     isAction: true,
-    fn: onSelectedTab(tabId => webviews.call(tabId, 'goBack')),
+    fn: onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(swallow)),
   },
   {
     phrase: '!forward',

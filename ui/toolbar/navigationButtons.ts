@@ -19,7 +19,7 @@ async function updateBack(tabId: string): Promise<void> {
 }
 
 async function updateForward(tabId: string): Promise<void> {
-  const canGoForward = await stillFor(tabId, webviews.callAsync(tabId, 'canGoForward'))
+  const canGoForward = await stillFor(tabId, webviews.canGoForward(tabId))
   if (canGoForward === undefined) return
   forward.disabled = !canGoForward
   group.classList.toggle('can-go-forward', canGoForward)

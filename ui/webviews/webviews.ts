@@ -13,7 +13,7 @@ import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { platformType, windowState } from '../util/windowState.ts'
-import { offsetBack, offsetForward } from './errorPage.ts'
+import { steps } from './historySteps.ts'
 
 export interface ViewEvents extends ViewEventMap {
   /** The page left the window's page area, for another one or behind an overlay. */
@@ -285,22 +285,27 @@ export const webviews = {
 
   getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
 
-  /** A failed try over HTTPS is an entry, but nothing to go back to. */
+  /** Nothing for a tab without a page. */
   async canGoBack(tabId: string): Promise<boolean | undefined> {
     const history = await webviews.getNavigationHistory(tabId)
-    return history ? history.activeIndex > 0 && offsetBack(history) < 0 : undefined
+    return history ? steps.back(history) !== 0 : undefined
+  },
+
+  async canGoForward(tabId: string): Promise<boolean | undefined> {
+    const history = await webviews.getNavigationHistory(tabId)
+    return history ? steps.forward(history) !== 0 : undefined
   },
 
   /** Goes back to the page that the user saw before. */
   async goBackIgnoringRedirects(tabId: string): Promise<void> {
     const history = await webviews.getNavigationHistory(tabId)
-    if (history) await webviews.callAsync(tabId, 'goToOffset', offsetBack(history))
+    if (history) await webviews.callAsync(tabId, 'goToOffset', steps.back(history))
   },
 
   goForward(tabId: string): void {
     webviews
       .getNavigationHistory(tabId)
-      .then(history => history && webviews.callAsync(tabId, 'goToOffset', offsetForward(history)))
+      .then(history => history && webviews.callAsync(tabId, 'goToOffset', steps.forward(history)))
       .catch(swallow)
   },
 }

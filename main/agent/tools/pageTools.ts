@@ -1,3 +1,4 @@
+import { canStepBack, stepBack } from '../../tabs/historySteps.ts'
 import { imageBlock } from '../../util/pictures.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 import type { ToolOutput } from './catalogue.ts'
@@ -115,8 +116,8 @@ export async function scroll(call: PageCall, { direction }: { direction: 'up' | 
 }
 
 export async function goBack(call: PageCall): Promise<string> {
-  if (!(await call.step(() => call.page.canGoBack()))) return 'There is no previous page in this tab.'
-  await call.step(() => call.page.goBack())
+  if (!(await call.step(() => canStepBack(call.page)))) return 'There is no previous page in this tab.'
+  await call.step(() => stepBack(call.page))
   await call.settle()
   return `Went back. ${nowOn(call)}`
 }

@@ -4,6 +4,7 @@ import { textsOf } from '../../../platform/extensions/manifest.ts'
 import { matches, wildcards } from '../../../platform/extensions/shared/matchPatterns.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { uiRequest } from '../../agent/uiRequest.ts'
+import { stepBack, stepForward } from '../../tabs/historySteps.ts'
 import { getTabIDFromWebContents, getView, loadInTab } from '../../tabs/viewManager.ts'
 import { windows } from '../../windows/windows.ts'
 import { CrxError } from '../extension.ts'
@@ -178,8 +179,8 @@ export const tabMethods = inNamespace('tabs', {
     const { page } = tabNamed(caller, id)
     ;(bypassCache === true ? page.reloadIgnoringCache() : page.reload()).catch(swallow)
   },
-  goBack: (caller, id) => tabNamed(caller, id).page.goBack(),
-  goForward: (caller, id) => tabNamed(caller, id).page.goForward(),
+  goBack: (caller, id) => stepBack(tabNamed(caller, id).page),
+  goForward: (caller, id) => stepForward(tabNamed(caller, id).page),
   async move({ ext }, ids) {
     const named = await Promise.all([ids].flat().map(id => describeTab(ext, tabOrThrow(id))))
     return Array.isArray(ids) ? named : named[0]

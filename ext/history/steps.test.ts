@@ -1,10 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
-import { fakeWindow } from '../../test/support/fakeWindow.ts'
-
-fakeWindow()
-const { failedUpgrades, offsetBack, offsetForward } = await import('./errorPage.ts')
+import { errorPageFor } from '../netErrors/errorPage.ts'
+import { historySteps } from './steps.ts'
 
 const [a, b, c] = ['http://a.test/', 'http://b.test/', 'http://c.test/']
 const failed = errorPageFor(-102, b)
@@ -24,18 +21,18 @@ const cases: [name: string, history: string[], expected: number][] = [
 for (const [name, addresses, expected] of cases) {
   test(`"back" from ${name} goes ${-expected} back`, () => {
     const entries = addresses.map(url => ({ url, title: '' }))
-    assert.equal(offsetBack({ activeIndex: entries.length - 1, entries }), expected)
+    assert.equal(historySteps().back({ activeIndex: entries.length - 1, entries }), expected)
   })
 }
 
 test('a try over HTTPS that was replaced is passed in both directions', () => {
   const tried = 'https://b.test/'
-  failedUpgrades.add(tried)
+  const steps = historySteps(url => url === tried)
   for (const between of [[tried], [tried, errorPageFor(-102, tried)]]) {
     const entries = [a, ...between, b].map(url => ({ url, title: '' }))
     const last = entries.length - 1
-    assert.equal(offsetBack({ activeIndex: last, entries }), -last)
-    assert.equal(offsetForward({ activeIndex: 0, entries }), last)
-    assert.equal(offsetBack({ activeIndex: last - 1, entries: entries.slice(1) }), 0)
+    assert.equal(steps.back({ activeIndex: last, entries }), -last)
+    assert.equal(steps.forward({ activeIndex: 0, entries }), last)
+    assert.equal(steps.back({ activeIndex: last - 1, entries: entries.slice(1) }), 0)
   }
 })
