@@ -2,6 +2,7 @@ import type { Outcome } from '../../messages/define.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
+import type { Cookie } from '../../platform/pages/partitionData.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { refuse } from '../util/answers.ts'
@@ -111,6 +112,10 @@ export async function signOut(profiles: ProfileService): Promise<Outcome> {
     return failure('Could not sign out', error)
   }
   if (!service) return { ok: true }
-  await platform.pages.withHiddenPage(PARTITION, page => page.removeCookies(service.hostname)).catch(swallow)
+  const { hostname } = service
+  const isOfService = ({ domain }: Cookie) => domain.replace(/^\./, '') === hostname
+  await platform.pages
+    .withHiddenPage(PARTITION, page => page.partitionData.removeCookies(isOfService))
+    .catch(swallow)
   return { ok: true }
 }

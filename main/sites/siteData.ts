@@ -92,9 +92,7 @@ async function emptyCacheAndReload(tabId: string) {
 
 /** Lists and deletes what sites keep. The interface has its own storage elsewhere. */
 export function initialize(): void {
-  handle('clearStorageData', () =>
-    platform.pages.withHiddenPage(TAB_PARTITION, page => page.clearPartition()),
-  )
+  handle('clearStorageData', () => inNormalTabs(data => data.clear()))
   answerAll('siteData', {
     'site:info': describeTab,
     'site:clearForTab': clearForTab,

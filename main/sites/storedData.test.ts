@@ -11,6 +11,7 @@ function partition(domains: string[], usage: (origin: string) => number) {
     removeCookies: async () => 0,
     usage: async (origin: string) => usage(origin),
     clearStorage: async (origins: readonly string[]) => void cleared.push(...origins),
+    clear: async () => {},
     clearAllSites: async () => {},
     clearCache: async () => {},
     clearAllCaches: async () => {},

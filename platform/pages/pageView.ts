@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Json } from '../../messages/define.ts'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
 import type { DocumentEnd } from '../../messages/viewers.ts'
-import { isForOtherProgram, isScript, VIEW_SOURCE } from '../addresses.ts'
+import { VIEW_SOURCE } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
 import type { BoundKey, ToFrame } from '../inPage/wire.ts'
@@ -16,21 +16,19 @@ import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
-import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
+import type { NavigationHistory } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
+import { PageLoads } from './loads.ts'
 import type { Raise } from './navigation.ts'
-import { clearPartition, PartitionData } from './partitionData.ts'
+import { PartitionData } from './partitionData.ts'
 import { readDocument, type TakePiece } from './readDocument.ts'
-import { reloadIgnoringCache } from './reload.ts'
 import { PageRemote } from './remote/pageRemote.ts'
 import { Residence, type Resident } from './residence.ts'
-import { restoreHistory } from './restoreHistory.ts'
 import { runInDocument } from './runInDocument.ts'
 import { savePage } from './savePage.ts'
 import { openSiteClient, type SiteClient } from './siteClient.ts'
 import { leaveUnattended } from './unattended.ts'
-import { interruptIfHung } from './unload.ts'
 
 export type { HistoryEntry, NavigationHistory } from './history.ts'
 
@@ -92,6 +90,7 @@ export class PageView extends EventEmitter<PageEvents> {
   readonly partitionData = new PartitionData(async () => (await this.#residence.page).guest)
   readonly #context: PageContext
   readonly #residence: Residence
+  readonly #loads: PageLoads
   readonly #standing = new Map<string, ToFrame>()
   #shownIn: NativeWindow | undefined
   #bounds: Rectangle
@@ -102,10 +101,6 @@ export class PageView extends EventEmitter<PageEvents> {
   #scriptsSet: Promise<void> | undefined
   #zoom = 1
   #title = ''
-  readonly #loadsAtOnce: boolean
-  /** Until the first address that was asked for is there. */
-  #firstDocument: Promise<void> | undefined
-  #loadsAsked = 0
   #isDestroyed = false
 
   /** `make` gives the page of the engine that it starts with; without it a new one is made. */
@@ -133,8 +128,6 @@ export class PageView extends EventEmitter<PageEvents> {
     this.opener = opener
     this.#bounds = bounds
     this.#runsScripts = runsScripts
-    this.#loadsAtOnce = firstAddress !== undefined
-    if (isAwaited) this.#awaitFirstDocument()
     this.on('page-title-updated', title => {
       this.#title = title
     })
@@ -157,6 +150,8 @@ export class PageView extends EventEmitter<PageEvents> {
       },
     } satisfies Resident
     this.#residence = new Residence(context, resident, window)
+    this.#loads = new PageLoads(context, this, this.#residence, firstAddress !== undefined)
+    if (isAwaited) this.#loads.awaitFirstDocument()
     this.#residence.open(make && (() => make(this.#standing)))
   }
 
@@ -254,113 +249,52 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   isLoading(): boolean {
-    return this.#loadsAsked > 0 || (this.#residence.running?.navigation.isLoading ?? false)
+    return this.#loads.isLoading
   }
 
   /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
-  async load(url: string): Promise<void> {
-    if (isScript(url)) {
-      console.warn('A page was not sent to a "javascript:" address')
-      return
-    }
-    if (this.#isDestroyed) return
-    if (!this.#residence.isOpen) {
-      this.#residence.keepAddress(url)
-      return
-    }
-    if (this.url === '') this.#awaitFirstDocument()
-    this.#loadsAsked++
-    try {
-      const { guest, departure, navigation } = await this.#residence.page
-      // Until the page has come, an engine that is started anew would leave it empty.
-      if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
-      await this.#scriptsSet
-      if (!(await departure.isAllowed())) {
-        this.emit('did-fail-load', -3, 'ERR_ABORTED', url, true)
-        return
-      }
-      // The load waits for the old page's last word, for ever if that one hangs.
-      if (!navigation.isQuiet && !navigation.isLoading) interruptIfHung(guest.session)
-      const hasBegun = await navigate(guest, this.#context.internalPages, url)
-      if (!hasBegun) this.#onRefused(url)
-    } catch {
-      // An address that is none is refused before any load begins.
-      if (!URL.canParse(url)) this.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true)
-    } finally {
-      this.#loadsAsked--
-    }
+  load(url: string): Promise<void> {
+    return this.#loads.load(url)
   }
 
-  /** A reload would load the empty page anew, and end the load that the user waits for. */
-  get #awaitsFirstPage(): boolean {
-    if (this.#firstDocument) return true
-    return this.isLoading() && isFirstPage(this.live?.frames.main?.url ?? '')
+  reload(): Promise<void> {
+    return this.#loads.reload()
   }
 
-  async reload(): Promise<void> {
-    const running = await this.#residence.page.catch(swallow)
-    if (!running || this.#awaitsFirstPage || !(await running.departure.isAllowed())) return
-    // During a load the engine holds our calls back, and every page would seem to hang.
-    if (!running.navigation.isLoading) await interruptIfHung(running.guest.session)
-    await this.#command('reload')
-  }
-
-  async reloadIgnoringCache(): Promise<void> {
-    const { guest } = await this.#residence.page
-    if (!this.#awaitsFirstPage) await reloadIgnoringCache(this.#context.engine, guest)
+  reloadIgnoringCache(): Promise<void> {
+    return this.#loads.reloadIgnoringCache()
   }
 
   async stop(): Promise<void> {
     await this.#command('stop')
   }
 
-  async getNavigationHistory(): Promise<NavigationHistory> {
-    const { history, running, isArriving } = this.#residence
-    return running && !isArriving ? readHistory(running.guest) : history
+  getNavigationHistory(): Promise<NavigationHistory> {
+    return this.#loads.getNavigationHistory()
   }
 
   /** Puts a saved history into a page that has none yet and loads its active entry. */
-  async restoreHistory(history: NavigationHistory): Promise<void> {
-    // The page has no address until its last step, and must not pass for an empty one.
-    this.#loadsAsked++
-    try {
-      const { guest, navigation } = await this.#residence.page
-      const endRestoring = () => {
-        navigation.isHushed = false
-      }
-      const beforeLoad = () => {
-        this.#residence.expect(history)
-        endRestoring()
-      }
-      navigation.isHushed = true
-      await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
-    } finally {
-      this.#loadsAsked--
-    }
+  restoreHistory(history: NavigationHistory): Promise<void> {
+    return this.#loads.restoreHistory(history)
   }
 
-  async canGoToOffset(offset: number): Promise<boolean> {
-    const { activeIndex, entries } = await this.getNavigationHistory()
-    return entries[activeIndex + offset] !== undefined
+  canGoToOffset(offset: number): Promise<boolean> {
+    return this.#loads.canGoToOffset(offset)
   }
 
   /** Nothing happens when there is no such entry. */
-  async goToOffset(offset: number): Promise<void> {
-    const { guest, departure } = await this.#residence.page
-    await this.#residence.whenArrived()
-    // Whoever goes nowhere leaves no question of the page behind.
-    if (offset === 0 || !(await this.canGoToOffset(offset))) return
-    if (await departure.isAllowed(offset)) await goToEntry(guest, this.#context.internalPages, offset)
+  goToOffset(offset: number): Promise<void> {
+    return this.#loads.goToOffset(offset)
   }
 
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */
   async focus(): Promise<void> {
     const asked = performance.now()
     await this.#residence.page.catch(swallow)
-    if (this.#firstDocument) {
+    if (this.#loads.firstDocument) {
       // Until then nothing in the page might hear the browser's keys.
       await this.#shownIn?.focusInterface()
-      await this.#firstDocument
+      await this.#loads.firstDocument
     }
     if (this.#shownIn) await this.#command('focus', performance.now() - asked)
   }
@@ -501,19 +435,6 @@ export class PageView extends EventEmitter<PageEvents> {
     await (await this.#residence.page).devTools.inspect(x, y)
   }
 
-  /** Takes away all that sites have stored in the page's partition. */
-  async clearPartition(): Promise<void> {
-    const { guest } = await this.#residence.page
-    await clearPartition(guest)
-    // The icons of its sites lie in the cache of the browser's own loads.
-    await guest.session.send('Network.clearBrowserCache')
-  }
-
-  /** Those of exactly this host, in the page's partition. */
-  async removeCookies(host: string): Promise<void> {
-    await this.partitionData.removeCookies(({ domain }) => domain.replace(/^\./, '') === host)
-  }
-
   get isAudioMuted(): boolean {
     return this.#isMuted
   }
@@ -555,25 +476,10 @@ export class PageView extends EventEmitter<PageEvents> {
     for (const document of frames?.all() ?? []) frames?.send(document, { type: 'control', isHeld })
   }
 
-  #awaitFirstDocument(): void {
-    this.#firstDocument ??= new Promise(resolve => {
-      this.once('did-navigate', () => {
-        this.#firstDocument = undefined
-        resolve()
-      })
-    })
-  }
-
   #tellAll(name: string, message: ToFrame, isStanding: boolean): void {
     if (isStanding) this.#standing.set(name, message)
     else this.#standing.delete(name)
     this.#residence.running?.frames.tellAll(name, message, isStanding)
-  }
-
-  /** The engine loads nothing from this scheme, and says no more about it. */
-  #onRefused(url: string): void {
-    if (isForOtherProgram(url)) this.#context.questions.ask('otherApplication', undefined, this, url)
-    else this.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true)
   }
 
   #dress(guest: Guest): void {

@@ -29,6 +29,13 @@ export class PartitionData {
     this.#guest = guest
   }
 
+  /** All that sites have stored, with their icons, which lie in the cache of the browser's own loads. */
+  async clear(): Promise<void> {
+    const guest = await this.#guest()
+    await clearPartition(guest)
+    await guest.session.send('Network.clearBrowserCache')
+  }
+
   async cookies(): Promise<Cookie[]> {
     const { cookies } = await (await this.#guest()).session.send('Network.getAllCookies', undefined, LIMIT)
     return cookies.map(({ value: _value, ...cookie }) => cookie)

@@ -207,7 +207,7 @@ test('private pages share nothing with others and leave nothing behind', async (
     ['null', 'null', 'secret=11secret'],
   )
   await normal.executeJavaScript(keep)
-  await normal.clearPartition()
+  await normal.partitionData.clear()
   assert.equal(await normal.executeJavaScript(read), 'null')
   assert.equal(await secret.executeJavaScript(read), 'secret=11secret')
   secret.close()

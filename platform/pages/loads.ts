@@ -1,0 +1,137 @@
+import { isForOtherProgram, isScript } from '../addresses.ts'
+import { swallow } from '../debug.ts'
+import type { PageContext } from './context.ts'
+import { isFirstPage } from './guest.ts'
+import { goToEntry, type NavigationHistory, navigate, readHistory } from './history.ts'
+import type { PageView } from './pageView.ts'
+import { reloadIgnoringCache } from './reload.ts'
+import type { Residence } from './residence.ts'
+import { restoreHistory } from './restoreHistory.ts'
+import { interruptIfHung } from './unload.ts'
+
+/** What a page loads: addresses, the entries of its history, and itself anew. */
+export class PageLoads {
+  readonly #context: PageContext
+  readonly #page: PageView
+  readonly #residence: Residence
+  readonly #loadsAtOnce: boolean
+  #asked = 0
+  /** Until the first address that was asked for is there. */
+  firstDocument: Promise<void> | undefined
+
+  /** `loadsAtOnce` is for a page that has its first address from the start. */
+  constructor(context: PageContext, page: PageView, residence: Residence, loadsAtOnce: boolean) {
+    this.#context = context
+    this.#page = page
+    this.#residence = residence
+    this.#loadsAtOnce = loadsAtOnce
+  }
+
+  get isLoading(): boolean {
+    return this.#asked > 0 || (this.#residence.running?.navigation.isLoading ?? false)
+  }
+
+  async load(url: string): Promise<void> {
+    if (isScript(url)) {
+      console.warn('A page was not sent to a "javascript:" address')
+      return
+    }
+    if (this.#page.isDestroyed) return
+    if (!this.#residence.isOpen) {
+      this.#residence.keepAddress(url)
+      return
+    }
+    if (this.#page.url === '') this.awaitFirstDocument()
+    this.#asked++
+    try {
+      const { guest, departure, navigation } = await this.#residence.page
+      // Until the page has come, an engine that is started anew would leave it empty.
+      if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
+      await this.#page.whenReady()
+      if (!(await departure.isAllowed())) {
+        this.#page.emit('did-fail-load', -3, 'ERR_ABORTED', url, true)
+        return
+      }
+      // The load waits for the old page's last word, for ever if that one hangs.
+      if (!navigation.isQuiet && !navigation.isLoading) interruptIfHung(guest.session)
+      const hasBegun = await navigate(guest, this.#context.internalPages, url)
+      if (!hasBegun) this.#onRefused(url)
+    } catch {
+      // An address that is none is refused before any load begins.
+      if (!URL.canParse(url)) this.#page.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true)
+    } finally {
+      this.#asked--
+    }
+  }
+
+  /** A reload would load the empty page anew, and end the load that the user waits for. */
+  get #awaitsFirstPage(): boolean {
+    if (this.firstDocument) return true
+    return this.isLoading && isFirstPage(this.#page.live?.frames.main?.url ?? '')
+  }
+
+  async reload(): Promise<void> {
+    const running = await this.#residence.page.catch(swallow)
+    if (!running || this.#awaitsFirstPage || !(await running.departure.isAllowed())) return
+    // During a load the engine holds our calls back, and every page would seem to hang.
+    if (!running.navigation.isLoading) await interruptIfHung(running.guest.session)
+    await running.guest.command('reload')
+  }
+
+  async reloadIgnoringCache(): Promise<void> {
+    const { guest } = await this.#residence.page
+    if (!this.#awaitsFirstPage) await reloadIgnoringCache(this.#context.engine, guest)
+  }
+
+  async getNavigationHistory(): Promise<NavigationHistory> {
+    const { history, running, isArriving } = this.#residence
+    return running && !isArriving ? readHistory(running.guest) : history
+  }
+
+  async restoreHistory(history: NavigationHistory): Promise<void> {
+    // The page has no address until its last step, and must not pass for an empty one.
+    this.#asked++
+    try {
+      const { guest, navigation } = await this.#residence.page
+      const endRestoring = () => {
+        navigation.isHushed = false
+      }
+      const beforeLoad = () => {
+        this.#residence.expect(history)
+        endRestoring()
+      }
+      navigation.isHushed = true
+      await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
+    } finally {
+      this.#asked--
+    }
+  }
+
+  async canGoToOffset(offset: number): Promise<boolean> {
+    const { activeIndex, entries } = await this.getNavigationHistory()
+    return entries[activeIndex + offset] !== undefined
+  }
+
+  async goToOffset(offset: number): Promise<void> {
+    const { guest, departure } = await this.#residence.page
+    await this.#residence.whenArrived()
+    // Whoever goes nowhere leaves no question of the page behind.
+    if (offset === 0 || !(await this.canGoToOffset(offset))) return
+    if (await departure.isAllowed(offset)) await goToEntry(guest, this.#context.internalPages, offset)
+  }
+
+  awaitFirstDocument(): void {
+    this.firstDocument ??= new Promise(resolve => {
+      this.#page.once('did-navigate', () => {
+        this.firstDocument = undefined
+        resolve()
+      })
+    })
+  }
+
+  /** The engine loads nothing from this scheme, and says no more about it. */
+  #onRefused(url: string): void {
+    if (isForOtherProgram(url)) this.#context.questions.ask('otherApplication', undefined, this.#page, url)
+    else this.#page.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true)
+  }
+}
