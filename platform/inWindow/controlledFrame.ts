@@ -4,7 +4,7 @@ export const isGuest = (target: unknown): target is ControlledFrame =>
   target instanceof Element && target.localName === GUEST_TAG
 
 /** A guest, or the frame that covers one. */
-export const isPage = (target: unknown): boolean =>
+export const isPage = (target: unknown): target is HTMLElement =>
   isGuest(target) || (target instanceof HTMLIFrameElement && isGuest(target.previousElementSibling))
 
 /** The parts of Chromium's guest element that this layer uses; TypeScript's own list does not have it. */

@@ -302,8 +302,6 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       if (interfaceFocused > performance.now() - age || holdsPointer(elementOf(id))) return
       letGoOfFocus()
       const guest = guests.get(id)
-      // A press beside the page can take the keys from it, while it goes on counting as the focused element.
-      if (document.hasFocus() && guest?.element === document.activeElement) guest.element.blur()
       ;(guest?.cover ?? guest?.element)?.focus()
     },
     cover(id, page) {

@@ -72,14 +72,17 @@ export const tabBar = {
       if (tab.id !== tabs.getSelected()) events.emit('tab-selected', tab.id)
     })
     element.addEventListener('mousedown', event => {
-      // The tab's menu, and closing it, leave the keyboard with the page.
+      // The tab's menu, and closing it, leave the keyboard where it is.
       if (event.button !== 0) event.preventDefault()
     })
     element.addEventListener('auxclick', event => {
       if (event.button !== 1) return
       if (!tabs.get(tab.id)?.pinned) close()
-      // The press has taken the keys from the page.
-      if (webviews.isPage(document.activeElement)) webviews.focus()
+      const { activeElement } = document
+      if (!webviews.isPage(activeElement)) return
+      // The press has taken the keys from the page, which goes on counting as the focused element.
+      activeElement.blur()
+      webviews.focus()
     })
     closeBySwipe(element, () => !tabs.get(tab.id)?.pinned, close)
     updateTabElement(element, tab)

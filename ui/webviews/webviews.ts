@@ -69,7 +69,7 @@ export const webviews = {
   waitingTabs: new Map<string, () => void>(),
 
   /** Whether an element of the window, such as the focused one, stands for a tab's page. */
-  isPage: (target: unknown): boolean => corvellaWindow.isPage(target),
+  isPage: (target: unknown): target is HTMLElement => corvellaWindow.isPage(target),
 
   hasViewForTab: (id: string): boolean => tabRecord(id)?.hasWebContents === true,
 
