@@ -15,7 +15,8 @@ const server = createServer((request, response) => {
   if (request.url === '/never') return
   response.setHeader('Content-Type', 'text/html')
   response.end(`<!doctype html><title>${request.url}</title>
-    <input autofocus oninput="document.title = value" style="position: fixed; inset: 0">`)
+    <input autofocus oninput="document.title = value" onblur="dataset.isLeft = true"
+      style="position: fixed; inset: 0">`)
 })
 const { port, close } = await listen(server)
 
@@ -156,6 +157,17 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
     `document.activeElement.localName === 'input' && document.hasFocus()`,
   )
   browser.type('typed into the page')
+  await titleIs('typed into the page')
+})
+
+test('the field of a first page gets the keyboard and keeps it', async () => {
+  await openTab(browser, `http://localhost:${port}/first`)
+  const page = await browser.findPage('/first')
+  await page.until('document.hasFocus()')
+  browser.type('typed at once')
+  await titleIs('typed at once')
+  assert.equal(await page.evaluate(`document.querySelector('input').dataset.isLeft`), undefined)
+  browser.press('ctrl+w')
   await titleIs('typed into the page')
 })
 
