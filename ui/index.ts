@@ -39,6 +39,7 @@ import { navigationButtons } from './toolbar/navigationButtons.ts'
 import { omnibox } from './toolbar/omnibox.ts'
 import { dialogs } from './windows/dialogs.ts'
 import { guardDragClicks } from './windows/dragClickGuard.ts'
+import { pasteOnlyInFields } from './windows/middleClick.ts'
 import './bookmarks/bookmarkStar.ts'
 import { bookmarksBar } from './bookmarks/bookmarksBar.ts'
 import { webviewMenu } from './commands/webviewMenu.ts'
@@ -189,5 +190,6 @@ function initialize([name, module]: [string, WindowModule]): void {
 bindStrings(document)
 markBody()
 addEventListener('load', guardDragClicks)
+pasteOnlyInFields()
 modules.forEach(initialize)
 sessionRestore.restore().catch(error => console.error('The tabs could not be restored:', error))

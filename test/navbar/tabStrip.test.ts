@@ -7,7 +7,7 @@ import { after, before, beforeEach, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { hasKeyboard } from '../support/tabs.ts'
+import { editAddress, hasKeyboard } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 
 const ICON =
@@ -110,12 +110,19 @@ test('tabs can be dragged into another order', async () => {
   await shows('New Tab', 'two', 'one', 'three')
 })
 
-test('a middle click closes a tab, and the cross too', async () => {
-  for (const name of ['one', 'two']) await open(name)
+test('a middle click closes a tab and pastes nothing, and the cross closes too', async () => {
+  for (const name of ['one', 'two', 'three']) await open(name)
   await browser.click(tab('one'), 2)
-  await shows('New Tab', 'two')
-  await hasKeyboard(browser, '/two')
-  await browser.click(`${tab('two')} .tab-close-button`)
+  await shows('New Tab', 'two', 'three')
+  await hasKeyboard(browser, '/three')
+  // The address is selected, which on Linux is enough to copy it.
+  await editAddress(browser)
+  browser.type('half')
+  await browser.until(`document.activeElement.value === 'half'`)
+  await browser.click(tab('two'), 2)
+  await shows('New Tab', 'three')
+  assert.equal(await browser.evaluate('document.activeElement.value'), 'half')
+  await browser.click(`${tab('three')} .tab-close-button`)
   await shows('New Tab')
 })
 
