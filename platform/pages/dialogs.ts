@@ -1,7 +1,7 @@
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
-import { lossOfPage } from '../protocol/session.ts'
+import { lossOfPage, type Session } from '../protocol/session.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
 import { ENDLESS } from './unload.ts'
@@ -23,6 +23,7 @@ export class Dialogs {
   /** By the present document, since the user last did something in it. */
   #asked = 0
   #leftAt: number | undefined
+  #asker: Session
   /** The page's process was ended for the next page, which nobody needs to be told. */
   hasEndedPage = false
 
@@ -31,8 +32,11 @@ export class Dialogs {
     this.#page = page
     this.#live = live
     const { frames, guest } = live
-    guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') this.#onOpening()
+    this.#asker = guest.session
+    guest.session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+      if (type === 'beforeunload') return
+      this.#asker = frames.byId(frameId)?.session ?? guest.session
+      this.#onOpening()
     })
     guest.session.on('Page.javascriptDialogClosed', () => {
       if (!this.#isOpen) return
@@ -66,8 +70,9 @@ export class Dialogs {
     if (!this.#isOpen && this.#asked < ENDLESS) return
     this.#leftAt = performance.now()
     this.#refuse()
-    if (await this.#answers('0')) return
     const { session } = this.#live.guest
+    if (this.#asker !== session) await this.#silence(this.#asker)
+    if (await this.#answers('0')) return
     if (await this.#isTiedToOthers()) {
       await session.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)
       if (await this.#answers(PAUSE)) return
@@ -77,10 +82,20 @@ export class Dialogs {
     await session.send('Page.crash', undefined, END_LIMIT).catch(swallow)
   }
 
+  /** A frame of another site that goes on asking would end the engine as the next page comes. */
+  async #silence(frame: Session): Promise<void> {
+    const before = this.#asked
+    if ((await this.#answers(PAUSE, frame)) && this.#asked === before) return
+    // Sent first, it comes before a timer that would begin anew.
+    const isSilent = frame.send('Emulation.setScriptExecutionDisabled', { value: true }, END_LIMIT)
+    await frame.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)
+    await isSilent.catch(swallow)
+  }
+
   /** A page that is gone asks no more either. */
-  async #answers(expression: string): Promise<boolean> {
+  async #answers(expression: string, session = this.#live.guest.session): Promise<boolean> {
     try {
-      await evaluate(this.#live.guest.session, { expression }, ANSWER_LIMIT)
+      await evaluate(session, { expression }, ANSWER_LIMIT)
       return true
     } catch (error) {
       return lossOfPage(error) !== undefined

@@ -25,6 +25,7 @@ const pages = {
   greets: `<script>document.title = confirm('Welcome?')</script>`,
   insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
   nags: `<script>setInterval(() => { for (;;) alert('Stay!') }, 10)</script>`,
+  frames: '<iframe src="OTHER/nags"></iframe>',
 }
 
 /** Stands in for the desktop: one program for mail, and a note of what it was opened with. */
@@ -263,6 +264,7 @@ test('a page that asks without end can be left and closed', async () => {
   for (const [page, next] of [
     ['insists', `${otherSite}/first`],
     ['nags', `${site.address}/linked`],
+    ['frames', `${site.address}/first`],
   ] as const) {
     await goTo(page)
     await typeAddress(browser, next)
