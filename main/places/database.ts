@@ -85,6 +85,8 @@ export function openDatabase(file: string) {
     db.pragma('journal_mode = WAL')
     // A visit that was answered is on the disk.
     db.pragma('synchronous = FULL')
+    // A deleted page's address and text would stay in the file until something else took their place.
+    db.pragma('secure_delete = ON')
     // The log of a large change, such as an import, would stay as large as it was.
     db.pragma(`journal_size_limit = ${16 * 1024 * 1024}`)
     const version = Number(db.pragma('user_version', { simple: true }))

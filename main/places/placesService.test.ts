@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   openSync,
   readdirSync,
+  readFileSync,
   rmSync,
   statSync,
   writeSync,
@@ -167,11 +168,12 @@ test('clearing everything takes the texts out of the file', () => {
   assert.ok(Math.max(...sizes) < 100_000, `left: ${sizes}`)
 })
 
-test('deleting a place also removes a bookmark', () => {
+test('deleting a place also removes a bookmark, and leaves no address in the file', () => {
   update('https://a.example/', { isBookmarked: true, tags: ['x'] })
   service.handleRequest({ action: 'deleteHistory', pageData: { url: 'https://a.example/' } })
   reopen()
   assert.deepEqual(urls(), [])
+  assert.ok(!readFileSync(file).includes('a.example'))
 })
 
 test('six weeks after the latest visit a place is forgotten, a bookmark never', () => {
