@@ -57,12 +57,17 @@ test('records go after six weeks, decisions for sites stay, and a damaged value 
   assert.equal(decision.shouldRedirect('https://a.example/new'), 1)
 })
 
-test('the pages read since a time are forgotten, for good and in every window', () => {
+test('the pages read since a time, and single ones, are forgotten, for good and in every window', () => {
   const record = (weeks: number) => ({ lastVisit: Date.now() - weeks * WEEK, isReaderable: true })
-  const URLStatus = { 'https://a.example/early': record(3), 'https://a.example/late': record(1) }
+  const URLStatus = {
+    'https://a.example/early': record(3),
+    'https://a.example/late': record(1),
+    'https://a.example/old': record(4),
+  }
   const { copy, stored } = start({ domainStatus: { 'a.example': false }, URLStatus })
   const [one, other] = [copy(), copy()]
   one.forgetPages(Date.now() - 2 * WEEK)
+  one.forgetPage('https://a.example/old#part')
   assert.deepEqual(Object.keys(other.info.URLStatus), ['https://a.example/early'])
   one.forgetPages(0)
   assert.deepEqual(stored().data, { domainStatus: { 'a.example': false }, URLStatus: {} })

@@ -48,8 +48,8 @@ export function createReaderDecision(settings: Settings) {
 
   const save = () => settings.set(SETTING, JSON.stringify({ version: 1, data: info }))
 
-  function keepRecords(isKept: (record: URLRecord) => boolean): void {
-    const gone = Object.entries(info.URLStatus).filter(([, record]) => !record || !isKept(record))
+  function keepRecords(isKept: (record: URLRecord, url: string) => boolean): void {
+    const gone = Object.entries(info.URLStatus).filter(([url, record]) => !record || !isKept(record, url))
     for (const [url] of gone) delete info.URLStatus[url]
     if (gone.length > 0) save()
   }
@@ -94,6 +94,12 @@ export function createReaderDecision(settings: Settings) {
 
     /** Forgets the pages that were read since a time. What was decided for a whole site stays. */
     forgetPages: (since: number): void => keepRecords(({ lastVisit }) => lastVisit < since),
+
+    /** Forgets one page. Imported places can have addresses that are none. */
+    forgetPage(url: string): void {
+      const address = URL.canParse(url) && trimURL(url)
+      keepRecords((_record, other) => other !== address)
+    },
 
     /** The records of the other addresses on the same host. */
     getSameDomainStatuses: (url: string): URLRecord[] =>

@@ -15,8 +15,10 @@ async function tellFailure(text: string, deletion: Promise<Failure | null | void
   toast(text, true)
 }
 
-export const deletePlace = (url: string): Promise<void> =>
-  tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
+export function deletePlace(url: string): Promise<void> {
+  readerDecision.forgetPage(url)
+  return tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
+}
 
 /** Takes away what tells of visits beside the history, after that was cleared. */
 export async function forgetVisits(since: number): Promise<void> {
