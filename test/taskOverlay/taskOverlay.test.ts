@@ -90,10 +90,14 @@ test('a tab dropped on "New Task" gets a task of its own; its old one closes whe
   assert.deepEqual((await shownTasks())['Task 3'], ['lonely'])
 })
 
-test('a deleted task can be had back after the overlay was drawn anew', async () => {
+test('a deleted task can be had back by keyboard, and after the overlay was drawn anew', async () => {
   const garden = '.task-container[data-task="4"]'
   await browser.click(`${garden} .task-name`)
   await browser.click(`${garden} .task-delete-button`)
+  await browser.until(`document.querySelector('${garden}.deleting')`)
+  browser.press('Return')
+  await browser.until(`!document.querySelector('${garden}.deleting')`)
+  browser.press('Return')
   await browser.until(`document.querySelector('${garden}.deleting')`)
   await browser.drag(item('hotels'), item('novel'))
   await browser.until(`!document.querySelector('.task-container[data-task="1"]')`)

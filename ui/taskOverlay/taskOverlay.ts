@@ -97,6 +97,10 @@ export const taskOverlay = {
     initializeSearch()
     selectWithClicks()
     keyboardNavigationHelper.addToGroup(CONTEXT, overlayElement)
+    // A task that goes takes the focus with it, and the keys would reach no list any more.
+    document.body.addEventListener('keydown', event => {
+      if (isShown && event.target === document.body) keyboardNavigationHelper.handleKeypress(CONTEXT, event)
+    })
     bindShortcuts()
 
     taskButton.addEventListener('click', taskOverlay.toggle)

@@ -114,6 +114,7 @@ function deleteButton(container: HTMLElement, task: TaskRecord): HTMLButtonEleme
     }
     container.classList.add('deleting')
     pendingDeletions.add(task.id)
+    container.querySelector<HTMLElement>('.task-undo')?.focus()
   })
   return button
 }
@@ -121,10 +122,13 @@ function deleteButton(container: HTMLElement, task: TaskRecord): HTMLButtonEleme
 function deleteWarning(container: HTMLElement, task: TaskRecord): HTMLElement {
   const warning = make('div', 'task-delete-warning')
   insertMarkup(warning, 'taskDeleteWarning')
+  const undo = warning.querySelector('a')
+  if (undo) Object.assign(undo, { className: 'task-undo', tabIndex: -1 })
   warning.addEventListener('click', event => {
     event.preventDefault()
     container.classList.remove('deleting', 'fades-out')
     pendingDeletions.undo(task.id)
+    container.querySelector<HTMLElement>('.task-delete-button')?.focus()
   })
   return warning
 }
