@@ -141,7 +141,7 @@ test('Back passes what a page has added by itself, and nothing that the user has
   }
 })
 
-test('the bar opens with its address selected, and Escape gives the keyboard back to the page', async () => {
+test('the bar opens with its address selected, takes letters after a dialog, and gives the keyboard back to the page', async () => {
   const address = `http://localhost:${port}/page`
   await open(address)
   await titleIs('/page')
@@ -151,6 +151,12 @@ test('the bar opens with its address selected, and Escape gives the keyboard bac
   await browser.until(`${selectedText} === '${address}#further'`)
   browser.type('unheard')
   await browser.until(`${field}.value === 'unheard'`)
+  browser.press('ctrl+shift+k')
+  await browser.until(`document.activeElement.matches('dialog input')`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('dialog')`)
+  browser.type('!')
+  await browser.until(`${field}.value === 'unheard!'`)
   browser.press('Escape')
   await browser.until(`!document.body.classList.contains('is-edit-mode')`)
   await (await browser.findPage('/page#further')).until(

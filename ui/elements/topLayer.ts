@@ -12,8 +12,14 @@ export const FOCUS_SETTLES = 30
 /** Remembers which element has the focus (a page view too); the result gives the focus back. */
 export function rememberFocus(): () => void {
   const focused = document.activeElement
+  const isText = focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement
+  const [start, end] = isText ? [focused.selectionStart, focused.selectionEnd] : []
   return () => {
-    if (focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true })
+    if (!(focused instanceof HTMLElement) || !focused.isConnected) return
+    const isBack = focused === document.activeElement
+    focused.focus({ preventScroll: true })
+    // After Escape the engine has done so by itself, but without the caret: the field would take no letters.
+    if (isBack && isText && typeof start === 'number') focused.setSelectionRange(start, end ?? start)
   }
 }
 
