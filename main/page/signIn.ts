@@ -2,7 +2,7 @@ import { fill, l } from '../../localization/index.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { SignIn, SignInQuestion } from '../../platform/requests.ts'
-import { whenShown } from '../windows/attention.ts'
+import { outwaitTyping, whenShown } from '../windows/attention.ts'
 import { createPrompt } from '../windows/dialogs.ts'
 
 type Answer = ReturnType<SignIn>
@@ -12,6 +12,9 @@ const underWay = new WeakMap<object, Map<string, Answer>>()
 const WITHOUT_PAGE = {}
 
 async function ask(origin: string, page: PageView | undefined): Answer {
+  if (page && !(await whenShown(page))) return undefined
+  // A picture can ask for it at any time, and words meant for the page would go to the picture's site.
+  const isUnexpected = page?.window && (await outwaitTyping(page.window))
   if (page && !(await whenShown(page))) return undefined
   const answer = await createPrompt({
     parent: page?.window,
@@ -24,6 +27,7 @@ async function ask(origin: string, page: PageView | undefined): Answer {
     cancel: l('dialogSkipButton'),
     width: 400,
     height: 200,
+    isUnexpected,
   })
   if (answer === '') return undefined
   const { username = '', password = '' } = answer

@@ -37,6 +37,8 @@ export interface PromptOptions {
   width?: number
   height?: number
   title?: string
+  /** Nobody in the window has asked for it. What the user goes on typing is not for it. */
+  isUnexpected?: boolean
 }
 
 /** What was typed, by field id; the empty text after every way of closing other than OK. */

@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { PromptAnswer, PromptField, PromptOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
+import { ignoreTyping } from './ignoreTyping.ts'
 import { textField } from './textField.ts'
 
 /** Asks for typed answers; the empty text stands for every way of closing other than OK. */
@@ -11,6 +12,7 @@ export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
     width: options.width ?? 360,
     dismissed: '',
     draw(panel, answer) {
+      if (options.isUnexpected) ignoreTyping(panel)
       const fields = (options.values ?? []).map(drawField)
       const confirm = () => answer(Object.fromEntries(fields.map(field => [field.id, field.value])))
       for (const [index, field] of fields.entries()) {
