@@ -1,7 +1,8 @@
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
-import { lossOfPage, type Session } from '../protocol/session.ts'
+import { lossOfPage } from '../protocol/session.ts'
+import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
 import { ENDLESS } from './unload.ts'
@@ -23,7 +24,7 @@ export class Dialogs {
   /** By the present document, since the user last did something in it. */
   #asked = 0
   #leftAt: number | undefined
-  #asker: Session
+  #asker: FrameDocument | undefined
   /** The page's process was ended for the next page, which nobody needs to be told. */
   hasEndedPage = false
 
@@ -32,10 +33,9 @@ export class Dialogs {
     this.#page = page
     this.#live = live
     const { frames, guest } = live
-    this.#asker = guest.session
     guest.session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       if (type === 'beforeunload') return
-      this.#asker = frames.byId(frameId)?.session ?? guest.session
+      this.#asker = frames.byId(frameId)
       this.#onOpening()
     })
     guest.session.on('Page.javascriptDialogClosed', () => {
@@ -71,7 +71,7 @@ export class Dialogs {
     this.#leftAt = performance.now()
     this.#refuse()
     const { session } = this.#live.guest
-    if (this.#asker !== session) await this.#silence(this.#asker)
+    if (this.#asker && this.#asker.session !== session) await this.#silence(this.#asker)
     if (await this.#answers('0')) return
     if (await this.#isTiedToOthers()) {
       await session.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)
@@ -83,13 +83,29 @@ export class Dialogs {
   }
 
   /** A frame of another site that goes on asking would end the engine as the next page comes. */
-  async #silence(frame: Session): Promise<void> {
+  async #silence({ session, frameId, parentId = '' }: FrameDocument): Promise<void> {
     const before = this.#asked
-    if ((await this.#answers(PAUSE, frame)) && this.#asked === before) return
+    const isHung = !(await this.#answers(PAUSE, session))
+    if (!isHung && this.#asked === before) return
     // Sent first, it comes before a timer that would begin anew.
-    const isSilent = frame.send('Emulation.setScriptExecutionDisabled', { value: true }, END_LIMIT)
-    await frame.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)
+    const isSilent = session.send('Emulation.setScriptExecutionDisabled', { value: true }, END_LIMIT)
+    if (isHung) await session.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)
     await isSilent.catch(swallow)
+    // A next page from the same site would let its scripts run again.
+    await this.#removeFrame(frameId, parentId).catch(swallow)
+  }
+
+  async #removeFrame(frameId: string, parentId: string): Promise<void> {
+    const { frames, guest } = this.#live
+    const { session } = frames.byId(parentId) ?? guest
+    const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId }, ANSWER_LIMIT)
+    const { object } = await session.send('DOM.resolveNode', { backendNodeId }, ANSWER_LIMIT)
+    const functionDeclaration = 'function () { this.remove() }'
+    await session.send(
+      'Runtime.callFunctionOn',
+      { objectId: object.objectId, functionDeclaration },
+      ANSWER_LIMIT,
+    )
   }
 
   /** A page that is gone asks no more either. */
