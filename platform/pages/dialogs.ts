@@ -25,8 +25,8 @@ export class Dialogs {
   #asked = 0
   #leftAt: number | undefined
   #asker: FrameDocument | undefined
-  /** The page's process was ended for the next page, which nobody needs to be told. */
-  hasEndedPage = false
+  /** When the page's process was ended for the next page. */
+  #endedAt: number | undefined
 
   constructor(engine: Engine, page: PageView, live: LivePage, onAnswered: () => void) {
     this.#engine = engine
@@ -47,10 +47,16 @@ export class Dialogs {
       if (!isMainFrame) return
       // A process that ends does not say that its dialog has gone.
       if (this.#isOpen) this.#state = 'over'
+      this.#passOnKeyboard().catch(swallow)
       this.#beginAnew()
     })
     // Not every way out of a page leads to another document, and what the user clicks may ask.
     frames.on('message', ({ type }) => type === 'userActs' && this.#beginAnew())
+  }
+
+  /** Nobody needs to be told of the end of a page that was ended for the next one. */
+  get hasEndedPage(): boolean {
+    return this.#endedAt !== undefined
   }
 
   get #isOpen(): boolean {
@@ -78,7 +84,7 @@ export class Dialogs {
       if (await this.#answers(PAUSE)) return
     }
     // A script that was only stopped can begin anew by a timer, and nothing reaches it once the next page is there.
-    this.hasEndedPage = true
+    this.#endedAt = performance.now()
     await session.send('Page.crash', undefined, END_LIMIT).catch(swallow)
   }
 
@@ -127,10 +133,20 @@ export class Dialogs {
     )
   }
 
+  /** The process takes the keyboard with it, which is the next page's unless the user has gone elsewhere since. */
+  async #passOnKeyboard(): Promise<void> {
+    const endedAt = this.#endedAt
+    const { window } = this.#page
+    if (endedAt === undefined || !window?.isFocused) return
+    // The element counts as focused still.
+    await window.focusInterface()
+    await this.#live.guest.command('focus', performance.now() - endedAt)
+  }
+
   #beginAnew(): void {
     this.#asked = 0
     this.#leftAt = undefined
-    this.hasEndedPage = false
+    this.#endedAt = undefined
   }
 
   get #isLeft(): boolean {
