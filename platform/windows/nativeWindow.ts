@@ -312,6 +312,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     })
     session.on('Inspector.targetCrashed', () => {
       channel.end('the window crashed')
+      // The new process gets no letters by itself, though the window has the keyboard still.
+      if (this.#isFocused) this.once('loaded', () => this.session.tell('Page.bringToFront'))
       // One that crashes as it loads must not keep the computer busy.
       sleep(this.#isLoaded ? 0 : CRASH_PAUSE)
         .then(() => this.reload())

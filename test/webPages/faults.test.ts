@@ -81,5 +81,10 @@ test('a window whose own page crashes comes back with its tabs, each time', asyn
     await keepTrying('the page loads anew', () => seen('').length > 1)
     await browser.findWindow(`!window.isOld && ${isKept}`)
     assert.equal(await browser.countWindows(), 1)
+    await browser.until(`!document.hasFocus() && document.activeElement.matches('controlledframe')`)
+    browser.press('ctrl+l')
+    browser.type('typed on')
+    await browser.until(`document.getElementById('tab-editor-input').value === 'typed on'`)
+    browser.press('Escape')
   }
 })
