@@ -161,10 +161,11 @@ test('Ctrl+Shift+U opens and closes the dock, and writes nothing into the field 
   await closeTab()
 })
 
-for (const [key, field] of [
-  ['ctrl+f', 'findinpage-input'],
-  ['ctrl+l', 'tab-editor-input'],
-  ['ctrl+k', 'tab-editor-input'],
+for (const [key, field, opensWith] of [
+  ['ctrl+f', 'findinpage-input', ''],
+  ['ctrl+l', 'tab-editor-input', ''],
+  ['ctrl+k', 'tab-editor-input', ''],
+  ['ctrl+e', 'tab-editor-input', '!'],
 ] as const) {
   test(`what is typed after ${key} in a busy page reaches the field`, async () => {
     const page = await open('busy')
@@ -172,7 +173,7 @@ for (const [key, field] of [
     xdotool('key', '--delay', '0', key, 'q', 'x', 'z')
     await wasAsked('held')
     letGo()
-    await fieldHolds(field, 'qxz')
+    await fieldHolds(field, `${opensWith}qxz`)
     assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
     await closeTab()
   })

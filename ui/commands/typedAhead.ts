@@ -14,16 +14,18 @@ let waiting: { text: string; since: number }[] = []
 let handsOverUntil = 0
 /** What came into the field from elsewhere. It stands before all that the user has typed here. */
 let ahead = ''
+/** Where these letters begin: some shortcuts open the field with a first sign in it. */
+let begin = 0
 let isTypedInto = false
 
 function put(field: HTMLInputElement, text: string): void {
   const isErased = text === '\b'
   if (isErased && !ahead) return
-  const { length } = ahead
   if (isTypedInto) {
+    const end = begin + ahead.length
     const { selectionStart, selectionEnd } = field
     const shift = isErased ? -1 : text.length
-    field.setRangeText(isErased ? '' : text, isErased ? length - 1 : length, length)
+    field.setRangeText(isErased ? '' : text, isErased ? end - 1 : end, end)
     field.setSelectionRange((selectionStart ?? 0) + shift, (selectionEnd ?? 0) + shift)
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
   } else document.execCommand(isErased ? 'delete' : 'insertText', false, text)
@@ -65,7 +67,7 @@ export function typeInNewWindow(): void {
   handsOverUntil = performance.now() + HAND_OVER_LIMIT
   for (const { text } of waiting.splice(0)) ipc.send('typeInNewWindow', text)
   const { activeElement } = document
-  if (!(activeElement instanceof HTMLElement && webviews.isPage(activeElement))) return
+  if (!webviews.isPage(activeElement)) return
   activeElement.blur()
   window.focus()
 }
@@ -81,13 +83,16 @@ export function receiveTypedAhead(): void {
   addEventListener('blur', endHandOver)
   addEventListener('focusin', ({ target }) => {
     // A new window gets the keyboard with the first letters in its field.
-    const isTypedOn = ahead && target instanceof HTMLInputElement && target.value.startsWith(ahead)
+    const isTypedOn = ahead && target instanceof HTMLInputElement && target.value.startsWith(ahead, begin)
     if (!isTypedOn) {
       ahead = ''
       isTypedInto = false
     }
     // Whoever opens the field fills and selects it first.
-    queueMicrotask(deliver)
+    queueMicrotask(() => {
+      if (!isTypedOn && target instanceof HTMLInputElement) begin = target.selectionStart ?? 0
+      deliver()
+    })
   })
   addEventListener('beforeinput', () => {
     isTypedInto = true
