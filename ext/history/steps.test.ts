@@ -25,6 +25,21 @@ for (const [name, addresses, expected] of cases) {
   })
 }
 
+const forwards: [name: string, history: string[], expected: number][] = [
+  ['a page', [a, b, c], 1],
+  ['a reader view', [a, b, reader, c], 2],
+  ['an error page', [a, b, failed, c], 2],
+  ['a page that needed two tries', [a, b, failed, b, c], 3],
+  ['nothing', [a], 0],
+]
+
+for (const [name, addresses, expected] of forwards) {
+  test(`"forward" to ${name} goes ${expected} forward`, () => {
+    const entries = addresses.map(url => ({ url }))
+    assert.equal(historySteps().forward({ activeIndex: 0, entries }), expected)
+  })
+}
+
 test('a try over HTTPS that was replaced is passed in both directions', () => {
   const tried = 'https://b.test/'
   const steps = historySteps(url => url === tried)

@@ -45,10 +45,17 @@ export function historySteps(isReplaced: (url: string) => boolean = () => false)
       return target === 0 ? 0 : target - 1 - activeIndex
     },
 
+    /** An address whose page of ours follows would be loaded anew there, and cut off all that comes after it. */
     forward({ activeIndex, entries }: History): number {
+      const addressAt = (index: number) => entries[index]?.url ?? ''
+      const isReplacedByNext = (index: number) => {
+        const [address, next] = [addressAt(index), addressAt(index + 1)]
+        return shownBy(next) === address || (isErrorPage(address) && shownBy(address) === next)
+      }
       let target = activeIndex + 1
       while (entries[target]?.isPassed) target++
-      if (isFailedTry(entries, target)) target += isErrorPage(entries[target + 1]!.url) ? 2 : 1
+      if (isFailedTry(entries, target)) target += isErrorPage(addressAt(target + 1)) ? 2 : 1
+      while (entries[target] && isReplacedByNext(target)) target++
       return entries[target] ? target - activeIndex : 0
     },
   }
