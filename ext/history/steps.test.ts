@@ -40,6 +40,11 @@ for (const [name, addresses, expected] of forwards) {
   })
 }
 
+test('"forward" from a reader view passes the article that it was left for', () => {
+  const entries = [a, b, reader, b, c].map(url => ({ url }))
+  assert.equal(historySteps().forward({ activeIndex: 2, entries }), 2)
+})
+
 test('a try over HTTPS that was replaced is passed in both directions', () => {
   const tried = 'https://b.test/'
   const steps = historySteps(url => url === tried)

@@ -54,6 +54,8 @@ export function historySteps(isReplaced: (url: string) => boolean = () => false)
       }
       let target = activeIndex + 1
       while (entries[target]?.isPassed) target++
+      // The document of a viewer that was left: it would open the viewer again.
+      if (documentOfViewer(addressAt(activeIndex))?.href === addressAt(target)) target++
       if (isFailedTry(entries, target)) target += isErrorPage(addressAt(target + 1)) ? 2 : 1
       while (entries[target] && isReplacedByNext(target)) target++
       return entries[target] ? target - activeIndex : 0
