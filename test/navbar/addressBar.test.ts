@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
-import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
+import { type Browser, freePort, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openTab, typeAddress } from '../support/tabs.ts'
 
@@ -103,6 +103,22 @@ test('the try over HTTPS is nothing to go back to in a new tab', async () => {
   await browser.until(
     `document.getElementById('back-button').disabled && !document.getElementById('forward-button').disabled`,
   )
+})
+
+test('Back to a page that can not be reached keeps what comes after it', async () => {
+  const dead = `http://localhost:${await freePort()}/dead`
+  for (const [address, title] of [
+    [`http://localhost:${port}/before`, '/before'],
+    [dead, 'An error occurred'],
+    [`http://localhost:${port}/further`, '/further'],
+  ] as const) {
+    await open(address)
+    await titleIs(title)
+  }
+  browser.press('alt+Left')
+  await titleIs('An error occurred')
+  await browser.click('#forward-button:enabled')
+  await titleIs('/further')
 })
 
 test('Back passes what a page has added by itself, and nothing that the user has clicked for', async () => {

@@ -36,6 +36,13 @@ async function takeAddressBack(tabId: string, failed?: string): Promise<void> {
   setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
 }
 
+/** After Back the one of the first try may be there still, and a new one would cut off all that comes after it. */
+async function showErrorPage(tabId: string, address: string): Promise<void> {
+  const { activeIndex = 0, entries = [] } = (await webviews.getNavigationHistory(tabId)) ?? {}
+  if (entries[activeIndex + 1]?.url === address) await webviews.callAsync(tabId, 'goToOffset', 1)
+  else webviews.update(tabId, address)
+}
+
 function replaceCrashedPage(tabId: string): void {
   const tab = tabRecord(tabId)
   if (!tab) return
@@ -76,7 +83,7 @@ export const pageUpdates = {
       } else if (url) {
         abortedTabs.delete(tabId)
         // Of two loads at once, the engine may take either for the later one.
-        if (!fallBackToHttp(tabId, code, url)) webviews.update(tabId, errorPageFor(code, url))
+        if (!fallBackToHttp(tabId, code, url)) showErrorPage(tabId, errorPageFor(code, url)).catch(swallow)
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
