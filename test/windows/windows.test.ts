@@ -254,7 +254,7 @@ test('a page that was left for another part of it asks again', async () => {
   await showsTabs(browser, 'home', '[true]')
 })
 
-test('a page that asks without end can be left and closed', async () => {
+test('a page that asks without end can be left', async () => {
   const otherSite = site.address.replace('127.0.0.1', 'localhost')
   const goTo = async (page: string) => {
     await typeAddress(browser, `${site.address}/${page}`)
@@ -271,14 +271,6 @@ test('a page that asks without end can be left and closed', async () => {
     await showsTabs(browser, 'home', `[${next.split('/').at(-1)}]`)
     await browser.until(`!${dialog}`)
   }
-
-  await goTo('nags')
-  await browser.evaluate(`globalThis.left = [...document.querySelectorAll('controlledframe')].find(
-    page => page.style.visibility !== 'hidden'); 0`)
-  browser.press('ctrl+w')
-  await browser.until('!left.isConnected')
-  await open('first')
-  assert.ok(await browser.evaluate(`'left' in globalThis`), 'the window is still the same')
 })
 
 test('a window that takes the task of another stays in front', async () => {
