@@ -30,6 +30,12 @@ export function createTabStateRelay(
     }
   }
 
+  function savedState(): TabState | undefined {
+    const showing = new Map([...shownTasks].map(([id, taskId]) => [taskId, id]))
+    const tasks = savedTasks()?.map(task => ({ ...task, selectedInWindow: showing.get(task.id) ?? null }))
+    return tasks && { revision, tasks }
+  }
+
   return {
     /** Handles `tab-state-change`. */
     change(windowId: string | number, events: SharedEvent[]): void {
@@ -67,9 +73,9 @@ export function createTabStateRelay(
         )
         if (state) return state
       }
-      const showing = new Map([...shownTasks].map(([id, taskId]) => [taskId, id]))
-      const tasks = savedTasks()?.map(task => ({ ...task, selectedInWindow: showing.get(task.id) ?? null }))
-      return tasks && { revision, tasks }
+      return savedState()
     },
+
+    savedState,
   }
 }

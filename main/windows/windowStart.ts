@@ -49,7 +49,11 @@ async function startSession(entry: WindowEntry): Promise<StartSession> {
   const others = windows.entries().filter(other => other !== entry)
   const isFirst = windows.entries()[0] === entry && !others.some(other => other.win.isLoaded)
   if (!isFirst) return { kind: 'shared', state: await tabStateRelay.getState(entry.id) }
-  if (started.has(entry.id)) return { kind: 'recovered', session: session.latest }
+  if (started.has(entry.id)) {
+    // Windows whose pages crashed at the same moment can't ask each other, and must not take each other's task.
+    const state = others.length > 0 ? tabStateRelay.savedState() : undefined
+    return state ? { kind: 'shared', state } : { kind: 'recovered', session: session.latest }
+  }
   if (hasReadSession) return { kind: 'saved', session: session.latest }
   hasReadSession = true
   const { session: saved, isDamaged, backup } = await session.read()

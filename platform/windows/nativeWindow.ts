@@ -227,8 +227,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   /** Loads the interface anew. Its tab pages end with it. */
   async reload(): Promise<void> {
     const { session } = this.#open
-    this.#early ??= []
-    this.#isLoaded = false
+    this.#beginAnew()
     this.#record = await this.#options.startRecord()
     this.#isReloading = true
     // For a crashed page the engine does these two, and then reports that they have failed.
@@ -262,8 +261,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** The host calls it when the window is made, and again when the engine was started anew. */
   async open(): Promise<void> {
-    this.#early ??= []
-    this.#isLoaded = false
+    this.#beginAnew()
     try {
       this.#record = await this.#options.startRecord()
       const opening = this.#openPage()
@@ -273,6 +271,13 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       // An engine that died meanwhile is started again, and opens its windows then.
       console.warn('A window could not be opened:', error)
     }
+  }
+
+  #beginAnew(): void {
+    this.#early ??= []
+    // Each page begins as that of the window in front, which a window that comes back need not be.
+    if (this.#isLoaded && !this.#isFocused) this.emit('blur')
+    this.#isLoaded = false
   }
 
   async #openPage(): Promise<void> {

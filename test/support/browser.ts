@@ -56,13 +56,16 @@ export interface Browser {
 /** The interface of one window. */
 export type BrowserWindow = Pick<Browser, 'evaluate' | 'until' | 'click'>
 
+interface Mortal {
+  /** Ends the page's process as a fault in it would. */
+  crash(): void
+}
+
 /** A page as it is seen in its tab. */
-export interface TabPage extends Pick<Browser, 'evaluate' | 'until' | 'click'> {
+export interface TabPage extends BrowserWindow, Mortal {
   /** Turns the wheel by notches over an element, up when negative, with a key held. */
   wheel(selector: string, notches: number, key: string): Promise<void>
   command: Page['command']
-  /** Ends the page's process as a fault in it would. */
-  crash(): void
 }
 
 /** A test's computer has no keyring, and the notice of it would come in between. */
@@ -175,6 +178,9 @@ const untilTrue = (evaluate: Browser['evaluate']) => (expression: string) =>
 /** Around the page of a window that is not maximised. */
 const BORDER = '(outerWidth - innerWidth) / 2'
 
+/** A crashed page does not answer. */
+const crash = ({ command }: Page) => void command('Page.crash', {}).catch(() => {})
+
 /** The page in a tab, whose place on the screen only the interface knows. */
 function tabPage(port: number, page: Page, inWindow: Browser['evaluate']): TabPage {
   const { evaluate, command } = page
@@ -224,10 +230,7 @@ function tabPage(port: number, page: Page, inWindow: Browser['evaluate']): TabPa
       ])
       xdotool('keydown', key, 'sleep', 0.3, ...turns.flat(), 'keyup', key)
     },
-    crash() {
-      // A crashed page does not answer.
-      command('Page.crash', {}).catch(() => {})
-    },
+    crash: () => crash(page),
   }
 }
 
@@ -278,13 +281,19 @@ const pageFinder =
 export async function findWindowAt(
   port: number,
   isWanted = 'true',
-): Promise<BrowserWindow & Pick<Browser, 'findPage'>> {
+): Promise<BrowserWindow & Mortal & Pick<Browser, 'findPage'>> {
   const isWindow = ({ type }: Target) => type === 'app'
   const other = await keepTrying(`a window where ${isWanted}`, () =>
     connectToFirst(port, isWindow, page => page.evaluate(isWanted)),
   )
   const { evaluate } = other
-  return { ...other, until: untilTrue(evaluate), click: clickIn(other), findPage: pageFinder(port, evaluate) }
+  return {
+    ...other,
+    until: untilTrue(evaluate),
+    click: clickIn(other),
+    findPage: pageFinder(port, evaluate),
+    crash: () => crash(other),
+  }
 }
 
 /** Starts the built program with one window and waits until it takes keys. */
@@ -366,8 +375,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     },
     findWindow: isWanted => findWindowAt(port, isWanted),
     async kill(what) {
-      // A crashed page does not answer.
-      if (what === 'window') return void page.command('Page.crash', {}).catch(() => {})
+      if (what === 'window') return crash(page)
       if (what === 'program') {
         program.kill('SIGKILL')
         await ended()

@@ -88,3 +88,30 @@ test('a window whose own page crashes comes back with its tabs, each time', asyn
     browser.press('Escape')
   }
 })
+
+test('two windows whose pages crash at the same moment keep their own tabs', async () => {
+  const { address } = stage.set({ html: '<title>first</title>', files: { other: '<title>second</title>' } })
+  await visit(browser, address)
+  browser.press('ctrl+shift+n')
+  const second = await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] === '2' && document.activeElement.id === 'tab-editor-input' && document.hasFocus()`,
+  )
+  browser.type(`${address}other`)
+  browser.press('Return')
+  await showsTabs(second, '[second]')
+  await keepTrying('the tab is saved', () =>
+    readFileSync(join(browser.userDataPath, 'sessionRestore.json')).includes('second'),
+  )
+  for (const window of [browser, second]) await window.evaluate('globalThis.isOld = true')
+  second.crash()
+  await browser.kill('window')
+  for (const [window, title, isInFront] of [
+    [browser, 'first', false],
+    [second, 'second', true],
+  ] as const) {
+    await window.until(
+      `!globalThis.isOld && document.querySelector('.tab-item.active .title')?.textContent === '${title}'`,
+    )
+    await window.until(`document.body.classList.contains('focused') === ${isInFront}`)
+  }
+})
