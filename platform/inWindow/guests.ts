@@ -48,6 +48,8 @@ interface Guest {
   undo: (() => void)[]
   /** Absent as long as nobody wanted to stop them. */
   runsScripts?: boolean
+  /** Stays open until the element goes, as the engine refuses a dialog once its event is collected. */
+  lastDialog?: Event
 }
 
 /** The engine holds on to an element for as long as anybody listens to it. */
@@ -251,6 +253,11 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       const guest = guests.get(id)
       if (!guest) return
       stopListening(guest)
+      // This page would crash if the element went just as a dialog opens: one that stays open keeps back the next.
+      listen(guest, 'dialog', event => {
+        event.preventDefault()
+        guest.lastDialog = event
+      })
       guest.isShown = false
       draw(guest)
       guest.element.setAudioMuted(true)

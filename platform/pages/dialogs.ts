@@ -5,8 +5,9 @@ import { lossOfPage } from '../protocol/session.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
-import { ENDLESS } from './unload.ts'
 
+/** No script that comes to an end soon asks that often. */
+const ENDLESS = 20
 const ANSWER_LIMIT = 1000
 /** Time enough for a script to begin anew. */
 const PAUSE = 'new Promise(done => setTimeout(done, 100))'
@@ -73,7 +74,20 @@ export class Dialogs {
 
   /** The user goes on to another page, which would wait for the answer, and for a script that asks in a loop. */
   async leave(): Promise<void> {
-    if (!this.#isOpen && this.#asked < ENDLESS) return
+    if (this.#isOpen || this.#asked >= ENDLESS) await this.#endAsking()
+  }
+
+  /**
+   * The page is about to be closed. The dialog that the user saw has been refused with its tab, but a script that asks in
+   * a loop goes on.
+   */
+  async close(): Promise<void> {
+    if (this.#asked === 0) return
+    await this.#live.guest.command('hide')
+    await this.#endAsking()
+  }
+
+  async #endAsking(): Promise<void> {
     this.#leftAt = performance.now()
     this.#refuse()
     const { session } = this.#live.guest

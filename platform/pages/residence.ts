@@ -90,7 +90,7 @@ export class Residence {
       try {
         return await this.#make()
       } finally {
-        this.#context.livePages.end(old)
+        this.#part(old)
       }
     })
   }
@@ -135,7 +135,12 @@ export class Residence {
     const opening = this.#opening
     this.#opening = undefined
     this.running = undefined
-    opening?.then(page => this.#context.livePages.end(page)).catch(swallow)
+    opening?.then(page => this.#part(page)).catch(swallow)
+  }
+
+  async #part(page: RunningPage): Promise<void> {
+    await page.dialogs.close().catch(swallow)
+    await this.#context.livePages.end(page)
   }
 
   #make(): Promise<LivePage> {

@@ -21,6 +21,7 @@ import { PagePermissions } from './permissions.ts'
 export interface RunningPage extends LivePage {
   navigation: Navigation
   messages: FrameMessages
+  dialogs: Dialogs
   departure: Departure
   find: PageFind
   devTools: DevTools
@@ -135,6 +136,7 @@ export function runPage(
     ...live,
     navigation,
     messages,
+    dialogs,
     departure,
     find: new PageFind(frames, findScript),
     devTools,

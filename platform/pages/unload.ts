@@ -5,8 +5,6 @@ import type { FrameDocument, Frames } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 
 const LIMIT = 1500
-/** No script that comes to an end soon asks that often. */
-export const ENDLESS = 20
 
 /** A script that never ends would keep its process, and all later pages of its site with it. */
 export async function interruptIfHung(session: Session): Promise<void> {
@@ -48,8 +46,6 @@ export const unload = (page: LivePage): Promise<void> =>
 async function sayLastWords({ guest: { session }, frames }: LivePage): Promise<void> {
   const { main } = frames
   if (!main) return
-  let questions = 0
-  const stopCounting = session.on('Page.javascriptDialogOpening', () => questions++)
   await Promise.all(frames.sessions().map(interruptIfHung))
   const isGone = session.next('Page.frameNavigated', LIMIT)
   try {
@@ -57,9 +53,5 @@ async function sayLastWords({ guest: { session }, frames }: LivePage): Promise<v
     await Promise.all([isGone, frames.evaluate(main, "location.replace('about:blank')", LIMIT)])
   } catch (error) {
     swallow(error)
-    // The window's page crashes when an element goes whose page asks on and on.
-    if (questions >= ENDLESS) await session.send('Page.crash', undefined, LIMIT).catch(swallow)
-  } finally {
-    stopCounting()
   }
 }

@@ -25,6 +25,7 @@ const pages = {
   greets: `<script>document.title = confirm('Welcome?')</script>`,
   insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
   nags: `<script>setInterval(() => { for (;;) alert('Stay!') }, 10)</script>`,
+  clings: `<script>document.onvisibilitychange = () => { for (;;) alert('Stay!') }</script>`,
   frames: '<iframe src="OTHER/nags"></iframe>',
 }
 
@@ -254,7 +255,7 @@ test('a page that was left for another part of it asks again', async () => {
   await showsTabs(browser, 'home', '[true]')
 })
 
-test('a page that asks without end can be left', async () => {
+test('a page that asks without end can be left and closed', async () => {
   const otherSite = site.address.replace('127.0.0.1', 'localhost')
   const goTo = async (page: string) => {
     await typeAddress(browser, `${site.address}/${page}`)
@@ -270,6 +271,17 @@ test('a page that asks without end can be left', async () => {
     await typeAddress(browser, next)
     await showsTabs(browser, 'home', `[${next.split('/').at(-1)}]`)
     await browser.until(`!${dialog}`)
+  }
+
+  for (const page of ['nags', 'clings']) {
+    await typeAddress(browser, `${site.address}/${page}`)
+    await showsTabs(browser, 'home', `[${page}]`)
+    await browser.evaluate(`globalThis.left = [...document.querySelectorAll('controlledframe')].find(
+      page => page.style.visibility !== 'hidden'); 0`)
+    browser.press('ctrl+w')
+    await browser.until('!left.isConnected')
+    await open('first')
+    assert.ok(await browser.evaluate(`'left' in globalThis`), 'the window is still the same')
   }
 })
 
