@@ -7,6 +7,7 @@ import type { PageView } from './pageView.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import type { Residence } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
+import type { RunningPage } from './runningPage.ts'
 import { interruptIfHung } from './unload.ts'
 
 /** What a page loads: addresses, the entries of its history, and itself anew. */
@@ -44,17 +45,15 @@ export class PageLoads {
     if (this.#page.url === '') this.awaitFirstDocument()
     this.#asked++
     try {
-      const { guest, departure, navigation } = await this.#residence.page
+      const running = await this.#residence.page
       // Until the page has come, an engine that is started anew would leave it empty.
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#page.whenReady()
-      if (!(await departure.isAllowed())) {
+      if (!(await this.#leave(running))) {
         this.#page.emit('did-fail-load', -3, 'ERR_ABORTED', url, true)
         return
       }
-      // The load waits for the old page's last word, for ever if that one hangs.
-      if (!navigation.isQuiet && !navigation.isLoading) interruptIfHung(guest.session)
-      const hasBegun = await navigate(guest, this.#context.internalPages, url)
+      const hasBegun = await navigate(running.guest, this.#context.internalPages, url)
       if (!hasBegun) this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
@@ -70,17 +69,17 @@ export class PageLoads {
     return this.isLoading && isFirstPage(this.#page.live?.frames.main?.url ?? '')
   }
 
-  async reload(): Promise<void> {
-    const running = await this.#residence.page.catch(swallow)
-    if (!running || this.#awaitsFirstPage || !(await running.departure.isAllowed())) return
-    // During a load the engine holds our calls back, and every page would seem to hang.
-    if (!running.navigation.isLoading) await interruptIfHung(running.guest.session)
-    await running.guest.command('reload')
+  reload(): Promise<void> {
+    return this.#reload(({ guest }) => guest.command('reload'))
   }
 
-  async reloadIgnoringCache(): Promise<void> {
-    const { guest } = await this.#residence.page
-    if (!this.#awaitsFirstPage) await reloadIgnoringCache(this.#context.engine, guest)
+  reloadIgnoringCache(): Promise<void> {
+    return this.#reload(({ guest }) => reloadIgnoringCache(this.#context.engine, guest))
+  }
+
+  async #reload(loadAnew: (running: RunningPage) => Promise<void>): Promise<void> {
+    const running = await this.#residence.page.catch(swallow)
+    if (running && !this.#awaitsFirstPage && (await this.#leave(running))) await loadAnew(running)
   }
 
   async getNavigationHistory(): Promise<NavigationHistory> {
@@ -107,17 +106,14 @@ export class PageLoads {
     }
   }
 
-  async canGoToOffset(offset: number): Promise<boolean> {
-    const { activeIndex, entries } = await this.getNavigationHistory()
-    return entries[activeIndex + offset] !== undefined
-  }
-
   async goToOffset(offset: number): Promise<void> {
-    const { guest, departure } = await this.#residence.page
+    const running = await this.#residence.page
     await this.#residence.whenArrived()
+    const { activeIndex, entries } = await this.getNavigationHistory()
     // Whoever goes nowhere leaves no question of the page behind.
-    if (offset === 0 || !(await this.canGoToOffset(offset))) return
-    if (await departure.isAllowed(offset)) await goToEntry(guest, this.#context.internalPages, offset)
+    if (offset === 0 || !entries[activeIndex + offset]) return
+    if (await this.#leave(running, offset))
+      await goToEntry(running.guest, this.#context.internalPages, offset)
   }
 
   awaitFirstDocument(): void {
@@ -127,6 +123,14 @@ export class PageLoads {
         resolve()
       })
     })
+  }
+
+  /** Every way out of a page begins so; `offset` is for one within the history. False when the user stays. */
+  async #leave({ guest, navigation, departure }: RunningPage, offset?: number): Promise<boolean> {
+    if (!(await departure.isAllowed(offset))) return false
+    // The load waits for the old page's last word, for ever if that one hangs.
+    if (!this.#awaitsFirstPage && !navigation.awaitsDocument) interruptIfHung(guest.session)
+    return true
   }
 
   /** The engine loads nothing from this scheme, and says no more about it. */

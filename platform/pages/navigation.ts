@@ -36,6 +36,8 @@ export class Navigation {
   /** While a history is filled, and once the page goes on elsewhere. */
   isHushed = false
   #isLoading = false
+  /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
+  awaitsDocument = false
   #hasFailed = false
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
@@ -90,6 +92,7 @@ export class Navigation {
       if (isMainFrame) this.#outsideLoad = this.#outsideLoad === 'next' ? 'present' : undefined
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
+      if (isMainFrame) this.awaitsDocument = true
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
       this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame)
     })
@@ -97,7 +100,9 @@ export class Navigation {
       if (frameId === targetId) this.#setLoading(true)
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#setLoading(false)
+      if (frameId !== targetId) return
+      this.awaitsDocument = false
+      this.#setLoading(false)
     })
     session.on('Page.domContentEventFired', () => this.#tellOnce('dom-ready'))
     session.on('Page.loadEventFired', () => this.#tellOnce('did-finish-load'))
@@ -156,6 +161,7 @@ export class Navigation {
   ): void {
     status.catch(swallow)
     if (!isMainFrame) return
+    this.awaitsDocument = false
     const { guest } = this.#live
     const { session } = guest
     guest.passedEntries.onDocument(url)

@@ -278,10 +278,6 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.restoreHistory(history)
   }
 
-  canGoToOffset(offset: number): Promise<boolean> {
-    return this.#loads.canGoToOffset(offset)
-  }
-
   /** Nothing happens when there is no such entry. */
   goToOffset(offset: number): Promise<void> {
     return this.#loads.goToOffset(offset)

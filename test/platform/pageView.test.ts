@@ -22,7 +22,8 @@ before(async () => {
     page({ url = '' }) {
       const frame =
         url === '/framed' ? `<iframe src="${layer.otherSite}/inner" style="${FRAME}"></iframe>` : ''
-      return `<title>Page ${url}</title><p>find <b>m</b>e</p>${FIELD}${frame}<p style="height:3000px">`
+      const script = url === '/endless' ? '<script>for (;;);</script>' : ''
+      return `${script}<title>Page ${url}</title><p>find <b>m</b>e</p>${FIELD}${frame}<p style="height:3000px">`
     },
     files: { 'pages/own/index.html': '<!doctype html><title>Own page</title>own' },
     contentScript: `if (/hostile|own/.test(location.pathname)) corvellaPage.send('getSettingsData')`,
@@ -64,7 +65,8 @@ test('a load raises its events in order, and the empty first page is nothing to 
   ])
   assert.deepEqual([url, status, text], [`${site}/first#part`, 200, 'OK'])
   assert.deepEqual(raised, names)
-  assert.deepEqual([page.url, await page.canGoToOffset(-1)], [`${site}/first#part`, false])
+  const { activeIndex, entries } = await page.getNavigationHistory()
+  assert.deepEqual([page.url, activeIndex, entries.length], [`${site}/first#part`, 0, 1])
   page.close()
 })
 
@@ -77,14 +79,12 @@ test('back and forward move through the history, which another page can take ove
   }
   page.goToOffset(-1)
   assert.equal((await next(page, 'did-navigate'))[0], `${site}/two`)
-  assert.deepEqual(await Promise.all([-1, 1, 2].map(offset => page.canGoToOffset(offset))), [
-    true,
-    true,
-    false,
-  ])
 
   const history = await page.getNavigationHistory()
-  assert.deepEqual(history.entries[0], { url: `${site}/one`, title: 'Page /one' })
+  assert.deepEqual(history, {
+    activeIndex: 1,
+    entries: ['/one', '/two', '/three'].map(path => ({ url: site + path, title: `Page ${path}` })),
+  })
   served.length = 0
   const copy = pages.create({ partition: 'persist:test', window })
   const isShown = next(copy, 'did-finish-load')
@@ -187,6 +187,21 @@ test('a page that hangs can be left and closed', async () => {
   await assert.rejects(waiting)
   assert.equal(await other.executeJavaScript('1 + 1'), 2)
   other.close()
+})
+
+test('a page that hangs, also from its first line on, is left by Back and loaded anew', async () => {
+  const { site, open } = layer
+  const page = await open(`${site}/before`)
+  page.load(`${site}/endless`)
+  await next(page, 'did-navigate')
+  page.goToOffset(-1)
+  assert.equal((await next(page, 'did-navigate'))[0], `${site}/before`)
+  await keepTrying('the page is there', () => !page.isLoading())
+  const waiting = page.executeJavaScript('for (;;);')
+  page.reloadIgnoringCache()
+  await assert.rejects(waiting)
+  assert.equal((await next(page, 'did-navigate'))[0], `${site}/before`)
+  page.close()
 })
 
 test('private pages share nothing with others and leave nothing behind', async () => {
