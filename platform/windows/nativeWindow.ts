@@ -59,11 +59,15 @@ export interface WindowEvents extends PlaceEvents {
   guest: [id: string, event: GuestEvent]
 }
 
+/** Gets no line to the page when the window closes before. */
+type Deliver = (channel: Channel | undefined) => void
+
 /** The keyboard focus is nobody's for a moment when it goes from the interface to a page of the same window. */
 const FOCUS_SETTLES = 40
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
+const CLOSED = 'The window was closed'
 
 /**
  * A top-level window with its interface page. The object exists from the moment it is asked for and outlives the
@@ -82,7 +86,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   readonly #guestsWithFocus = new Set<unknown>()
   #page: { session: Session; channel: Channel; targetId: string } | undefined
   /** Held while the page can't hear yet. */
-  #early: ((channel: Channel) => void)[] | undefined = []
+  #early: Deliver[] | undefined = []
   #record: StartRecords[WindowKind] | undefined
   #recordScript = ''
   #isLoaded = false
@@ -162,7 +166,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     name: Name,
     ...[data]: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
   ): void {
-    this.#whenHeard(channel => channel.send({ type: 'notice', name, data }))
+    this.#whenHeard(channel => channel?.send({ type: 'notice', name, data }))
   }
 
   /** Asks the window and waits for its answer, which may be the user's. */
@@ -171,20 +175,17 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     data: WindowQuestions[Name]['data'],
   ): Promise<WindowQuestions[Name]['answer']> {
     return new Promise((resolve, reject) => {
-      this.#whenHeard(channel => channel.ask(name, data).then(resolve as (value: unknown) => void, reject))
+      this.#whenHeard(channel => {
+        if (channel) channel.ask(name, data).then(resolve as (value: unknown) => void, reject)
+        else reject(new Error(CLOSED))
+      })
     })
   }
 
   /** Settles when the page can hear; fails when the window closes before. */
-  async whenHeard(): Promise<void> {
-    if (!this.#early) return
-    await new Promise<void>((resolve, reject) => {
-      const onClosed = () => reject(new Error('The window was closed'))
-      this.once('closed', onClosed)
-      this.#whenHeard(() => {
-        this.off('closed', onClosed)
-        resolve()
-      })
+  whenHeard(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#whenHeard(channel => (channel ? resolve() : reject(new Error(CLOSED))))
     })
   }
 
@@ -291,6 +292,10 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     // A browser window may well follow the one before it.
     if (this.kind !== 'window') this.#place.keepFirst(targetId).catch(swallow)
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    if (this.#isClosed) {
+      browser.tell('Target.closeTarget', { targetId })
+      return
+    }
     this.#adopt(this.#engine.session(sessionId), targetId)
     // The page answers no call before its document is there. This answer shows that those of `#adopt` have arrived.
     this.engineId = (await browser.send('Browser.getWindowForTarget', { targetId })).windowId
@@ -343,16 +348,20 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#recordScript = identifier
   }
 
-  #whenHeard(deliver: (channel: Channel) => void): void {
+  #whenHeard(deliver: Deliver): void {
     if (this.#early) this.#early.push(deliver)
-    else if (this.#page) deliver(this.#page.channel)
+    else deliver(this.#page?.channel)
+  }
+
+  #deliverEarly(channel?: Channel): void {
+    const early = this.#early
+    this.#early = undefined
+    for (const deliver of early ?? []) deliver(channel)
   }
 
   #receive(message: FromPage, channel: Channel): void {
     // The page's first word shows that it can hear.
-    const early = this.#early
-    this.#early = undefined
-    for (const deliver of early ?? []) deliver(channel)
+    this.#deliverEarly(channel)
 
     switch (message.type) {
       case 'message':
@@ -407,6 +416,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     if (this.#isClosed) return
     this.#isClosed = true
     clearTimeout(this.#focusTimer)
+    this.#deliverEarly()
     this.emit('closed')
   }
 

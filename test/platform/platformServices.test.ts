@@ -16,7 +16,7 @@ import { showNotification } from '../../platform/services/notifications.ts'
 import { runInExtension } from '../../platform/services/ownExtension.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
-import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { listen } from '../support/listen.ts'
 import { clickNotification, shownNotifications } from '../support/notifications.ts'
 import { dragBetween, pointAt } from '../support/pointer.ts'
@@ -163,6 +163,22 @@ test('a notification tells whether it was clicked or closed, and leaves the scre
   await clickNotification()
   assert.equal(await within('its end', clicked.ended), 'clicked')
   await becomes(shownNotifications, [])
+})
+
+test('a window that is closed before it is there stays closed, and leaves no question open', async () => {
+  const openApps = async () => {
+    const { targetInfos } = await engine.browser.send('Target.getTargets', { filter: [{ type: 'app' }] })
+    return targetInfos.map(({ targetId }) => targetId).sort()
+  }
+  const before = await openApps()
+  const bounds = { x: 0, y: 0, width: 400, height: 300 }
+  const window = new NativeWindow(engine, '', 0, { bounds, startRecord: () => startRecord() })
+  const isRefused = assert.rejects(window.ask('showPrompt', {}), /closed/)
+  const opening = window.open()
+  await window.close()
+  await within('the end of the question', isRefused)
+  await opening
+  await becomes(openApps, before)
 })
 
 test('an extension of ours goes through the proxy, also after a crash of the engine', async () => {
