@@ -12,10 +12,16 @@ export interface ViewBounds {
   height: number
 }
 
+export interface HistoryEntry {
+  url: string
+  title: string
+  /** A page has added it by itself: Back and Forward go past it. */
+  isPassed?: true
+}
+
 export interface NavigationHistory {
   activeIndex: number
-  /** Back and Forward go past some, which a page has added by itself. */
-  entries: { url: string; title: string; isPassed?: true }[]
+  entries: HistoryEntry[]
 }
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'

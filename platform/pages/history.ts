@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
+import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { VIEW_SOURCE } from '../addresses.ts'
 import {
   fromEngineAddress,
@@ -8,18 +9,6 @@ import {
   toEngineAddress,
 } from '../internalPages.ts'
 import { type Guest, isFirstPage } from './guest.ts'
-
-export interface HistoryEntry {
-  url: string
-  title: string
-  /** Back and Forward go past it. */
-  isPassed?: true
-}
-
-export interface NavigationHistory {
-  activeIndex: number
-  entries: HistoryEntry[]
-}
 
 /** The engine answers when the server has; a slow one is not a fault of the page. */
 const LOAD_LIMIT = 600_000

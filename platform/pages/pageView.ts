@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Json } from '../../messages/define.ts'
-import type { EditCommand } from '../../messages/tabs/pages.ts'
+import type { EditCommand, NavigationHistory } from '../../messages/tabs/pages.ts'
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { VIEW_SOURCE } from '../addresses.ts'
 import { swallow } from '../debug.ts'
@@ -16,7 +16,6 @@ import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
-import type { NavigationHistory } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import { PageLoads } from './loads.ts'
@@ -29,8 +28,6 @@ import { runInDocument } from './runInDocument.ts'
 import { savePage } from './savePage.ts'
 import { openSiteClient, type SiteClient } from './siteClient.ts'
 import { leaveUnattended } from './unattended.ts'
-
-export type { HistoryEntry, NavigationHistory } from './history.ts'
 
 /** One frame of a tab's page, as the sender of a message. */
 export interface FrameSender {

@@ -1,7 +1,8 @@
+import type { HistoryEntry, NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../debug.ts'
 import { type InternalPages, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import type { Guest } from './guest.ts'
-import { goToEntry, type HistoryEntry, type NavigationHistory, navigate } from './history.ts'
+import { goToEntry, navigate } from './history.ts'
 
 /** An old entry costs up to a third of a second to put back. */
 const MAX_RESTORED = 10

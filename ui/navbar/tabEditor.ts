@@ -1,4 +1,5 @@
 import { l } from '../../localization/index.ts'
+import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
@@ -9,9 +10,6 @@ import { webviews } from '../webviews/webviews.ts'
 
 const container = document.getElementById('tab-editor') as HTMLElement
 const input = document.getElementById('tab-editor-input') as HTMLInputElement
-
-/** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
-const FOCUS_SETTLES = 30
 
 let star: HTMLElement | undefined
 let shield: HTMLElement | undefined
