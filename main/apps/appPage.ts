@@ -3,6 +3,7 @@ import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.
 import { errorPageFor, isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { isViewable, PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import type { AppPageState } from '../../messages/appWindow.ts'
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { opensInPDFViewer } from '../downloads/fileView.ts'
@@ -11,9 +12,6 @@ import { canStepBack, stepBack, stepForward } from '../tabs/historySteps.ts'
 import { openInBrowser } from './openInBrowser.ts'
 import { type PermissionPrompts, queuePermissions } from './permissionPrompts.ts'
 import { inScope, placeOf } from './values.ts'
-
-/** The engine's code for a load that was stopped, or that became a download. */
-const ABORTED = -3
 
 /** One step of the zoom keys is half a level, and a level a fifth. */
 const ZOOM_BASE = 1.2

@@ -1,4 +1,5 @@
 import type { Outcome } from '../../messages/define.ts'
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -20,8 +21,6 @@ const LOGIN_PATH = '/login'
 const READ_ACCOUNT = `document.querySelector('.account-email')?.textContent.trim() ?? ''`
 const MAX_ADDRESS = 254
 const READ_LIMIT = 10_000
-/** The engine's code for a load that was stopped, such as one to another site. */
-const ABORTED = -3
 
 const withoutEndSlashes = (text: string) => text.replace(/\/+$/, '')
 

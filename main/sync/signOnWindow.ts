@@ -1,3 +1,4 @@
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -30,8 +31,6 @@ const LIMIT = 600_000
 const SHOW_DELAY = 300
 /** Of a server that keeps silent: the user has to see what is waited for, and be able to end it. */
 const LONGEST_HIDDEN = 10_000
-/** The engine's code for a load that was stopped, as the last one is. */
-const ABORTED = -3
 
 /** What the server says with the address at the end; nothing for any other address. */
 function readDone(server: string, address: string): SignOnResult | undefined {

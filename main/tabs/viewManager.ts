@@ -1,5 +1,5 @@
 import { readFiltering } from '../../ext/settings/filtering.ts'
-import { RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
+import { ABORTED, RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
 import {
   type CreateView,
   PAGE_MEMBERS,
@@ -17,9 +17,6 @@ import { windows } from '../windows/windows.ts'
 
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
-
-/** The engine's code for a load that was stopped, or that became a download. */
-const ABORTED = -3
 
 interface TabView {
   page: PageView

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -14,8 +15,6 @@ const POLL = 50
 const FIRST_WAIT = 2500
 const SECOND_WAIT = 4000
 const MAX_TEXT = 200_000
-/** A load that was replaced by the next, or became a download. */
-const ABORTED = -3
 
 /** What comes with these is the server's excuse, not the page: any text would seem to have disappeared. */
 const isExcuse = (status: number) => status >= 500 || [401, 407, 429].includes(status)

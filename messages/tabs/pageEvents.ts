@@ -1,10 +1,13 @@
+/** The code of a load that was stopped, became a download, or brought no page: the old page stays. */
+export const ABORTED = -3
+
 /** The events of a tab's page, each with its arguments in order. None is raised while a history is restored. */
 export interface PageEvents {
   /** Also for a change within the same document (`isInPlace`). */
   'did-start-navigation': [url: string, isInPlace: boolean, isMainFrame: boolean]
   'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
   'did-navigate-in-page': [url: string, isMainFrame: boolean]
-  /** -3 stands for a load that was stopped, became a download, or brought no page: the old page stays. */
+  /** `ABORTED` is no fault of the address. */
   'did-fail-load': [errorCode: number, errorDescription: string, validatedURL: string, isMainFrame: boolean]
   /** At once, when the top document is replaced or has ended with its process. `url` is already the next one's. */
   'document-gone': []

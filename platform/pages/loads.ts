@@ -1,3 +1,4 @@
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
@@ -51,7 +52,7 @@ export class PageLoads {
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#page.whenReady()
       if (!(await this.#leave(running))) {
-        this.#page.emit('did-fail-load', -3, 'ERR_ABORTED', url, true)
+        this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
       }
       const hasBegun = await navigate(running.guest, this.#context.internalPages, url)

@@ -6,7 +6,7 @@ interface Waiting {
   reject(error: Error): void
 }
 
-/** The main process's end of the message line to one load of an interface page. */
+/** The main process's end of the message line to a window's page, also after that was loaded anew. */
 export class Channel {
   readonly #session: Session
   readonly #waiting = new Map<number, Waiting>()

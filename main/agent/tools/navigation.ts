@@ -1,4 +1,4 @@
-import type { PageEvents } from '../../../messages/tabs/pageEvents.ts'
+import { ABORTED, type PageEvents } from '../../../messages/tabs/pageEvents.ts'
 import { namesReservedHost } from '../../../platform/internalPages.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
@@ -12,7 +12,6 @@ const LOAD_LIMIT = 20_000
 const POLL = 10
 /** After a failure the window may try the address again without HTTPS. */
 const SECOND_TRY = 500
-const ABORTED = -3
 
 const isWeb = (url: string) => /^https?:/.test(url)
 

@@ -1,3 +1,4 @@
+import { ABORTED } from '../../../messages/tabs/pageEvents.ts'
 import type { FrameStep } from '../../../platform/pages/frameSteps.ts'
 import type { FrameDocument } from '../../../platform/pages/frames.ts'
 import { membersOf } from '../manifest.ts'
@@ -7,7 +8,6 @@ import { emitEach } from './events.ts'
 import { documentIdOf, documentsOf, frameIds } from './frames.ts'
 import { leaveDocument, type Tab, tabOrThrow, tellUpdated, whenAnnounced } from './tabList.ts'
 
-const ABORTED = -3
 /** The engine does not tell a frame's process. */
 const NO_PROCESS = -1
 const BY_LINK = { transitionType: 'link', transitionQualifiers: [] }
