@@ -13,7 +13,9 @@ const cases: [name: string, history: string[], expected: number][] = [
   ['an error page whose address never loaded', [a, failed], -1],
   ['a page that needed two tries', [a, b, failed, b, failed, b], -5],
   ['a page after an error page', [a, b, failed, c], -2],
-  ['a first page that needed two tries', [b, failed, b], -1],
+  ['a first page that needed two tries', [b, failed, b], 0],
+  ['a first page that never loaded', [b, failed], 0],
+  ['a page after one that has crashed', [failed, c], -1],
   ['a reader view', [a, b, reader], -2],
   ['a page after a reader view', [a, b, reader, c], -1],
 ]
@@ -39,6 +41,11 @@ for (const [name, addresses, expected] of forwards) {
     assert.equal(historySteps().forward({ activeIndex: 0, entries }), expected)
   })
 }
+
+test('"forward" passes the error page of an earlier try, once the page is there', () => {
+  const entries = [a, b, failed, c].map(url => ({ url }))
+  assert.equal(historySteps().forward({ activeIndex: 1, entries }), 2)
+})
 
 test('"forward" from a reader view passes the article that it was left for', () => {
   const entries = [a, b, reader, b, c].map(url => ({ url }))

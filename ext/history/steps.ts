@@ -40,7 +40,10 @@ export function historySteps(isReplaced: (url: string) => boolean = () => false)
         const isErrorOfShown = isErrorPage(addressAt(target)) && addressAt(target - 1) === shown
         target -= isErrorOfShown ? 2 : 1
       }
-      if (target < 0) return activeIndex === 0 || entries[activeIndex - 1]?.isPassed ? 0 : -1
+      if (target < 0) {
+        const before = addressAt(activeIndex - 1)
+        return isErrorPage(before) && shownBy(before) !== shown ? -1 : 0
+      }
       if (!isFailedTry(entries, target)) return target - activeIndex
       return target === 0 ? 0 : target - 1 - activeIndex
     },
@@ -56,6 +59,8 @@ export function historySteps(isReplaced: (url: string) => boolean = () => false)
       while (entries[target]?.isPassed) target++
       // The document of a viewer that was left: it would open the viewer again.
       if (documentOfViewer(addressAt(activeIndex))?.href === addressAt(target)) target++
+      // That of an earlier try, when the page is there now.
+      if (isErrorPage(addressAt(target)) && shownBy(addressAt(target)) === addressAt(activeIndex)) target++
       if (isFailedTry(entries, target)) target += isErrorPage(addressAt(target + 1)) ? 2 : 1
       while (entries[target] && isReplacedByNext(target)) target++
       return entries[target] ? target - activeIndex : 0
