@@ -14,6 +14,8 @@ const input = byId<HTMLInputElement>('findinpage-input')
 const counter = byId('findinpage-count')
 
 let activeTab: string | null = null
+/** A load has begun since the bar opened. It may become a download, which leaves the page as it is. */
+let isLeaving = false
 
 /** Closes the bar and leaves the keyboard where it is. */
 function close(action: StopFindAction): void {
@@ -48,6 +50,7 @@ export const findinpage = {
   start(): void {
     input.placeholder = l('searchInPage')
     activeTab = tabs.getSelected()
+    isLeaving = false
     if (activeTab !== null && PDFViewer.isPDFViewer(activeTab)) startInPDF(activeTab)
     counter.textContent = ''
     container.hidden = false
@@ -90,7 +93,12 @@ export const findinpage = {
       if (tabId !== activeTab) close('keepSelection')
     })
     webviews.bindEvent('did-start-navigation', (tabId, _url, isInPlace, isMainFrame) => {
-      if (tabId === activeTab && isMainFrame && !isInPlace) findinpage.end()
+      if (tabId === activeTab && isMainFrame && !isInPlace) isLeaving = true
+    })
+    webviews.bindEvent('did-navigate', tabId => {
+      if (tabId !== activeTab || !isLeaving) return
+      close('keepSelection')
+      if (document.hasFocus()) webviews.focus()
     })
     webviews.bindEvent('found-in-page', (tabId, { matches, activeMatchOrdinal }) => {
       if (tabId !== activeTab || !input.value) return
