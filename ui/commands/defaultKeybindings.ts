@@ -177,6 +177,16 @@ function bindDevelopmentKeys(): void {
   }
 }
 
+/**
+ * Until the first page of a tab is there, nothing has the keyboard. The user who presses Tab means the page's fields,
+ * and an Enter after it must not press a button of the window.
+ */
+function holdTabKey(event: KeyboardEvent): void {
+  const tab = tabs.get(tabs.getSelected() ?? '')
+  const isAwaited = tab?.loaded === false && tab.url !== '' && document.activeElement === document.body
+  if (event.key === 'Tab' && isAwaited) event.preventDefault()
+}
+
 /** The browser's own shortcuts. Those of other features are bound by their modules. */
 export const defaultKeybindings = {
   initialize(): void {
@@ -186,6 +196,7 @@ export const defaultKeybindings = {
     // While the task overlay is shown it has a use of its own for these keys.
     keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
     keybindings.defineShortcut({ keys: 'esc' }, leave, { contexts: ['default'] })
+    addEventListener('keydown', holdTabKey)
     bindDigits()
     bindBackAndForward()
     bindDevelopmentKeys()
