@@ -108,7 +108,7 @@ export type SharedEvent =
   | [name: 'tab-updated', tabId: string, ...update: TabUpdate, taskId: string]
   | [name: 'tab-selected', tabId: string, taskId: string, lastActivity: number]
   | [name: 'tab-destroyed', tabId: string, taskId: string]
-  | [name: 'closed-tabs-forgotten', since: number]
+  | [name: 'closed-tabs-forgotten', since: number, addresses?: readonly string[]]
   | [name: 'tab-splice', taskId: string, splice: TabSplice]
 
 /**

@@ -7,6 +7,7 @@ import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { places } from './places.ts'
 import { siteIcons } from './siteIcons.ts'
+import { placeAddress } from './visitRecorder.ts'
 
 async function tellFailure(text: string, deletion: Promise<Failure | null | void>): Promise<void> {
   const failure = await deletion.catch((error: Error) => ({ error: error.message }))
@@ -17,6 +18,9 @@ async function tellFailure(text: string, deletion: Promise<Failure | null | void
 
 export function deletePlace(url: string): Promise<void> {
   readerDecision.forgetPage(url)
+  const closed = tasks.map(({ tabHistory }) => tabHistory.stack.map(tab => tab.url)).flat()
+  const ofPlace = closed.filter(address => placeAddress(address) === url)
+  if (ofPlace.length > 0) tasks.forgetClosedTabs(0, ofPlace)
   return tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
 }
 

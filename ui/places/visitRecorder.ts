@@ -23,12 +23,15 @@ function isRecordable(url: string): boolean {
   return source !== url && source !== 'zuli://newtab' && !url.startsWith('zuli://app/pages/error/')
 }
 
+/** Under which the history knows a tab's page, whichever passage is marked and whatever viewer shows it. */
+export const placeAddress = (url: string): string => urlParser.removeTextFragment(urlParser.getSourceURL(url))
+
 /** What a tab's page adds to the history as it stands now; nothing for a page that is not to be remembered. */
 function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) | undefined {
   const tab = tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
   if (!tab || tab.private || !isRecordable(tab.url)) return undefined
   return {
-    url: urlParser.removeTextFragment(urlParser.getSourceURL(tab.url)),
+    url: placeAddress(tab.url),
     title: tab.title,
     color: tab.backgroundColor,
     // The words of a results page belong to the pages that it lists.

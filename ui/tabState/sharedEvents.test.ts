@@ -140,22 +140,25 @@ test('a window that closes gives back only a task that is still its own', () => 
   assert.equal(tasks.get('one')?.selectedInWindow, null)
 })
 
-test('closed tabs that were used since a time are forgotten in every window', () => {
+test('closed tabs that were used since a time, or had an address, are forgotten in every window', () => {
   const closeTwo = (tasks: TaskList) => {
     for (const [id, lastActivity] of Object.entries({ a: 100, c: 200 })) {
-      one(tasks).update(id, { lastActivity })
+      one(tasks).update(id, { lastActivity, url: `http://${id}.test/` })
       one(tasks).destroy(id)
     }
   }
-  const tasks = createTasks()
-  closeTwo(tasks)
-  replay(
-    tasks,
-    '2',
-    record(other => other.forgetClosedTabs(150)),
+  const kept = (forget: (other: TaskList) => void) => {
+    const tasks = createTasks()
+    closeTwo(tasks)
+    replay(tasks, '2', record(forget))
+    return tasks.get('one')?.tabHistory.stack.map(({ id }) => id)
+  }
+  assert.deepEqual(
+    kept(other => other.forgetClosedTabs(150)),
+    ['a'],
   )
   assert.deepEqual(
-    tasks.get('one')?.tabHistory.stack.map(({ id }) => id),
-    ['a'],
+    kept(other => other.forgetClosedTabs(0, ['http://a.test/'])),
+    ['c'],
   )
 })

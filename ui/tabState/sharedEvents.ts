@@ -127,7 +127,7 @@ function replayEvent(tasks: TaskList, sourceWindowId: string, event: SharedEvent
       return list !== undefined && list.destroy(id, false) !== false
     }
     case 'closed-tabs-forgotten':
-      tasks.forgetClosedTabs(event[1], false)
+      tasks.forgetClosedTabs(event[1], event[2], false)
       return true
     case 'tab-splice': {
       const [, taskId, splice] = event

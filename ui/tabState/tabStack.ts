@@ -26,10 +26,11 @@ export class TabStack implements ClosedTabs {
     return index === -1 ? undefined : this.stack.splice(index, 1)[0]
   }
 
-  /** Those that were used since a time. */
-  forgetSince(since: number): void {
-    const older = this.stack.filter(({ lastActivity }) => lastActivity < since)
-    this.stack.splice(0, this.stack.length, ...older)
+  /** Those that were used since a time, with any address or with one of these. */
+  forgetSince(since: number, addresses?: readonly string[]): void {
+    const isMeant = ({ url, lastActivity }: SavedTab) =>
+      lastActivity >= since && (addresses?.includes(url) ?? true)
+    this.stack.splice(0, this.stack.length, ...this.stack.filter(tab => !isMeant(tab)))
   }
 
   /** A tab is open again. */

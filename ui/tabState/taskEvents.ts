@@ -20,7 +20,7 @@ export interface TaskEvents {
   'tab-updated': [tabId: string, ...update: TabUpdate, taskId: string]
   'tab-selected': [tabId: string, taskId: string]
   'tab-destroyed': [tabId: string, taskId: string]
-  'closed-tabs-forgotten': [since: number]
+  'closed-tabs-forgotten': [since: number, addresses: readonly string[] | undefined]
   'tab-splice': [taskId: string, start: number, deleteCount: number, ...tabs: TabRecord[]]
   /** Changes of another window are in the model. */
   'state-sync-change': []

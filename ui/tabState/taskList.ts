@@ -182,9 +182,9 @@ export class TaskList {
   }
 
   /** Of all tasks: they tell of visits as the history does. */
-  forgetClosedTabs(since: number, emit = true): void {
-    for (const { tabHistory } of this.tasks) tabHistory.forgetSince(since)
-    if (emit) this.emit('closed-tabs-forgotten', since)
+  forgetClosedTabs(since: number, addresses?: readonly string[], emit = true): void {
+    for (const { tabHistory } of this.tasks) tabHistory.forgetSince(since, addresses)
+    if (emit) this.emit('closed-tabs-forgotten', since, addresses)
   }
 
   /** Takes away every task without telling the listeners. */
