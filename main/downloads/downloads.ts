@@ -12,6 +12,7 @@ import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { onQuit } from '../startup/quit.ts'
+import { leaveEmptyPage } from '../tabs/viewManager.ts'
 import { answerAll } from '../util/answers.ts'
 import { userDataPath } from '../util/program.ts'
 import { showSaveDialog } from '../windows/dialogs.ts'
@@ -55,11 +56,6 @@ const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-bl
 /** Whether the user has yet to say where a file of this page goes. */
 export const hasUnsavedFile = (page: PageView): boolean => saveQueue.hasWaiting(page)
 
-/** The tab was opened for the file alone. */
-function closeEmptyTab(page: PageView | undefined): void {
-  if (page?.opener && page.url === '') page.emit('close-requested')
-}
-
 function downloadHandler(download: Download, page: PageView | undefined): void {
   const own = page && ownDownloads.get(page)
   const appWindow = page && neighbours.corvApps?.windowOf(page)
@@ -92,7 +88,7 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
       const parent = asking()
       const options = { parent, defaultPath: basename(download.name), isUnexpected }
       const path = parent && (await showSaveDialog(options))
-      closeEmptyTab(page)
+      if (page) leaveEmptyPage(page)
       return path
     },
   })

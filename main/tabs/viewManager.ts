@@ -20,6 +20,8 @@ const ADOPTION_LIMIT = 10_000
 
 interface TabView {
   page: PageView
+  /** The tab was opened for an address, and not for the user to enter one. */
+  hasOwnAddress: boolean
   hasLoaded: boolean
   /** The last load ended without a page. */
   isAborted?: boolean
@@ -103,7 +105,7 @@ async function createView(
     : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
   if (!page) return
   page.setBounds(bounds)
-  const view: TabView = { page, hasLoaded: existingViewId !== undefined }
+  const view: TabView = { page, hasOwnAddress: url !== undefined, hasLoaded: existingViewId !== undefined }
   viewMap.set(id, view)
   page.on('did-fail-load', (code, _description, _url, isMainFrame) => {
     if (!isMainFrame) return
@@ -129,6 +131,18 @@ function takeBackEmptyPage(view: TabView): void {
   view.hasLoaded = false
   page.detach()
   if (window?.isFocused) window.focusInterface().catch(swallow)
+}
+
+/**
+ * The user has said where the file of a page goes. A tab that was opened for the file alone is of no more use; one in
+ * which they have entered its address waits for the next.
+ */
+export function leaveEmptyPage(page: PageView): void {
+  if (page.url) return
+  const id = getTabIDFromWebContents(page)
+  const hasOwnAddress = id !== undefined && viewMap.get(id)?.hasOwnAddress
+  if (page.opener || hasOwnAddress) page.emit('close-requested')
+  else if (id !== undefined && !page.isLoading()) getWindowFromViewContents(page)?.send('awaitAddress', id)
 }
 
 function relayEvents(tabId: string, page: PageView): void {

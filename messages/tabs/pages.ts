@@ -131,6 +131,8 @@ export interface ViewEventMap extends Pick<PageEvents, (typeof RELAYED_EVENTS)[n
 }
 
 export interface PageNotices {
+  /** The tab has stayed empty, and the user may want to enter the next address. */
+  awaitAddress: string
   'view-event': {
     tabId: string
     event: keyof ViewEventMap

@@ -131,13 +131,24 @@ test('downloads that start together each get their dialog, whatever their addres
   await forgetAll()
 })
 
-test('a link that opens a new tab for a file asks there, and the tab goes', async () => {
+test('a tab that was opened for a file alone goes, and one in which it was entered takes the next address', async () => {
   await page.evaluate(`Object.assign(document.querySelector('#wanted'), { target: '_blank' }).click()`)
   await showsTabs(browser, 'Files', '[New Tab]')
   await answerSaveDialog(browser, place('wanted-there.txt'))
   await barShows('wanted-there.txt: Completed')
   await showsTabs(browser, '[Files]')
   await page.evaluate(`document.querySelector('#wanted').removeAttribute('target')`)
+
+  await page.click('#wanted', 3)
+  await choose(browser, 'Open in New Tab')
+  await answerSaveDialog(browser)
+  await showsTabs(browser, '[Files]')
+
+  await openTab(browser, `${server.address}/small/entered.txt`)
+  await answerSaveDialog(browser)
+  await hasFocus('#tab-editor-input')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[Files]')
   await forgetAll()
 })
 

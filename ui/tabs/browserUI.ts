@@ -3,6 +3,7 @@ import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { settings } from '../util/settings/settings.ts'
 import { urlParser } from '../util/urlParser.ts'
@@ -153,6 +154,9 @@ export const browserUI = {
     })
     webviews.bindEvent('did-create-popup', adoptPopup)
     webviews.bindEvent('close-requested', browserUI.closeTab)
+    ipc.on('awaitAddress', tabId => {
+      if (tabId === tabs.getSelected() && !webviews.typingField()) tabEditor.show(tabId)
+    })
     searchbar.events.on('url-selected', ({ url, background }) => openSelectedURL(url, background))
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
     tabBar.events.on('tab-closed', browserUI.closeTab)
