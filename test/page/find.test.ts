@@ -1,7 +1,8 @@
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { answerSaveDialog } from '../support/fileChooser.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { visit } from '../support/tabs.ts'
+import { hasKeyboard, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 
 const LINES = 'some line\n'.repeat(3000)
@@ -113,4 +114,17 @@ test('a list box is scrolled to the option that is found', async () => {
     const { left, top, height } = document.querySelector('option:last-child').getBoundingClientRect()
     return document.elementFromPoint(left + 5, top + height / 2)?.label === 'needle'
   })()`)
+})
+
+test('the bar outlives a load that becomes a download, and ends with the next page', async () => {
+  const page = await find('list', 'need')
+  await page.evaluate(`location = '/file.zip'`)
+  await answerSaveDialog(browser)
+  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  browser.press('End')
+  browser.type('le')
+  await browser.until(`document.activeElement.value === 'needle'`)
+  await page.evaluate(`location = '/growing'`)
+  await browser.until(`document.getElementById('findinpage-bar').hidden`)
+  await hasKeyboard(browser, '/growing')
 })

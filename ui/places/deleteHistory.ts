@@ -18,7 +18,7 @@ async function tellFailure(text: string, deletion: Promise<Failure | null | void
 
 export function deletePlace(url: string): Promise<void> {
   readerDecision.forgetPage(url)
-  const closed = tasks.map(({ tabHistory }) => tabHistory.stack.map(tab => tab.url)).flat()
+  const closed = tasks.tasks.flatMap(({ tabHistory }) => tabHistory.stack.map(tab => tab.url))
   const ofPlace = closed.filter(address => placeAddress(address) === url)
   if (ofPlace.length > 0) tasks.forgetClosedTabs(0, ofPlace)
   return tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
