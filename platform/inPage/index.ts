@@ -51,7 +51,8 @@ addEventListener(
   'pointerdown',
   event => {
     if (!event.isTrusted) return
-    send({ type: 'press', isTouch: event.pointerType === 'touch' })
+    const age = performance.now() - event.timeStamp
+    send({ type: 'press', isTouch: event.pointerType === 'touch', age })
     // The buttons at a mouse's side go through the history.
     if (event.button < 3) send({ type: 'userActs' })
   },

@@ -11,7 +11,7 @@ export type FromFrame =
   /** A character that reached the page although the keyboard was on its way to the interface. */
   | { type: 'typedAhead'; text: string }
   | { type: 'focus'; hasFocus: boolean }
-  | { type: 'press'; isTouch: boolean }
+  | { type: 'press'; isTouch: boolean; age: number }
   /** A click or a key that is the page's own; the program's input for the page counts too. */
   | { type: 'userActs' }
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */

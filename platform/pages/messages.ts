@@ -86,7 +86,7 @@ export class FrameMessages {
         break
       case 'press':
         if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
-        tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown' })
+        tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown', age: Number(message.age) })
         break
       case 'userActs':
         this.#live.guest.passedEntries.onUserActs()

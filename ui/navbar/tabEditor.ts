@@ -14,6 +14,7 @@ const input = document.getElementById('tab-editor-input') as HTMLInputElement
 let star: HTMLElement | undefined
 let shield: HTMLElement | undefined
 let isShown = false
+let shownSince = 0
 /** The page's address, if the editor was opened with it. */
 let offered: string | undefined
 
@@ -39,6 +40,7 @@ export const tabEditor = {
   /** Opens on a tab of the shown task, with its address or with another text to start from. */
   show(tabId: string, editingValue = '', showsResults = true): void {
     container.hidden = false
+    if (!isShown) shownSince = performance.now()
     isShown = true
     if (star) neighbours.bookmarkStar?.update(tabId, star)
     if (shield) contentBlockingToggle.update(tabId, shield)
@@ -89,9 +91,11 @@ export const tabEditor = {
       if (key === 'url' && isUntouched && tabId === tabs.getSelected() && addressOf(tabId) !== offered)
         tabEditor.show(tabId)
     })
-    // A press in a page can be told after the key that followed it has opened another tab.
-    webviews.bindEvent('input-event', tabId => {
-      if (tabId === webviews.selectedId) tabEditor.hide()
+    // A press in a page can be told after the key that followed it has opened the editor, or another tab.
+    webviews.bindEvent('input-event', (tabId, { age }) => {
+      if (tabId !== webviews.selectedId) return
+      if (performance.now() - age > shownSince) tabEditor.hide()
+      else takeFocusBack()
     })
     addEventListener('focusin', ({ target }) => {
       if (target instanceof Element && target.closest('.popover')) tabEditor.hide()
@@ -113,9 +117,11 @@ function keepFocus(): void {
     isAway = false
   })
   addEventListener('focusin', () => {
-    if (isAway) setTimeout(() => isShown && input.focus(), FOCUS_SETTLES)
+    if (isAway) takeFocusBack()
   })
 }
+
+const takeFocusBack = () => setTimeout(() => isShown && input.focus(), FOCUS_SETTLES)
 
 /** What stands in the field is a completion, and not only begins like one. */
 function shownCompletion(): string | undefined {
