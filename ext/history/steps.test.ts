@@ -13,6 +13,8 @@ const cases: [name: string, history: string[], expected: number][] = [
   ['an error page whose address never loaded', [a, failed], -1],
   ['a page that needed two tries', [a, b, failed, b, failed, b], -5],
   ['a page after an error page', [a, b, failed, c], -2],
+  ['a page after an error page that took the place of its address', [a, failed, c], -1],
+  ['a page whose error page took the place of its address', [a, failed, b], -2],
   ['a first page that needed two tries', [b, failed, b], 0],
   ['a first page that never loaded', [b, failed], 0],
   ['a page after one that has crashed', [failed, c], -1],

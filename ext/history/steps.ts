@@ -28,7 +28,8 @@ export function historySteps(isReplaced: (url: string) => boolean = () => false)
   return {
     /**
      * An error page or a viewer stands in place of the address before it: both are left together. An error page is
-     * nothing to go back to, and neither is the failed try before it once the page is there.
+     * nothing to go back to, unless it is all that is left of its address, and neither is the failed try before it once
+     * the page is there.
      */
     back({ activeIndex, entries }: History): number {
       const addressAt = (index: number) => entries[index]?.url ?? ''
@@ -36,7 +37,9 @@ export function historySteps(isReplaced: (url: string) => boolean = () => false)
       const shown = standsFor ?? addressAt(activeIndex)
       let target = activeIndex - 1
       if (standsFor !== undefined && addressAt(target) === shown) target--
-      while (isErrorPage(addressAt(target)) || entries[target]?.isPassed) {
+      const isAllThatIsLeft = (index: number) =>
+        ![shown, addressAt(index - 1)].includes(shownBy(addressAt(index)) ?? '')
+      while ((isErrorPage(addressAt(target)) && !isAllThatIsLeft(target)) || entries[target]?.isPassed) {
         const isErrorOfShown = isErrorPage(addressAt(target)) && addressAt(target - 1) === shown
         target -= isErrorOfShown ? 2 : 1
       }

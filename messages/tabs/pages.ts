@@ -45,6 +45,7 @@ export interface PageMembers {
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
+  showInstead(url: string): void
   stop(): void
   stopFindInPage(action: 'clearSelection' | 'keepSelection' | 'activateSelection'): void
   toggleDevTools(): void
@@ -71,6 +72,7 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   send: true,
   sendToFrame: true,
   setAudioMuted: true,
+  showInstead: true,
   stop: true,
   stopFindInPage: true,
   toggleDevTools: true,

@@ -8,6 +8,7 @@ import {
   namesReservedHost,
   toEngineAddress,
 } from '../internalPages.ts'
+import { evaluate } from '../protocol/evaluate.ts'
 import { type Guest, isFirstPage } from './guest.ts'
 
 /** The engine answers when the server has; a slow one is not a fault of the page. */
@@ -66,6 +67,13 @@ export async function navigate(guest: Guest, internalPages: InternalPages, url: 
   )
   // A web address is never refused, but the next load can overtake it before it has begun.
   return loaderId !== undefined || errorText === undefined || /^https?:/.test(address)
+}
+
+/** The engine's own command for a load always adds an entry, and cuts off all that came after the active one. */
+export async function replaceEntry(guest: Guest, internalPages: InternalPages, url: string): Promise<void> {
+  const address = toEngineAddress(url)
+  internalPages.allow(guest.targetId, address)
+  await evaluate(guest.session, { expression: `location.replace(${JSON.stringify(address)})` }, ACTIVE_LIMIT)
 }
 
 /** Goes to another entry; nothing happens when there is none. */

@@ -4,7 +4,7 @@ import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
-import { goToEntry, navigate, readHistory } from './history.ts'
+import { goToEntry, navigate, readHistory, replaceEntry } from './history.ts'
 import type { PageView } from './pageView.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import type { Residence } from './residence.ts'
@@ -63,6 +63,11 @@ export class PageLoads {
     } finally {
       this.#asked--
     }
+  }
+
+  async showInstead(url: string): Promise<void> {
+    const { guest } = await this.#residence.page
+    await replaceEntry(guest, this.#context.internalPages, url)
   }
 
   /** A reload would load the empty page anew, and end the load that the user waits for. */

@@ -254,6 +254,11 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.load(url)
   }
 
+  /** Loads an address in place of the one that could not be had, which leaves the history. */
+  showInstead(url: string): Promise<void> {
+    return this.#loads.showInstead(url)
+  }
+
   reload(): Promise<void> {
     return this.#loads.reload()
   }

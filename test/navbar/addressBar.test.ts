@@ -121,6 +121,32 @@ test('Back to a page that can not be reached keeps what comes after it', async (
   await titleIs('/further')
 })
 
+test('Back and Forward keep the pages around one whose server has ended since', async () => {
+  const passing = createServer((_, response) => {
+    response.setHeader('Cache-Control', 'no-store')
+    response.end('<title>passing</title>')
+  })
+  const { port: passingPort, close: end } = await listen(passing)
+  for (const [address, title] of [
+    [`http://localhost:${port}/before`, '/before'],
+    [`http://localhost:${passingPort}/`, 'passing'],
+    [`http://localhost:${port}/further`, '/further'],
+  ] as const) {
+    await open(address)
+    await titleIs(title)
+  }
+  end()
+  for (const [button, title] of [
+    ['back', 'An error occurred'],
+    ['forward', '/further'],
+    ['back', 'An error occurred'],
+    ['back', '/before'],
+  ] as const) {
+    await browser.click(`#${button}-button:enabled`)
+    await titleIs(title)
+  }
+})
+
 test('Back passes what a page has added by itself, and nothing that the user has clicked for', async () => {
   const shows = (path: string) =>
     browser.until(`document.getElementById('omnibox-path').textContent === ${JSON.stringify(path)}`)

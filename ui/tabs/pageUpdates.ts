@@ -36,11 +36,15 @@ async function takeAddressBack(tabId: string, failed?: string): Promise<void> {
   setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
 }
 
-/** After Back the one of the first try may be there still, and a new one would cut off all that comes after it. */
-async function showErrorPage(tabId: string, address: string): Promise<void> {
+/** After Back, a load of its own would cut off all that comes after the page that failed. */
+async function showErrorPage(tabId: string, code: number, url: string): Promise<void> {
+  const address = errorPageFor(code, url)
   const { activeIndex = 0, entries = [] } = (await webviews.getNavigationHistory(tabId)) ?? {}
-  if (entries[activeIndex + 1]?.url === address) await webviews.callAsync(tabId, 'goToOffset', 1)
-  else webviews.update(tabId, address)
+  const next = entries[activeIndex + 1]?.url
+  // An address that is none has no entry, and the page before it is still there.
+  if (!next || entries[activeIndex]?.url !== url) webviews.update(tabId, address)
+  else if (next === address) await webviews.callAsync(tabId, 'goToOffset', 1)
+  else await webviews.callAsync(tabId, 'showInstead', address)
 }
 
 function replaceCrashedPage(tabId: string): void {
@@ -83,7 +87,7 @@ export const pageUpdates = {
       } else if (url) {
         abortedTabs.delete(tabId)
         // Of two loads at once, the engine may take either for the later one.
-        if (!fallBackToHttp(tabId, code, url)) showErrorPage(tabId, errorPageFor(code, url)).catch(swallow)
+        if (!fallBackToHttp(tabId, code, url)) showErrorPage(tabId, code, url).catch(swallow)
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
