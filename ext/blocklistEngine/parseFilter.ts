@@ -17,7 +17,8 @@ export interface ParsedFilter {
 const COMMENT_OR_HEADER = /^[![]/
 const ELEMENT_HIDING = /^[^#]*#[#@?]/
 const REGULAR_EXPRESSION = /^\/.*\/$/
-const ONLY_SEPARATORS = /^\^+$/
+/** As in a rule that is half written: they would match every address. */
+const ONLY_ANCHORS = /^[|^]+$/
 const WHOLE_HOST = /^(\[[^\]]*\]|[^:?/=^*]*[^:?/=^*.-])(?=[:?/=^]|$)/
 
 /** Nothing for a line that is no rule, or one of a kind that is not supported. */
@@ -31,7 +32,8 @@ export function parseFilter(text: string): ParsedFilter | undefined {
   const options = dollar < 0 ? undefined : parseOptions(data.slice(dollar + 1))
   if (options === 'unusable') return undefined
   if (options) data = data.slice(0, dollar)
-  if (REGULAR_EXPRESSION.test(data) || ONLY_SEPARATORS.test(data)) return undefined
+  if (REGULAR_EXPRESSION.test(data) || ONLY_ANCHORS.test(data)) return undefined
+  if (data === '' && !options) return undefined
 
   const hostAnchored = data.startsWith('||')
   const leftAnchored = !hostAnchored && data.startsWith('|')
