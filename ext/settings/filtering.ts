@@ -33,6 +33,18 @@ export function readFiltering(stored: unknown): FilteringSettings {
   }
 }
 
+/** The hosts in a typed list. Of an address that was pasted whole, only its host counts. */
+export const hostsIn = (text: string): string[] =>
+  text
+    .split(/[,\n]/)
+    .map(part =>
+      part
+        .trim()
+        .replace(/^https?:\/\//i, '')
+        .replace(/(:\d*)?(\/.*)?$/, ''),
+    )
+    .filter(Boolean)
+
 export const isSameSite = (one: string, other: string): boolean =>
   withoutWww(one).toLowerCase() === withoutWww(other).toLowerCase()
 

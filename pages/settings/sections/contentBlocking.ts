@@ -1,4 +1,4 @@
-import { type FilteringSettings, readFiltering } from '../../../ext/settings/filtering.ts'
+import { type FilteringSettings, hostsIn, readFiltering } from '../../../ext/settings/filtering.ts'
 import { insertMarkup } from '../../../localization/bind.ts'
 import { l, userLanguage } from '../../../localization/index.ts'
 import { links } from '../../../localization/links.ts'
@@ -42,13 +42,7 @@ function exceptionBox(): HTMLElement {
     hosts.value = exceptionDomains.map(host => `${host}, `).join('')
   })
   hosts.addEventListener('input', () => {
-    const typed = hosts.value.split(/[,\n]/).map(part =>
-      part
-        .trim()
-        .replace(/https?:\/\//, '')
-        .replace(/\/$/, ''),
-    )
-    changeFiltering(() => ({ exceptionDomains: typed.filter(Boolean) }))
+    changeFiltering(() => ({ exceptionDomains: hostsIn(hosts.value) }))
   })
   const label = document.createElement('label')
   label.append(l('settingsContentBlockingExceptions'), hosts)
