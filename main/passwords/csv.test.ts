@@ -19,11 +19,10 @@ test("other browsers' exports give their logins for web sites", () => {
     assert.deepEqual(readCredentials(text), [])
 })
 
-test('a quote that is never closed refuses the file', () => {
-  assert.throws(
-    () => readCredentials('url,username,password\na.example,a,"one\nb.example,b,two'),
-    /never closed/,
-  )
+test('a file is refused whole when a quote is never closed or its letters are lost', () => {
+  const read = (rows: string) => () => readCredentials(`url,username,password\n${rows}`)
+  assert.throws(read('a.example,a,"one\nb.example,b,two'), /never closed/)
+  assert.throws(read(Buffer.from('a.example,a,Gr\xfcn', 'latin1').toString()), /not saved as UTF-8/)
 })
 
 test('an export comes back unchanged', () => {

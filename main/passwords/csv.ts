@@ -4,8 +4,14 @@ import { domainOfAddress } from './hosts.ts'
 
 const columnName = (header: string) => header.toLowerCase().replace(/["']/g, '').trim()
 
-/** The logins for web sites in a browser's export. Fails for a file in which it is unclear where a row ends. */
+/** The logins for web sites in a browser's export. Fails for a file that can't be read without a doubt. */
 export function readCredentials(text: string): Credential[] {
+  // Spreadsheet programs save in other encodings, and the letters that are lost would make wrong passwords.
+  if (text.includes('\ufffd')) {
+    throw new Error(
+      'This file is not saved as UTF-8. Export it again from the other browser. Nothing was imported.',
+    )
+  }
   const { data, errors } = Papa.parse<Record<string, string | undefined>>(text, {
     header: true,
     skipEmptyLines: true,
