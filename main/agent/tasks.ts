@@ -4,6 +4,7 @@ import { neighbours } from '../neighbours.ts'
 import { getEngine, privateMode } from './engineChoice.ts'
 import { validImages } from './images.ts'
 import { type Engine, runAlone } from './sessions.ts'
+import { workingTabId } from './tools/selectedTab.ts'
 
 const PRIVATE_MODE =
   'Private mode is on: the agent can only use a local AI. Open Agent settings and pick "Ollama / other AI", or turn Private mode off.'
@@ -26,6 +27,8 @@ const engines: Record<AgentEngine, () => Promise<Engine>> = {
 /** The one way into every task. Settles when the run has ended, at once when the window has one already. */
 export function startTask(window: NativeWindow, text: string, images: string[] = []): Promise<void> {
   return runAlone(window, async run => {
+    // The user may be in another tab before the engine has begun.
+    workingTabId(window)
     const chosen = getEngine()
     if (privateMode() && chosen !== 'other') {
       run.emit({ kind: 'error', message: PRIVATE_MODE })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { SYSTEM_PROMPT, tabLine } from '../agent/prompt.ts'
 import type { Engine, Run } from '../agent/sessions.ts'
-import { selectedPage } from '../agent/tools/selectedTab.ts'
+import { taskPage } from '../agent/tools/selectedTab.ts'
 import { findClaude } from '../claudeCode/program.ts'
 import { type ClaudeRunEnd, plainTitle, StartFailure, startClaudeRun } from '../claudeCode/run.ts'
 import { inbox } from '../tools/index.ts'
@@ -77,7 +77,7 @@ export const runClaudeCode: Engine = async (run, text, images) => {
   if (!bridgeState.isListening)
     return run.emit({ kind: 'error', message: corvProfile.isDefault ? NO_BRIDGE : OTHER_PROFILE })
 
-  const page = selectedPage(run.window)
+  const page = taskPage(run.session)
   const place = tabLine(page && { title: plainTitle(page.title), url: page.url })
   const input = place + text + handOverImages(page, images)
   run.begin()

@@ -104,6 +104,18 @@ test('"Try again" runs the task, which shops from an empty tab; the next task go
   )
 })
 
+test('a task begins in the tab where it was sent, also when the user leaves that at once', async () => {
+  claude.plan = [{ text: 'Seen.' }]
+  await watchTask(browser, () =>
+    browser.evaluate(`{
+      corvellaWindow.endpoint.invoke('agent:run', { text: 'look' })
+      document.getElementById('add-tab-button').click()
+    }`),
+  )
+  browser.press('ctrl+w')
+  assert.match(String(lastMessages().at(-1)?.content), /^Current tab: Results /)
+})
+
 test('a stop in the stream or between tools gives one note and leaves a valid conversation', async () => {
   const stopAt = (entry: string) =>
     watchTask(browser, async () => {

@@ -13,7 +13,7 @@ import { MAX_STEPS, STEP_LIMIT_MESSAGE, STOPPED_BY_USER, SYSTEM_PROMPT, tabLine 
 import type { Engine, Run } from '../sessions.ts'
 import { checkInput, describeAction, TOOLS } from '../tools/catalogue.ts'
 import { runTool } from '../tools/runTool.ts'
-import { selectedPage } from '../tools/selectedTab.ts'
+import { taskPage } from '../tools/selectedTab.ts'
 import { errorInfo } from './errorInfo.ts'
 import { type ClaudeModel, claudeModel } from './models.ts'
 
@@ -141,7 +141,7 @@ async function converse(
 
 /** Runs a task on the Claude API, with the user's own key. */
 export const runAgent: Engine = async (run, text, images) => {
-  const { window, session, signal, emit } = run
+  const { session, signal, emit } = run
   const key = await claudeKey.read()
   if (signal.aborted) return
   if (!key) return emit({ kind: 'need-key' })
@@ -152,7 +152,7 @@ export const runAgent: Engine = async (run, text, images) => {
   session.claudeModelId = model.id
   const { messages } = session
   run.begin()
-  messages.push(taskMessage(tabLine(selectedPage(window)) + text, images))
+  messages.push(taskMessage(tabLine(taskPage(session)) + text, images))
   try {
     const fault = await converse(run, new Anthropic({ apiKey: key, authToken: null }), model, messages)
     if (fault) emit({ kind: 'error', ...fault })

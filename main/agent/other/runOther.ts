@@ -7,7 +7,7 @@ import { MAX_STEPS, STEP_LIMIT_MESSAGE, STOPPED_BY_USER, tabLine } from '../prom
 import type { Engine, Run } from '../sessions.ts'
 import { checkInput, describeAction, TOOLS, type ToolOutput } from '../tools/catalogue.ts'
 import { runTool } from '../tools/runTool.ts'
-import { selectedPage } from '../tools/selectedTab.ts'
+import { taskPage } from '../tools/selectedTab.ts'
 import { findPreset, getOtherConfig } from './otherConfig.ts'
 import { cannotUseTools, ollamaCapabilities, privateBlocks } from './server.ts'
 import { type OtherModel, otherTurn, type TurnCall } from './turn.ts'
@@ -80,7 +80,7 @@ async function converse(
 
 /** Runs a task on Ollama or an OpenAI-compatible server. */
 export const runOther: Engine = async (run, text, attached) => {
-  const { window, session, signal, emit } = run
+  const { session, signal, emit } = run
   const config = getOtherConfig()
   const refusal = privateBlocks(config)
   if (refusal) return emit({ kind: 'error', message: refusal })
@@ -100,7 +100,7 @@ export const runOther: Engine = async (run, text, attached) => {
     if (signal.aborted) return
     if (attached.length > 0 && !hasVision) emit({ kind: 'error', message: NO_VISION })
     const images = hasVision ? attached.map(image => ({ mime: 'image/png', data: imageData(image) })) : []
-    history.push({ role: 'user', content: tabLine(selectedPage(window)) + text, images })
+    history.push({ role: 'user', content: tabLine(taskPage(session)) + text, images })
     const tools = TOOLS.filter(({ name }) => hasVision || name !== 'screenshot')
     const fault = await converse(run, { config, key, tools }, history)
     if (fault) emit({ kind: 'error', ...fault })

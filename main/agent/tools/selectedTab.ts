@@ -50,10 +50,13 @@ export function moveToTab(window: NativeWindow, tabId: string): void {
 }
 
 /** Nothing for a new, empty tab. */
-export function selectedPage(window: NativeWindow): PageView | undefined {
-  const id = workingTabId(window)
-  return id !== undefined && canBeShown(id) ? getView(id) : undefined
-}
+const pageOf = (id: string | undefined): PageView | undefined =>
+  id !== undefined && canBeShown(id) ? getView(id) : undefined
+
+export const selectedPage = (window: NativeWindow): PageView | undefined => pageOf(workingTabId(window))
+
+/** The page of the task in progress, also when the user has gone to another tab. */
+export const taskPage = ({ tabId }: AgentSession): PageView | undefined => pageOf(tabId)
 
 export function selectedContents(window: NativeWindow): PageView {
   const page = selectedPage(window)
