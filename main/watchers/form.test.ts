@@ -14,6 +14,8 @@ const read = (form: object) => readForm({ url: 'HTTP://shop.test', ...form } as 
 test('each bad entry has its sentence', () => {
   const cases: [object, RegExp][] = [
     [{ url: 'file:///etc/passwd', mode: 'gone' }, /Watch a web page/],
+    [{ url: 'https://' }, /Watch a web page/],
+    [{ url: `https://shop.test/?${'a'.repeat(2000)}` }, /too long/],
     [{ mode: 'gone', text: '  ' }, /Type the text to look for/],
     [{ mode: 'below', number: '$5' }, /Type the price or number/],
     [{ mode: 'above', number: '1e999' }, /Type the price or number/],

@@ -11,6 +11,8 @@ import {
 } from '../../messages/watchers.ts'
 import { textOf } from '../skills/steps.ts'
 
+const MAX_ADDRESS = 2000
+
 const oneOf = <Value>(allowed: readonly Value[], sent: unknown, usual: Value) =>
   allowed.find(each => each === sent) ?? usual
 
@@ -18,7 +20,9 @@ const isBlank = (text: string) => text.trim() === ''
 
 /** Fails with the sentence about the first entry that won't do. */
 export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSettings {
-  if (!isWebAddress(form.url)) throw new Error('Watch a web page (http or https).')
+  if (!isWebAddress(form.url) || !URL.canParse(form.url)) throw new Error('Watch a web page (http or https).')
+  // Cut off, it would name another page.
+  if (form.url.length > MAX_ADDRESS) throw new Error('That address is too long to watch.')
   const mode = oneOf(WATCH_MODES, form.mode, 'changes')
   const text = textOf(form.text, 200)
   if (isTextMode(mode) && isBlank(text)) throw new Error('Type the text to look for.')
@@ -39,7 +43,7 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
 
   return {
     name: textOf(String(form.name ?? '').trim(), 80) || 'Watcher',
-    url: textOf(form.url, 2000),
+    url: form.url,
     selector: typeof form.selector === 'string' ? textOf(form.selector, 500) : '',
     selectorText: typeof form.selectorText === 'string' ? textOf(form.selectorText, 200) : '',
     mode,
