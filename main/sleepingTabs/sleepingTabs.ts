@@ -1,3 +1,4 @@
+import { shownBy } from '../../ext/history/steps.ts'
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -58,6 +59,21 @@ async function prepare(id: string): Promise<SleepPermission> {
   return { ok: true }
 }
 
+/** The error page takes the place of what it stands for. A page that crashed before it was there has no entry yet. */
+async function keepForErrorPage(id: string, errorPage: string): Promise<void> {
+  const page = getView(id)
+  const history = await page?.getNavigationHistory()
+  if (!page || !history) return
+  const { activeIndex, entries } = history
+  const crashed = entries[activeIndex]?.url ?? ''
+  const hasEntry = shownBy(errorPage) === (shownBy(crashed) ?? crashed)
+  const next = { url: errorPage, title: '' }
+  stash(id, page, {
+    activeIndex: hasEntry ? activeIndex : activeIndex + 1,
+    entries: hasEntry ? entries.with(activeIndex, next) : [...entries.slice(0, activeIndex + 1), next],
+  })
+}
+
 /** Gives the history once, and only to a new page that begins where the old one ended. */
 function take(id: string, url: string): NavigationHistory | undefined {
   const stashed = sleepHistory.get(id)
@@ -84,6 +100,7 @@ export function initialize(): void {
     return answers?.some(answer => answer !== false) ?? false
   })
   handle('tabs:sleep-prepare', prepare)
+  handle('tabs:keep-history', ({ id, errorPage }) => keepForErrorPage(id, errorPage))
   handle('tabs:sleep-cancel', id => {
     sleepHistory.delete(id)
   })

@@ -5,7 +5,7 @@ import { after, before, beforeEach, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
+import { hasKeyboard, openTab, showsTabs, tabTitles, typeAddress, visit } from '../support/tabs.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -195,11 +195,20 @@ test('an error page runs no script in the name of trying again', async () => {
   await showsTabs(browser, 'one', '[An error occurred]')
 })
 
-test('a page whose process ends can be brought back, and one that hangs can be closed', async () => {
+test('a page whose process ends can be brought back with its history, and one that hangs can be closed', async () => {
   await open('two')
   await showsTabs(browser, 'one', '[two]')
-  const page = await browser.findPage('/two')
+  const page = await visit(browser, `${address()}/three`)
   page.crash()
+  await showsTabs(browser, 'one', '[Something went wrong.]')
+  browser.press('F5')
+  await showsTabs(browser, 'one', '[three]')
+  await hasKeyboard(browser, '/three')
+  browser.press('alt+Left')
+  await showsTabs(browser, 'one', '[two]')
+
+  const revisited = await browser.findPage('/two')
+  revisited.crash()
   await showsTabs(browser, 'one', '[Something went wrong.]')
   await (await browser.findPage('two')).click('#primary-button')
   await showsTabs(browser, 'one', '[two]')

@@ -3,6 +3,7 @@ import { saveAddress } from '../downloads/saveAddress.ts'
 import { fallBackToHttp } from '../navbar/httpsFallback.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
+import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 
@@ -47,10 +48,12 @@ async function showErrorPage(tabId: string, code: number, url: string): Promise<
   else await webviews.callAsync(tabId, 'showInstead', address)
 }
 
-function replaceCrashedPage(tabId: string): void {
+async function replaceCrashedPage(tabId: string): Promise<void> {
   const tab = tabRecord(tabId)
   if (!tab) return
-  updateTab(tabId, { url: errorPageFor('crash', urlParser.getSourceURL(tab.url)) })
+  const errorPage = errorPageFor('crash', urlParser.getSourceURL(tab.url))
+  await ipc.invoke('tabs:keep-history', { id: tabId, errorPage }).catch(swallow)
+  updateTab(tabId, { url: errorPage })
   const wasSelected = webviews.selectedId === tabId
   webviews.destroy(tabId)
   // A tab of another task gets its page when it is shown again.
@@ -91,7 +94,7 @@ export const pageUpdates = {
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
-      if (reason !== 'clean-exit') replaceCrashedPage(tabId)
+      if (reason !== 'clean-exit') replaceCrashedPage(tabId).catch(swallow)
     })
 
     webviews.bindIPC('scroll-position-change', (tabId, position) => {
