@@ -32,7 +32,7 @@ for (const [name, addresses, expected] of cases) {
 const forwards: [name: string, history: string[], expected: number][] = [
   ['a page', [a, b, c], 1],
   ['a reader view', [a, b, reader, c], 2],
-  ['an error page', [a, b, failed, c], 2],
+  ['a page that could not be had, which is tried again', [a, b, failed, c], 1],
   ['a page that needed two tries', [a, b, failed, b, c], 3],
   ['nothing', [a], 0],
 ]

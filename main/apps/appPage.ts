@@ -87,7 +87,8 @@ export class AppPage {
     for (const event of PAGE_EVENTS) page.on(event, onChange)
     page.on('close-requested', close)
     page.on('did-fail-load', (code, _description, url, isMainFrame) => {
-      if (isMainFrame && url && code !== 0 && code !== ABORTED) page.load(errorPageFor(code, url))
+      if (!isMainFrame || !url || code === 0 || code === ABORTED) return
+      page.showInstead(url, errorPageFor(code, url)).catch(swallow)
     })
     page.on('did-navigate', url => {
       if (isViewable(url) && opensInPDFViewer(page)) page.load(viewerAddress(PDF_VIEWER, url))

@@ -65,7 +65,13 @@ export class PageLoads {
     }
   }
 
-  async showInstead(url: string): Promise<void> {
+  /** After Back, a load of its own would cut off all that comes after the page that failed. */
+  async showInstead(failed: string, url: string): Promise<void> {
+    const { activeIndex, entries } = await this.getNavigationHistory()
+    const next = entries[activeIndex + 1]?.url
+    // An address that is none has no entry, and the page before it is still there.
+    if (!next || entries[activeIndex]?.url !== failed) return this.load(url)
+    if (next === url) return this.goToOffset(1)
     const { guest } = await this.#residence.page
     await replaceEntry(guest, this.#context.internalPages, url)
   }

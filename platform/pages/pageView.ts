@@ -254,9 +254,9 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.load(url)
   }
 
-  /** Loads an address in place of the one that could not be had, which leaves the history. */
-  showInstead(url: string): Promise<void> {
-    return this.#loads.showInstead(url)
+  /** Loads an address in place of one that could not be had. What comes after that one stays in the history. */
+  showInstead(failed: string, url: string): Promise<void> {
+    return this.#loads.showInstead(failed, url)
   }
 
   reload(): Promise<void> {

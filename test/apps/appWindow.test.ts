@@ -12,6 +12,7 @@ import { becomes, keepTrying } from '../support/wait.ts'
 import { APP_ID, IS_BROWSER_WINDOW, profileWith, shown } from './support.ts'
 
 const posted: string[] = []
+let hasPassed = false
 const web = await openWeb((request, response) => {
   const { url = '', method, headers } = request
   if (url === '/worker.js') response.setHeader('Content-Type', 'text/javascript')
@@ -20,7 +21,8 @@ const web = await openWeb((request, response) => {
   if (url === '/app/login') response.writeHead(302, { Location: `${web.origin('login')}/` })
   if (url === '/app/secret' && !headers.authorization)
     response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="secrets"' })
-  if (url === '/app/dead') return void response.destroy()
+  if (url === '/app/passing') response.setHeader('Cache-Control', 'no-store')
+  if (url === '/app/dead' || (url === '/app/passing' && hasPassed)) return void response.destroy()
   if (method === 'POST') request.on('data', data => posted.push(String(data)))
   if (url !== '/worker.js') return PAGES[url] ?? ''
   response.end(WORKER)
@@ -47,6 +49,7 @@ const PAGES: Record<string, string> = {
       onmessage = ({ data, source }) => { document.title = data; source.postMessage('welcome', '*') }
       onkeydown = event => { document.title = event.key; event.preventDefault() }
     </script>`,
+  '/app/passing': '<a id=further href=further>further</a>',
   '/': `<form action=/session method=post><input name=user value=ada><button id=send>send</button></form>`,
   '/session': `<a id=back href=${site}/app/>back</a>`,
   '/popup': `<script>opener.postMessage('signed in', '*'); onmessage = ({ data }) => data === 'welcome' && close()</script>`,
@@ -139,6 +142,25 @@ test('a page that can not be had is told of, and is nothing to go back to', asyn
   assert.equal(await host(), undefined)
   browser.press('alt+Left')
   await page.until(`location.pathname === '/app/' && ${isLoaded}`)
+})
+
+test('Back to a page that can not be had any more keeps what comes after it', async () => {
+  const shows = (path: string) => page.until(`location.pathname.endsWith('${path}') && ${isLoaded}`)
+  await page.click('h1')
+  await page.evaluate(`location.href = 'passing'`)
+  await shows('/app/passing')
+  await page.click('#further')
+  await shows('/app/further')
+  hasPassed = true
+  for (const [key, path] of [
+    ['alt+Left', '/error/index.html'],
+    ['alt+Right', '/app/further'],
+    ['alt+Left', '/error/index.html'],
+    ['alt+Left', '/app/'],
+  ] as const) {
+    browser.press(key)
+    await shows(path)
+  }
 })
 
 test('a PDF is shown by the browser, as the app that it belongs to, and left with one step', async () => {

@@ -37,17 +37,6 @@ async function takeAddressBack(tabId: string, failed?: string): Promise<void> {
   setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
 }
 
-/** After Back, a load of its own would cut off all that comes after the page that failed. */
-async function showErrorPage(tabId: string, code: number, url: string): Promise<void> {
-  const address = errorPageFor(code, url)
-  const { activeIndex = 0, entries = [] } = (await webviews.getNavigationHistory(tabId)) ?? {}
-  const next = entries[activeIndex + 1]?.url
-  // An address that is none has no entry, and the page before it is still there.
-  if (!next || entries[activeIndex]?.url !== url) webviews.update(tabId, address)
-  else if (next === address) await webviews.callAsync(tabId, 'goToOffset', 1)
-  else await webviews.callAsync(tabId, 'showInstead', address)
-}
-
 async function replaceCrashedPage(tabId: string): Promise<void> {
   const tab = tabRecord(tabId)
   if (!tab) return
@@ -90,7 +79,8 @@ export const pageUpdates = {
       } else if (url) {
         abortedTabs.delete(tabId)
         // Of two loads at once, the engine may take either for the later one.
-        if (!fallBackToHttp(tabId, code, url)) showErrorPage(tabId, code, url).catch(swallow)
+        if (!fallBackToHttp(tabId, code, url))
+          webviews.call(tabId, 'showInstead', url, errorPageFor(code, url))
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
