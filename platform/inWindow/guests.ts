@@ -311,6 +311,12 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       const guest = guests.get(id)
       ;(guest?.cover ?? guest?.element)?.focus()
     },
+    loseKeyboard(id) {
+      const element = elementOf(id)
+      if (!element || document.activeElement !== element) return
+      element.blur()
+      window.focus()
+    },
     cover(id, page) {
       const guest = guests.get(id)
       if (!guest) return

@@ -114,8 +114,8 @@ export function runPage(
     if (isAsked) questions.ask('otherApplication', undefined, page, url)
   })
   const forget = targets.onCrash(guest.targetId, ({ status, errorCode }) => {
-    // A dead page swallows all keys.
-    if (messages.hasFocus) guest.window.focusInterface().catch(swallow)
+    // A dead page swallows all keys. One that stood still could not say that it had lost them.
+    if (messages.hasFocus) guest.command('loseKeyboard')
     messages.loseFocus()
     guest.command('unlockPointer')
     onDocumentGone()

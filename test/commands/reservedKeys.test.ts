@@ -76,6 +76,13 @@ after(async () => {
   close()
 })
 
+async function openHung(): Promise<TabPage> {
+  asked.length = 0
+  const page = await open('hung')
+  await wasAsked('hangs')
+  return page
+}
+
 const places: Record<string, () => Promise<unknown>> = {
   'an ordinary page': () => open('plain'),
   'a sandboxed page': () => open('sandboxed'),
@@ -86,11 +93,7 @@ const places: Record<string, () => Promise<unknown>> = {
     await openTab(browser, `http://localhost:${port}/loading`)
     await wasAsked('loading')
   },
-  async 'a page that hangs'() {
-    asked.length = 0
-    await open('hung')
-    await wasAsked('hangs')
-  },
+  'a page that hangs': openHung,
 }
 
 for (const [place, goThere] of Object.entries(places)) {
@@ -107,6 +110,18 @@ for (const [place, goThere] of Object.entries(places)) {
     await closeTab()
   })
 }
+
+test('a page that hangs behind another takes no keys from it when its process ends', async () => {
+  const page = await openHung()
+  browser.press('ctrl+Tab')
+  const home = await browser.findPage('/home')
+  await home.until('document.hasFocus()')
+  page.crash()
+  await showsTabs(browser, '[home]', 'Something went wrong.')
+  assert.equal(await browser.evaluate('document.activeElement.localName'), 'controlledframe')
+  browser.press('ctrl+Tab')
+  await closeTab()
+})
 
 for (const name of ['sandboxed', 'framed', 'list']) {
   test(`F5 and Ctrl+R reload the tab and not the window: ${name}`, async () => {
