@@ -116,15 +116,17 @@ test('a list box is scrolled to the option that is found', async () => {
   })()`)
 })
 
-test('the bar outlives a load that becomes a download, and ends with the next page', async () => {
-  const page = await find('list', 'need')
+test('the bar outlives a reload and a load that becomes a download, and ends with the next page', async () => {
+  const page = await find('growing', 'need')
+  await page.evaluate('globalThis.isOld = true; location.reload()')
+  await page.until(`!globalThis.isOld && CSS.highlights.has('corvella-find-active')`)
   await page.evaluate(`location = '/file.zip'`)
   await answerSaveDialog(browser)
   await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
   browser.press('End')
   browser.type('le')
   await browser.until(`document.activeElement.value === 'needle'`)
-  await page.evaluate(`location = '/growing'`)
+  await page.evaluate(`location = '/list'`)
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
-  await hasKeyboard(browser, '/growing')
+  await hasKeyboard(browser, '/list')
 })

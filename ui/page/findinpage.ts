@@ -2,7 +2,7 @@ import { fill, l } from '../../localization/index.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
-import { webviews } from '../webviews/webviews.ts'
+import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
 type StopFindAction = 'keepSelection' | 'activateSelection' | 'clearSelection'
@@ -14,8 +14,8 @@ const input = byId<HTMLInputElement>('findinpage-input')
 const counter = byId('findinpage-count')
 
 let activeTab: string | null = null
-/** A load has begun since the bar opened. It may become a download, which leaves the page as it is. */
-let isLeaving = false
+/** What has begun to load since the bar opened. The next page may become a download, which leaves the old one there. */
+let load: 'next' | 'same' | undefined
 
 /** Closes the bar and leaves the keyboard where it is. */
 function close(action: StopFindAction): void {
@@ -41,6 +41,11 @@ async function startInPDF(tabId: string): Promise<void> {
   if ((await PDFViewer.startFindInPage(tabId)) && tabId === activeTab && input.value) search()
 }
 
+function searchPage(tabId: string): void {
+  if (PDFViewer.isPDFViewer(tabId)) startInPDF(tabId)
+  if (input.value) search()
+}
+
 function step(forward: boolean): void {
   if (activeTab !== null && input.value) webviews.call(activeTab, 'findInPage', input.value, { forward })
 }
@@ -50,13 +55,12 @@ export const findinpage = {
   start(): void {
     input.placeholder = l('searchInPage')
     activeTab = tabs.getSelected()
-    isLeaving = false
-    if (activeTab !== null && PDFViewer.isPDFViewer(activeTab)) startInPDF(activeTab)
+    load = undefined
     counter.textContent = ''
     container.hidden = false
     input.focus()
     input.select()
-    if (input.value) search()
+    if (activeTab !== null) searchPage(activeTab)
   },
 
   /** "activateSelection" follows the link that was found. */
@@ -92,13 +96,19 @@ export const findinpage = {
     tasks.on('tab-selected', tabId => {
       if (tabId !== activeTab) close('keepSelection')
     })
-    webviews.bindEvent('did-start-navigation', (tabId, _url, isInPlace, isMainFrame) => {
-      if (tabId === activeTab && isMainFrame && !isInPlace) isLeaving = true
+    webviews.bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
+      if (tabId !== activeTab || !isMainFrame || isInPlace) return
+      load = url === tabRecord(tabId)?.url ? 'same' : 'next'
     })
     webviews.bindEvent('did-navigate', tabId => {
-      if (tabId !== activeTab || !isLeaving) return
+      if (tabId !== activeTab || load !== 'next') return
       close('keepSelection')
       if (document.hasFocus()) webviews.focus()
+    })
+    webviews.bindEvent('did-finish-load', tabId => {
+      if (tabId !== activeTab || load !== 'same') return
+      load = undefined
+      searchPage(tabId)
     })
     webviews.bindEvent('found-in-page', (tabId, { matches, activeMatchOrdinal }) => {
       if (tabId !== activeTab || !input.value) return
