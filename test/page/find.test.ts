@@ -2,7 +2,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { hasKeyboard, visit } from '../support/tabs.ts'
+import { hasKeyboard, openTab, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 
 const LINES = 'some line\n'.repeat(3000)
@@ -129,4 +129,20 @@ test('the bar outlives a reload and a load that becomes a download, and ends wit
   await page.evaluate(`location = '/list'`)
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
   await hasKeyboard(browser, '/list')
+})
+
+test('what was searched for in a private tab does not show in others', async () => {
+  const isFinding = `document.activeElement.id === 'findinpage-input' && document.hasFocus()`
+  await openTab(browser, `${site.address}/list`, 'ctrl+shift+p')
+  await hasKeyboard(browser, '/list')
+  browser.press('ctrl+f')
+  await browser.until(isFinding)
+  browser.type('secret')
+  await browser.until(`document.activeElement.value === 'secret'`)
+  browser.press('Escape')
+  await browser.until('!document.hasFocus()')
+  browser.press('ctrl+w')
+  await browser.until(`document.querySelectorAll('.tab-item').length === 1`)
+  browser.press('ctrl+f')
+  await browser.until(`${isFinding} && document.activeElement.value === ''`)
 })

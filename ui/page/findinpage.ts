@@ -14,6 +14,7 @@ const input = byId<HTMLInputElement>('findinpage-input')
 const counter = byId('findinpage-count')
 
 let activeTab: string | null = null
+let isPrivate = false
 /** What has begun to load since the bar opened. The next page may become a download, which leaves the old one there. */
 let load: 'next' | 'same' | undefined
 
@@ -56,6 +57,10 @@ export const findinpage = {
     input.placeholder = l('searchInPage')
     activeTab = tabs.getSelected()
     load = undefined
+    const wasPrivate = isPrivate
+    isPrivate = Boolean(tabRecord(activeTab)?.private)
+    // Other tabs don't show what was searched for in a private one.
+    if (wasPrivate && !isPrivate) input.value = ''
     counter.textContent = ''
     container.hidden = false
     input.focus()
