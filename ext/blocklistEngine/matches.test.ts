@@ -38,8 +38,8 @@ const CASES: [list: string, blocked: Asked[], passing: Asked[]][] = [
   ['||[::1]:81^', ['[::1]:81/'], ['[::1]:82/']],
   ["$csp=script-src 'self',domain=news.org\n/a$rewrite=b,script\n$media,third-party", [], ['ads.com/a']],
   ['||ads.com^$font,script', [as('script')], [as('image')]],
-  ['||ads.com^\n@@\n@@||\n@@|', ['ads.com/a'], []],
-  ['||\n|\n||^', [], ['ads.com/a']],
+  ['||ads.com^\n@@\n@@||\n@@|\n@@*\n@@|https://', ['ads.com/a'], []],
+  ['||\n|\n||^\n||*^\n/\n.\nhttp', [], ['ads.com/a']],
   ['! ads\n[ads]\nads.com##a\n##a\n/ads/\n^\nä', [], ['ads.com/ads/[ads]##a']],
   [`${'a*'.repeat(100)}b`, [`a.org/${'a'.repeat(5000)}b`], [`a.org/${'a'.repeat(2_000_000)}`]],
 ]

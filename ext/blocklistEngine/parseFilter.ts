@@ -19,6 +19,7 @@ const ELEMENT_HIDING = /^[^#]*#[#@?]/
 const REGULAR_EXPRESSION = /^\/.*\/$/
 /** As in a rule that is half written: they would match every address. */
 const ONLY_ANCHORS = /^[|^]+$/
+const MATCHES_ALL = /^\|*(https?)?[|^*:/.]*$/
 const WHOLE_HOST = /^(\[[^\]]*\]|[^:?/=^*]*[^:?/=^*.-])(?=[:?/=^]|$)/
 
 /** Nothing for a line that is no rule, or one of a kind that is not supported. */
@@ -33,7 +34,7 @@ export function parseFilter(text: string): ParsedFilter | undefined {
   if (options === 'unusable') return undefined
   if (options) data = data.slice(0, dollar)
   if (REGULAR_EXPRESSION.test(data) || ONLY_ANCHORS.test(data)) return undefined
-  if (data === '' && !options) return undefined
+  if (!options && MATCHES_ALL.test(data)) return undefined
 
   const hostAnchored = data.startsWith('||')
   const leftAnchored = !hostAnchored && data.startsWith('|')
