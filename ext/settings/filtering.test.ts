@@ -3,11 +3,8 @@ import { test } from 'node:test'
 import { hostsIn } from './filtering.ts'
 
 test('a list of sites may hold whole addresses', () => {
-  assert.deepEqual(hostsIn('https://a.org/news?x, b.org/ ,, localhost:3000\nHTTP://[::1]:81/x, c.org, '), [
-    'a.org',
-    'b.org',
-    'localhost',
-    '[::1]',
-    'c.org',
-  ])
+  assert.deepEqual(
+    hostsIn('https://a.org?x, b.org/ ,, localhost:3000\nHTTP://[::1]:81/x c.org; müller.org, http:// '),
+    ['a.org', 'b.org', 'localhost', '[::1]', 'c.org', 'xn--mller-kva.org'],
+  )
 })

@@ -33,17 +33,13 @@ export function readFiltering(stored: unknown): FilteringSettings {
   }
 }
 
-/** The hosts in a typed list. Of an address that was pasted whole, only its host counts. */
+/** The hosts in a typed list, as pages name theirs. Of an address that was pasted whole, only its host counts. */
 export const hostsIn = (text: string): string[] =>
   text
-    .split(/[,\n]/)
-    .map(part =>
-      part
-        .trim()
-        .replace(/^https?:\/\//i, '')
-        .replace(/(:\d*)?(\/.*)?$/, ''),
-    )
+    .split(/[\s,;]+/)
     .filter(Boolean)
+    .map(part => (/^https?:\/\//i.test(part) ? part : `http://${part}`))
+    .flatMap(address => (URL.canParse(address) ? new URL(address).hostname : []))
 
 export const isSameSite = (one: string, other: string): boolean =>
   withoutWww(one).toLowerCase() === withoutWww(other).toLowerCase()
