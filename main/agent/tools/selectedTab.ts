@@ -12,7 +12,7 @@ const TYPING_IS_OVER = 1000
 const TYPING_LIMIT = 20_000
 
 const USERS_TAB =
-  'The user has selected another tab, and nothing was done there. To go on, select your own tab again with switch_tab, after list_tabs, or ask the user to select it. Work in the tab that they are in only if they ask for that.'
+  'The user has selected another tab, and nothing was done there. To go on, ask the user to select your tab again, or select it with list_tabs and switch_tab if you have them. Work in the tab that they are in only if they ask for that.'
 
 /** A page can open a tab while the task works in it, as many sign-ins do, and leads back when it closes that. */
 function isLedByPage({ tabId = '', openerTabId }: AgentSession, selected: string): boolean {
