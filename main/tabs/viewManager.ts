@@ -105,7 +105,9 @@ async function createView(
     : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
   if (!page) return
   page.setBounds(bounds)
-  const view: TabView = { page, hasOwnAddress: url !== undefined, hasLoaded: existingViewId !== undefined }
+  // An empty private tab shows one of the browser's own pages.
+  const hasOwnAddress = url !== undefined && !url.startsWith('zuli:')
+  const view: TabView = { page, hasOwnAddress, hasLoaded: existingViewId !== undefined }
   viewMap.set(id, view)
   page.on('did-fail-load', (code, _description, _url, isMainFrame) => {
     if (!isMainFrame) return
@@ -138,11 +140,10 @@ function takeBackEmptyPage(view: TabView): void {
  * which they have entered its address waits for the next.
  */
 export function leaveEmptyPage(page: PageView): void {
-  if (page.url) return
   const id = getTabIDFromWebContents(page)
-  const hasOwnAddress = id !== undefined && viewMap.get(id)?.hasOwnAddress
-  if (page.opener || hasOwnAddress) page.emit('close-requested')
-  else if (id !== undefined && !page.isLoading()) getWindowFromViewContents(page)?.send('awaitAddress', id)
+  const view = id === undefined ? undefined : viewMap.get(id)
+  if (!page.url && (page.opener || view?.hasOwnAddress)) page.emit('close-requested')
+  else if (id !== undefined && view?.isAborted) getWindowFromViewContents(page)?.send('awaitAddress', id)
 }
 
 function relayEvents(tabId: string, page: PageView): void {

@@ -144,11 +144,13 @@ test('a tab that was opened for a file alone goes, and one in which it was enter
   await answerSaveDialog(browser)
   await showsTabs(browser, '[Files]')
 
-  await openTab(browser, `${server.address}/small/entered.txt`)
-  await answerSaveDialog(browser)
-  await hasFocus('#tab-editor-input')
-  browser.press('ctrl+w')
-  await showsTabs(browser, '[Files]')
+  for (const key of ['ctrl+t', 'ctrl+shift+p']) {
+    await openTab(browser, `${server.address}/small/entered.txt`, key)
+    await answerSaveDialog(browser)
+    await hasFocus('#tab-editor-input')
+    browser.press('ctrl+w')
+    await showsTabs(browser, '[Files]')
+  }
   await forgetAll()
 })
 

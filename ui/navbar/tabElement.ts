@@ -65,7 +65,7 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
   return element
 }
 
-const isNewTab = ({ url }: TabRecord) => url === '' || url === urlParser.parse('zuli://newtab')
+export const isNewTab = ({ url }: TabRecord) => url === '' || url === urlParser.parse('zuli://newtab')
 
 function titleOf(tab: TabRecord): string {
   const title = isNewTab(tab) ? '' : tab.title || (tab.loaded ? urlParser.getSourceURL(tab.url) : '')

@@ -1,6 +1,7 @@
 import type { TabRecord } from '../../messages/tabState.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
+import { isNewTab } from '../navbar/tabElement.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
@@ -155,7 +156,9 @@ export const browserUI = {
     webviews.bindEvent('did-create-popup', adoptPopup)
     webviews.bindEvent('close-requested', browserUI.closeTab)
     ipc.on('awaitAddress', tabId => {
-      if (tabId === tabs.getSelected() && !webviews.typingField()) tabEditor.show(tabId)
+      const tab = tabs.get(tabId)
+      if (tab && isNewTab(tab) && tabId === tabs.getSelected() && !webviews.typingField())
+        tabEditor.show(tabId)
     })
     searchbar.events.on('url-selected', ({ url, background }) => openSelectedURL(url, background))
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
