@@ -90,9 +90,13 @@ test('a window that a page opens and writes at once has the title that was writt
 
 test('the keys of the browser work while a page that a link has opened waits for its server', async () => {
   let answer = () => {}
+  const mayAnswer = new Promise<void>(resolve => {
+    answer = resolve
+  })
   const slow = await listen(
-    createServer((_request, response) => {
-      answer = () => void response.end(`<title>slow</title>${FIELD}`)
+    createServer(async (_request, response) => {
+      await mayAnswer
+      response.end(`<title>slow</title>${FIELD}`)
     }),
   )
   try {
