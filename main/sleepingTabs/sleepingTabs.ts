@@ -59,7 +59,10 @@ async function prepare(id: string): Promise<SleepPermission> {
   return { ok: true }
 }
 
-/** The error page takes the place of what it stands for. A page that crashed before it was there has no entry yet. */
+/**
+ * The error page follows the page that it stands for, as it does where a load fails, so that another try leads back to
+ * that. A page that crashed before it was there has no entry yet, and its load has cut off what came after.
+ */
 async function keepForErrorPage(id: string, errorPage: string): Promise<void> {
   const page = getView(id)
   const history = await page?.getNavigationHistory()
@@ -68,10 +71,11 @@ async function keepForErrorPage(id: string, errorPage: string): Promise<void> {
   const crashed = entries[activeIndex]?.url ?? ''
   const hasEntry = shownBy(errorPage) === (shownBy(crashed) ?? crashed)
   const next = { url: errorPage, title: '' }
-  stash(id, page, {
-    activeIndex: hasEntry ? activeIndex : activeIndex + 1,
-    entries: hasEntry ? entries.with(activeIndex, next) : [...entries.slice(0, activeIndex + 1), next],
-  })
+  // The engine keeps no address twice in a row: the page of an earlier crash goes.
+  const before = entries.slice(0, crashed === errorPage ? activeIndex : activeIndex + 1)
+  const after = hasEntry ? entries.slice(activeIndex + 1) : []
+  if (after[0]?.url === errorPage) after.shift()
+  stash(id, page, { activeIndex: before.length, entries: [...before, next, ...after] })
 }
 
 /** Gives the history once, and only to a new page that begins where the old one ended. */

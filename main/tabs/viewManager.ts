@@ -1,3 +1,4 @@
+import { shownBy } from '../../ext/history/steps.ts'
 import { readFiltering } from '../../ext/settings/filtering.ts'
 import { ABORTED, RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
 import {
@@ -205,6 +206,18 @@ function hideCurrentView(window: NativeWindow, takesKeyboard: boolean): void {
   neighbours.split?.hide(window)
 }
 
+/**
+ * Another try at the address that a page of ours stands for is a reload to the user: what comes after it stays in the
+ * history, which a load of its own would cut off.
+ */
+async function loadAddress(page: PageView, url: string): Promise<void> {
+  if (shownBy(page.url) === url) {
+    const { activeIndex, entries } = await page.getNavigationHistory()
+    if (entries[activeIndex + 1] && entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
+  }
+  return page.load(url)
+}
+
 async function loadURLInView(id: string, url: string, window: NativeWindow | undefined): Promise<void> {
   const view = viewMap.get(id)
   if (!view) return
@@ -218,7 +231,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
     if (window && windows.getState(window).selectedView === id) page.attach(window)
   }
   if (history) await page.restoreHistory(history).catch(() => page.load(url))
-  else await page.load(url)
+  else await loadAddress(page, url)
   takeBackEmptyPage(view)
 }
 
@@ -273,7 +286,7 @@ export function initialize(): void {
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
   handle('getCapture', ({ id, width, height }) => getView(id)?.capturePreview({ width, height }))
-  handle('loadAddress', (url, { page }) => page.load(url))
+  handle('loadAddress', (url, { page }) => loadAddress(page, url))
   handle('close-window', (_, { page, frameId }) => {
     if (frameId === page.documentId) page.emit('close-requested')
   })

@@ -211,11 +211,19 @@ test('a page whose process ends can be brought back with its history, and one th
   browser.press('alt+Left')
   await showsTabs(browser, 'one', '[two]')
 
-  const revisited = await browser.findPage('/two')
-  revisited.crash()
-  await showsTabs(browser, 'one', '[Something went wrong.]')
-  await (await browser.findPage('two')).click('#primary-button')
-  await showsTabs(browser, 'one', '[two]')
+  for (let crashes = 0; crashes < 2; crashes++) {
+    const revisited = await browser.findPage('/two')
+    revisited.crash()
+    await showsTabs(browser, 'one', '[Something went wrong.]')
+    await (await browser.findPage('two')).click('#primary-button')
+    await showsTabs(browser, 'one', '[two]')
+    await hasKeyboard(browser, '/two')
+    browser.press('alt+Right')
+    await showsTabs(browser, 'one', '[three]')
+    await hasKeyboard(browser, '/three')
+    browser.press('alt+Left')
+    await showsTabs(browser, 'one', '[two]')
+  }
 
   const revived = await browser.findPage('/two')
   revived.evaluate('for (;;);').catch(() => {})
