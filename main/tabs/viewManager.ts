@@ -10,6 +10,7 @@ import {
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
+import { MAX_RESTORED } from '../../platform/pages/restoreHistory.ts'
 import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
@@ -213,7 +214,14 @@ function hideCurrentView(window: NativeWindow, takesKeyboard: boolean): void {
 async function loadAddress(page: PageView, url: string): Promise<void> {
   if (shownBy(page.url) === url) {
     const { activeIndex, entries } = await page.getNavigationHistory()
-    if (entries[activeIndex + 1] && entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
+    if (entries[activeIndex + 1]) {
+      if (entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
+      // After a reload or Back the error page stands in the history in place of the address. A long one would lose more.
+      if (entries.length <= MAX_RESTORED) {
+        const history = { activeIndex, entries: entries.with(activeIndex, { url, title: '' }) }
+        return page.restoreHistory(history).catch(() => page.load(url))
+      }
+    }
   }
   return page.load(url)
 }

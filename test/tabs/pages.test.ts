@@ -170,7 +170,7 @@ test("what a key opens ends the page's full screen, and gets the letters", async
   }
 })
 
-test('a dead server gives an error page, which "back" passes over once the server runs', async () => {
+test('a dead server gives an error page, which "back" and "forward" pass over once the server runs', async () => {
   const { port } = new URL(site.address)
   await open('two')
   await showsTabs(browser, 'one', '[two]')
@@ -185,6 +185,18 @@ test('a dead server gives an error page, which "back" passes over once the serve
   await showsTabs(browser, 'one', '[three]')
   await browser.click('#back-button')
   await showsTabs(browser, 'one', '[two]')
+
+  await hasKeyboard(browser, '/two')
+  site.close()
+  browser.press('F5')
+  await showsTabs(browser, 'one', '[An error occurred]')
+  const reloaded = await browser.findPage('two')
+  await reloaded.until(`document.activeElement.id === 'primary-button' && document.hasFocus()`)
+  site = await openSite(pages, Number(port))
+  browser.press('Return')
+  await showsTabs(browser, 'one', '[two]')
+  await browser.click('#forward-button')
+  await showsTabs(browser, 'one', '[three]')
 })
 
 test('an error page runs no script in the name of trying again', async () => {
