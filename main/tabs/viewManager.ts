@@ -212,18 +212,14 @@ function hideCurrentView(window: NativeWindow, takesKeyboard: boolean): void {
  * history, which a load of its own would cut off.
  */
 async function loadAddress(page: PageView, url: string): Promise<void> {
-  if (shownBy(page.url) === url) {
-    const { activeIndex, entries } = await page.getNavigationHistory()
-    if (entries[activeIndex + 1]) {
-      if (entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
-      // After a reload or Back the error page stands in the history in place of the address. A long one would lose more.
-      if (entries.length <= MAX_RESTORED) {
-        const history = { activeIndex, entries: entries.with(activeIndex, { url, title: '' }) }
-        return page.restoreHistory(history).catch(() => page.load(url))
-      }
-    }
-  }
-  return page.load(url)
+  if (shownBy(page.url) !== url) return page.load(url)
+  const { activeIndex, entries } = await page.getNavigationHistory()
+  if (!entries[activeIndex + 1]) return page.load(url)
+  if (entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
+  // After a reload or Back the error page stands in the history in place of the address. Of a long one more would be lost.
+  if (entries.length > MAX_RESTORED) return page.load(url)
+  const history = { activeIndex, entries: entries.with(activeIndex, { url, title: '' }) }
+  return page.restoreHistory(history).catch(() => page.load(url))
 }
 
 async function loadURLInView(id: string, url: string, window: NativeWindow | undefined): Promise<void> {
