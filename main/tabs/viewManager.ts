@@ -216,7 +216,7 @@ async function loadAddress(page: PageView, url: string): Promise<void> {
   const { activeIndex, entries } = await page.getNavigationHistory()
   if (!entries[activeIndex + 1]) return page.load(url)
   if (entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
-  // After a reload or Back the error page stands in the history in place of the address. Of a long one more would be lost.
+  // After a reload or Back the error page stands in the history in place of the address. A long one would lose more.
   if (entries.length > MAX_RESTORED) return page.load(url)
   const history = { activeIndex, entries: entries.with(activeIndex, { url, title: '' }) }
   return page.restoreHistory(history).catch(() => page.load(url))

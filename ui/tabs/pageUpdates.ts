@@ -1,4 +1,5 @@
 import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
 import { fallBackToHttp } from '../navbar/httpsFallback.ts'
 import { tabs } from '../tabState/tabState.ts'
@@ -7,8 +8,6 @@ import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 
-/** The engine's code for a load that was stopped or brought no page. */
-const ABORTED = -3
 const CAPTURE_INTERVAL = 15_000
 /** A page is not always painted when it says that it has loaded. */
 const PAINT_DELAY = 250
