@@ -3,11 +3,13 @@ import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
 import { addStep, cleanStep, STEP_LIMIT } from './steps.ts'
 
+const LONG_ADDRESS = `https://shop.test/?${'a'.repeat(9000)}`
 const el = { tag: 'input', css: '#a' }
 
 test('a step is rebuilt from what may be kept of it', () => {
   const cases: [sent: unknown, askFor: unknown, kept: SkillStep | undefined][] = [
     [{ t: 'navigate', url: 'javascript:alert(1)' }, '', undefined],
+    [{ t: 'navigate', url: LONG_ADDRESS }, '', { t: 'navigate', url: LONG_ADDRESS }],
     [{ t: 'click', el: { css: '#a' } }, '', undefined],
     [{ t: 'drag', el }, '', undefined],
     [{ t: 'key', key: 'Delete' }, '', { t: 'key', key: 'Enter' }],

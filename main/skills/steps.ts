@@ -20,7 +20,8 @@ function cleanTarget(sent: unknown): StepTarget | null {
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
   const { t, url, value } = sent
-  if (t === 'navigate') return isWebAddress(url) ? { t, url: textOf(url, 2000) } : undefined
+  // Cut off, it would name another page.
+  if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
   if (t === 'key') return { t, key: 'Enter' }
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
