@@ -67,18 +67,24 @@ export function bindReservedKeys(engineFolder: string, keys: readonly BoundKey[]
   }
 }
 
-/** The commands hold in the windows of the developer tools too, which have their own use for some of the keys. */
-async function handToDevTools(
+/**
+ * The commands hold in the engine's own windows too: those of extensions, and those of the developer tools, which have
+ * their own use for some of the keys.
+ */
+async function handToEngineWindow(
   engine: Engine,
   windowId: number | undefined,
   pressed: BoundKey,
 ): Promise<void> {
   const { browser } = engine
   const { key } = pressed
-  const { targetInfos } = await browser.send('Target.getTargets')
+  const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'page' }] })
   for (const { targetId, url } of targetInfos) {
-    if (!url.startsWith('devtools:') || !/^[a-z]$/.test(key)) continue
-    if ((await browser.send('Browser.getWindowForTarget', { targetId })).windowId !== windowId) continue
+    const isDevTools = url.startsWith('devtools:')
+    if (!(isDevTools ? /^[a-z]$/.test(key) : key === 'w' && url.startsWith('chrome-extension:'))) continue
+    // A hidden page has no window.
+    const place = await browser.send('Browser.getWindowForTarget', { targetId }).catch(swallow)
+    if (place?.windowId !== windowId) continue
     if (key === 'w') return browser.tell('Target.closeTarget', { targetId })
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     await engine.session(sessionId).send('Input.dispatchKeyEvent', boundKeyEvents(pressed)[0])
@@ -107,6 +113,6 @@ export function raiseReservedKeys(
     if (!key) return
     const window = windows.withEngineId(windowId)
     if (window) window.emit('reservedKey', key)
-    else handToDevTools(engine, windowId, key).catch(swallow)
+    else handToEngineWindow(engine, windowId, key).catch(swallow)
   })
 }

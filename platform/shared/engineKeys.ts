@@ -40,8 +40,20 @@ const RESERVED: Record<string, readonly string[]> = {
   '': ['f5', 'browserrefresh', 'close', 'new'],
 }
 
-const commands = new Map(Object.entries(COMMANDS).map(([held, keys]) => [held, new Set(keys)]))
-const reserved = new Map(Object.entries(RESERVED).map(([held, keys]) => [held, new Set(keys)]))
+/** Reload, close, zoom, search, print or inspect a window of the engine's own, and show it in full screen. */
+const WITHIN_WINDOW: Record<string, readonly string[]> = {
+  C: [...'fgprw+-=', 'f4', 'f5', 'browserrefresh'],
+  CS: [...'gijrw+-=', 'f5'],
+  S: ['f3', 'f5', 'browserrefresh'],
+  '': ['f3', 'f5', 'f11', 'f12', 'browserrefresh', 'close', 'print', 'find'],
+}
+
+const byHeldKeys = (table: Record<string, readonly string[]>) =>
+  new Map(Object.entries(table).map(([held, keys]) => [held, new Set(keys)]))
+
+const commands = byHeldKeys(COMMANDS)
+const reserved = byHeldKeys(RESERVED)
+const withinWindow = byHeldKeys(WITHIN_WINDOW)
 
 /** What a letter or digit key gives without Shift, wherever the layout puts it; other keys go by their name. */
 export function plainKey({ key, code }: { key: string; code: string }): string {
@@ -111,6 +123,9 @@ export const cancelAtEnd = (event: Event): void => afterPage(event, () => event.
 
 export const isEngineKey = (event: KeyboardEvent): boolean =>
   isIn(reserved, event) || (isIn(commands, event) && !belongsToEditor(event))
+
+/** Whether the engine's command for the keys is one for its own window, where a page has that to itself. */
+export const isWithinWindow = (event: KeyboardEvent): boolean => isIn(withinWindow, event)
 
 /** Call it for a press before the page sees it. One that the browser has bound is kept from the page's fields too. */
 export function keepFromEngine(event: KeyboardEvent, isBound = false): void {

@@ -228,6 +228,24 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   browser.press('Escape')
 })
 
+test("in an extension's own window the keys for reloading, zooming and closing are about that window", async () => {
+  const before = await browser.countWindows()
+  await askHost(browser, 'openOptions', withPopup.id)
+  const options = await browser.findInExtension('options.html#window')
+  await options.until('document.hasFocus()')
+  await options.evaluate('window.isOld = true')
+  browser.press('F5')
+  await options.until(
+    `!window.isOld && document.hasFocus() && chrome.tabs.query({}).then(tabs => tabs.length === 3)`,
+  )
+  browser.press('ctrl+plus')
+  await options.until('devicePixelRatio > 1')
+  browser.press('ctrl+0')
+  await options.until('devicePixelRatio === 1')
+  browser.press('ctrl+w')
+  await becomes(browser.countWindows, before)
+})
+
 test('turning an extension off closes its tab and its one options window', async () => {
   const before = await browser.countWindows()
   await askHost(browser, 'openOptions', withPopup.id)

@@ -1,4 +1,4 @@
-import { afterPage, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
+import { afterPage, isWithinWindow, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
 import { globals, handle, tell } from '../line.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
@@ -45,19 +45,21 @@ function handOverLinks(isTop: boolean): void {
   navigation.addEventListener('currententrychange', () => tell('page.moved', location.href))
 }
 
-function handOverInput(): void {
+function handOverInput(hasOwnWindow: boolean): void {
   addEventListener(
     'keydown',
     event => {
       if (!event.isTrusted) return
-      keepFromEngine(event)
+      if (!hasOwnWindow || !isWithinWindow(event)) keepFromEngine(event)
       const isCommand = event.ctrlKey || event.altKey || event.metaKey || /^F\d+$/.test(event.key)
       if (isCommand && !event.key.startsWith('Arrow')) tell('page.key', keyInputOf(event))
       else if (event.key === 'Escape') afterPage(event, () => event.defaultPrevented || tell('page.escape'))
     },
     true,
   )
-  addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
+  if (!hasOwnWindow) {
+    addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
+  }
   // The engine's menu would offer to reload or save the whole window.
   addEventListener('contextmenu', event => {
     if (!(event.composedPath()[0] as Element).matches?.(':read-write')) event.preventDefault()
@@ -138,9 +140,11 @@ function followTitle(): void {
 
 /** What a page needs that is shown in a popup, a tab or a window. */
 export function servePage(isTop: boolean): void {
+  // Popups and tabs are part of a window of ours.
+  const hasOwnWindow = [...location.ancestorOrigins].every(each => each === origin)
   handOverLinks(isTop)
-  handOverInput()
-  if (location.ancestorOrigins.length > 0) waitForKeyboard()
+  handOverInput(hasOwnWindow)
+  if (!hasOwnWindow) waitForKeyboard()
   if (!isTop) return
   globals.close = () => tell('page.close')
   handle('page.followSize', () => followSize((width, height) => tell('page.size', width, height)))
