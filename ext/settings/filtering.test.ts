@@ -1,6 +1,17 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { hostsIn } from './filtering.ts'
+import { hostsIn, readFiltering, requestDomainIsException } from './filtering.ts'
+
+test('a name in quotes is the name, and one behind a dot or "*." has all hosts below it', () => {
+  assert.deepEqual(
+    hostsIn(`"a.org" 'b.org', “c.org” .d.org *.e.org https://*.f.org/* *://*.g.org *. * x.*`),
+    ['a.org', 'b.org', 'c.org', '*.d.org', '*.e.org', '*.f.org', '*.g.org'],
+  )
+  const isFree = (host: string) =>
+    requestDomainIsException(readFiltering({ exceptionDomains: ['*.Shop.example'] }), host)
+  const hosts = ['shop.example', 'www.shop.example', 'a.b.shop.example', 'workshop.example']
+  assert.deepEqual(hosts.filter(isFree), hosts.slice(0, 3))
+})
 
 test('a list of sites may hold whole addresses', () => {
   assert.deepEqual(

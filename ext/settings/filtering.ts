@@ -1,4 +1,5 @@
 import { withoutWww } from '../addresses.ts'
+import { isSameOriginHost } from '../blocklistEngine/hosts.ts'
 
 /** The setting `filtering`. */
 export type FilteringSettings = {
@@ -6,7 +7,7 @@ export type FilteringSettings = {
   blockingLevel: 0 | 1 | 2
   /** Kinds of request that are never sent, such as "script" and "image". */
   contentTypes: string[]
-  /** The sites whose pages are left alone. */
+  /** The sites whose pages are left alone, by their hosts; "*.shop.example" is that host with all below it. */
   exceptionDomains: string[]
 }
 
@@ -33,16 +34,27 @@ export function readFiltering(stored: unknown): FilteringSettings {
   }
 }
 
-/** The hosts in a typed list, as pages name theirs. Of an address that was pasted whole, only its host counts. */
-export const hostsIn = (text: string): string[] =>
-  text
-    .split(/[\s,;]+/)
-    .filter(Boolean)
-    .map(part => (/^https?:\/\//i.test(part) ? part : `http://${part}`))
-    .flatMap(address => (URL.canParse(address) ? new URL(address).hostname : []))
+const WITH_SUBDOMAINS = '*.'
 
-export const isSameSite = (one: string, other: string): boolean =>
-  withoutWww(one).toLowerCase() === withoutWww(other).toLowerCase()
+/** Of an address that was pasted whole, only its host counts. */
+function hostIn(typed: string): string | undefined {
+  const [, dot, rest = ''] = /^(?:[a-z*]+:\/\/)?(\*?\.)?(.*)/i.exec(typed) ?? []
+  const address = `http://${rest}`
+  const host = URL.canParse(address) ? new URL(address).hostname : ''
+  // The engine escapes what no host has, such as another "*".
+  if (host === '' || /[*%]/.test(host)) return undefined
+  return dot ? WITH_SUBDOMAINS + host : host
+}
+
+/** The hosts in a typed list, as pages name theirs. */
+export const hostsIn = (text: string): string[] =>
+  text.split(/[\s,;"'\u2018-\u201f]+/).flatMap(typed => hostIn(typed) ?? [])
+
+/** Whether an entry of `exceptionDomains` is about a page's host. */
+export const coversHost = (listed: string, host: string): boolean =>
+  listed.startsWith(WITH_SUBDOMAINS)
+    ? isSameOriginHost(listed.slice(WITH_SUBDOMAINS.length).toLowerCase(), host.toLowerCase())
+    : withoutWww(listed).toLowerCase() === withoutWww(host).toLowerCase()
 
 export const requestDomainIsException = ({ exceptionDomains }: FilteringSettings, host: string): boolean =>
-  exceptionDomains.some(listed => isSameSite(listed, host))
+  exceptionDomains.some(listed => coversHost(listed, host))

@@ -1,4 +1,4 @@
-import { isSameSite, readFiltering, requestDomainIsException } from '../../ext/settings/filtering.ts'
+import { coversHost, readFiltering, requestDomainIsException } from '../../ext/settings/filtering.ts'
 import { l } from '../../localization/index.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
@@ -17,7 +17,7 @@ function setBlocking(url: string, isOn: boolean): void {
   const tabId = tabs.getSelected()
   if (!host || tabId === null) return
   const before = filtering()
-  const others = before.exceptionDomains.filter(listed => !isSameSite(listed, host))
+  const others = before.exceptionDomains.filter(listed => !coversHost(listed, host))
   if (isOn) settings.set('filtering', { ...before, exceptionDomains: others })
   else if (!requestDomainIsException(before, host))
     settings.set('filtering', { ...before, exceptionDomains: [...others, host] })
