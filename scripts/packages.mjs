@@ -1,0 +1,3 @@
+import { installPackages } from './prepare.mjs'
+
+await installPackages()
