@@ -1,3 +1,5 @@
-/** The query of the About page's address: the versions that the page lists, in its order. */
-export const ABOUT_PARAMETERS = ['app', 'chrome', 'node', 'v8', 'os'] as const
-export type AboutVersions = Record<(typeof ABOUT_PARAMETERS)[number], string>
+/** Where the About page fetches what it lists. */
+export const VERSIONS = '/pages/about/versions.json'
+
+/** In the order of the page. */
+export type AboutVersions = Record<'app' | 'chrome' | 'node' | 'v8' | 'os', string>

@@ -1,10 +1,8 @@
-import type { AboutVersions } from './about.ts'
 import { fromWindow } from './define.ts'
 
 /** What the window's menus ask of the main process. */
 export const commandMessages = {
   toggleFocusMode: fromWindow(),
-  getVersions: fromWindow<void, AboutVersions>(),
   /** Lets the user choose where a tab's page is saved; false after a cancel. */
   savePage: fromWindow<{ tabId: string; title: string }, boolean>(),
 

@@ -1,5 +1,5 @@
 import { arch, release, type } from 'node:os'
-import type { AboutVersions } from '../../messages/about.ts'
+import { type AboutVersions, VERSIONS } from '../../messages/about.ts'
 import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
 import { handle } from '../../platform/router.ts'
@@ -53,7 +53,12 @@ export function initialize(): void {
   handle('quit', () => {
     quit()
   })
-  handle('getVersions', versions)
+  platform.internalPages.provide(VERSIONS, () => ({
+    action: 'answer',
+    status: 200,
+    headers: { 'Content-Type': 'application/json' },
+    body: Buffer.from(JSON.stringify(versions())),
+  }))
   handle('savePage', ({ tabId, title }, window) => savePage(tabId, title, window))
   if (!isDevelopmentMode && !isDebuggingEnabled) return
   handle('reloadBrowser', reloadBrowser)

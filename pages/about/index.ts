@@ -1,4 +1,4 @@
-import { ABOUT_PARAMETERS, type AboutVersions } from '../../messages/about.ts'
+import { type AboutVersions, VERSIONS } from '../../messages/about.ts'
 import { followTheme } from '../shared/theme.ts'
 
 const labels: AboutVersions = {
@@ -9,12 +9,13 @@ const labels: AboutVersions = {
   os: 'Operating system',
 }
 
-const query = new URLSearchParams(location.search)
-const rows = ABOUT_PARAMETERS.map(name => ({ label: labels[name], value: query.get(name) })).filter(
-  row => row.value,
-)
+const versions: AboutVersions = await (await fetch(VERSIONS)).json()
+const rows = (Object.keys(labels) as (keyof AboutVersions)[]).map(name => ({
+  label: labels[name],
+  value: versions[name],
+}))
 
-function cell(tag: 'th' | 'td', text: string | null): HTMLElement {
+function cell(tag: 'th' | 'td', text: string): HTMLElement {
   const element = document.createElement(tag)
   element.textContent = text
   return element

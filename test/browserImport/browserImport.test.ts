@@ -88,7 +88,7 @@ test('the window answers while many pages move in', async () => {
     const waits = []
     while (!result) {
       const asked = performance.now()
-      await invoke('getVersions')
+      await invoke('skills:isRecording')
       waits.push(performance.now() - asked)
       await new Promise(requestAnimationFrame)
     }

@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { editAddress, hasKeyboard, visit } from '../support/tabs.ts'
+import { editAddress, hasKeyboard, typeAddress, visit } from '../support/tabs.ts'
 
 let site: Site
 let browser: Browser
@@ -116,6 +116,12 @@ test('who leaves the tasks for an empty tab types its address', async () => {
   await editorHolds('words')
   browser.press('Escape')
   browser.press('ctrl+w')
+})
+
+test('the About page knows the versions when its address is typed', async () => {
+  await typeAddress(browser, 'zuli://about')
+  const about = await browser.findPage('/about/index.html')
+  await about.until(`/^Corvella\\s\\d.*\\nChromium\\s\\d/.test(document.querySelector('table').innerText)`)
 })
 
 test('focus mode keeps to its tab, and says so to whoever wants more', async () => {

@@ -321,7 +321,7 @@ test('windows that change tabs at the same time end with the same tasks', async 
   await Promise.all([browser.evaluate(changeTabs), other.evaluate(changeTabs)])
   // A window has heard of all changes that were made before its question to the main process.
   for (const window of [browser, other, browser])
-    await window.evaluate(`corvellaWindow.endpoint.invoke('getVersions')`)
+    await window.evaluate(`corvellaWindow.endpoint.invoke('skills:isRecording')`)
   const listTasks = async (window: BrowserWindow): Promise<string[][]> => {
     await window.click('#switch-task-button')
     await window.until(`document.querySelector('.task-container')`)

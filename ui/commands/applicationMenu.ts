@@ -1,5 +1,4 @@
 import { fill, l } from '../../localization/index.ts'
-import { ABOUT_PARAMETERS } from '../../messages/about.ts'
 import type { Json } from '../../messages/define.ts'
 import type { EditCommand } from '../../messages/tabs/pages.ts'
 import { edit } from '../elements/editing.ts'
@@ -52,12 +51,6 @@ function editItem(label: string, command: EditCommand, keys: string): MenuItem {
 }
 
 const withName = (text: string) => fill(text, { '%n': args['app-name'] ?? '' })
-
-async function openAbout(): Promise<void> {
-  const versions = await ipc.invoke('getVersions')
-  const query = new URLSearchParams(ABOUT_PARAMETERS.map(name => [name, versions[name]]))
-  menuRenderer.addTab({ url: `zuli://app/pages/about/index.html?${query}` })
-}
 
 const tabItems = (): MenuItem[] => [
   item(l('appMenuNewTab'), menuRenderer.addTab, 'addTab'),
@@ -170,7 +163,7 @@ const developerSections = (): MenuItem[][] => [
 
 const helpSections = (): MenuItem[][] => [
   [feature('Check for Updates…', 'checkForUpdates')],
-  [item(withName(l('appMenuAbout')), openAbout)],
+  [item(withName(l('appMenuAbout')), menuRenderer.openAbout)],
 ]
 
 /** The browser's whole menu. It is made anew each time, so that keys and ticks are always those of the moment. */

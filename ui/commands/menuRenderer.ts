@@ -57,6 +57,7 @@ export const menuRenderer = {
   },
 
   openSettings: (): void => menuRenderer.addTab({ url: 'zuli://app/pages/settings/index.html' }),
+  openAbout: (): void => menuRenderer.addTab({ url: 'zuli://app/pages/about/index.html' }),
 
   openEditor: onSelectedTab(tabId => tabEditor.show(tabId)),
   showBookmarks: onSelectedTab(tabId => tabEditor.show(tabId, '!bookmarks ')),
