@@ -16,8 +16,10 @@ const EXPIRED = 'Your sync sign-in expired or was revoked. Sign in again.'
 /** The user has closed the sign-in window, or has it open already. */
 const NO_FAULTS: unknown[] = ['cancelled', 'in-progress']
 
-const isServerMissing = (): boolean =>
-  status.serverUrlIsDefault && URL.parse(status.serverUrl)?.hostname.endsWith('.invalid') === true
+/** The built-in address stands for none. */
+const hasDefaultServer = (): boolean => !URL.parse(status.defaultServerUrl)?.hostname.endsWith('.invalid')
+
+const isServerMissing = (): boolean => status.serverUrlIsDefault && !hasDefaultServer()
 
 const chosenServer = (): string => (status.serverUrlIsDefault ? '' : status.serverUrl)
 
@@ -27,12 +29,12 @@ function suggest(input: HTMLInputElement, text: string | null): void {
 }
 
 function serverForm(onSaved: () => void) {
-  const { defaultServerUrl } = status
+  const defaultServer = hasDefaultServer() ? status.defaultServerUrl : ''
   const { element: addressField, input } = field('sync-server-url', 'Sync server', {
     type: 'url',
     maxLength: 2048,
-    placeholder: defaultServerUrl,
-    hint: `Leave empty to use the default server (${defaultServerUrl}).`,
+    placeholder: defaultServer || 'https://',
+    hint: defaultServer && `Leave empty to use the default server (${defaultServer}).`,
   })
   const saveButton = action('sync-server-save', 'Save server', save, { icon: 'carbon:checkmark' })
   const line = messageLine()
@@ -56,7 +58,7 @@ function serverForm(onSaved: () => void) {
     isEdited = false
     onSaved()
     input.value = chosenServer()
-    line.say(`Saved. Sync will use ${input.value || 'the default server'}.`)
+    line.say(isServerMissing() ? NO_SERVER : `Saved. Sync will use ${input.value || 'the default server'}.`)
     return true
   }
 
