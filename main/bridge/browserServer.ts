@@ -36,8 +36,8 @@ async function callTool(name: string, input: unknown, panel: NativeWindow | unde
     if (!(await bridgeApproval(window))) return toolError(NOT_ALLOWED)
     // The question can have been open for minutes.
     if (privateMode()) return toolError(PRIVATE_MODE)
-    emit(window, { kind: 'external-action', label: describeAction(name, input) })
   }
+  emit(window, { kind: panel ? 'action' : 'external-action', label: describeAction(name, input) })
   bridgeState.busy++
   try {
     return { content: contentOf(await runTool(window, name, input)) }

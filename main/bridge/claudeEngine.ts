@@ -58,7 +58,10 @@ async function send(
       isFirst,
       input,
       signal,
-      emit,
+      emit(event) {
+        // Claude Code also tells of calls that the user's rules refuse. The bridge tells of those that it carries out.
+        if (event.kind !== 'action') emit(event)
+      },
     })
   } catch (error) {
     if (!(error instanceof StartFailure)) throw error

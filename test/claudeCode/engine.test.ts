@@ -75,6 +75,7 @@ test('without Claude Code, and signed out, the card leads to the set-up', async 
   await browser.until(`document.querySelector('#corv-cc-setup [data-step=install].is-done')`)
   browser.press('Escape')
   await browser.until(`!document.querySelector('#corv-cc-setup')`)
+  await browser.until(`!/not (found|installed)/.test(document.querySelector('.agent-key-form').innerText)`)
   home.install()
 })
 
@@ -96,6 +97,19 @@ test('Claude Code fills a form without a question, has only our tools, and resum
   api.plan = [{ text: 'Ada.' }]
   assert.deepEqual(await runTask(browser, 'which name'), ['assistant: Ada.'])
   assert.match(sentToModel(), /fill it.*Filled in.*which name/)
+})
+
+test("a step that the user's own rules refuse is not shown as done", async () => {
+  const rules = join(home.folder, 'claude/settings.json')
+  writeFileSync(rules, JSON.stringify({ permissions: { deny: [viaBridge('type_text')] } }))
+  api.plan = [
+    call('read_page'),
+    listing => call('type_text', { id: idOf(listing, 'Ada'), text: 'Eve' }),
+    { text: 'I may not.' },
+  ]
+  assert.deepEqual(await runTask(browser, 'rename'), ['action: Reading the page', 'assistant: I may not.'])
+  assert.equal(await page.evaluate(`document.querySelector('input').value`), 'Ada')
+  rmSync(rules)
 })
 
 test('a conversation that Claude Code has lost starts anew', async () => {

@@ -80,13 +80,10 @@ element.noValidate = true
 
 let onShow = () => {}
 
-/** `isRequired`: the engine is not ready, so there is nothing to go back to. */
-async function show({ isRequired = false } = {}): Promise<void> {
-  onShow()
-  element.hidden = false
-  keyStatus.textContent = ''
+/** Leaves alone what is being typed. */
+async function update(): Promise<AgentConfig | undefined> {
   const config = await ipc.invoke('agent:getConfig').catch(swallow)
-  if (!config) return
+  if (!config) return undefined
   for (const button of engineButtons) {
     const isChosen = button.dataset.engine === config.engine
     button.ariaPressed = String(isChosen)
@@ -101,9 +98,19 @@ async function show({ isRequired = false } = {}): Promise<void> {
     config.claudeModel,
   )
   keyInput.placeholder = config.hasKey ? KEY_SAVED : 'sk-ant-...'
-  cancel.hidden = isRequired
   doneRow.hidden = !isReady(config)
   renderConnections(config)
+  return config
+}
+
+/** `isRequired`: the engine is not ready, so there is nothing to go back to. */
+async function show({ isRequired = false } = {}): Promise<void> {
+  onShow()
+  element.hidden = false
+  keyStatus.textContent = ''
+  const config = await update()
+  if (!config) return
+  cancel.hidden = isRequired
   if (config.engine === 'other') other.fill(config)
   if (config.engine === 'api' && !config.hasKey) keyInput.focus()
   log.scroll()
@@ -134,6 +141,7 @@ element.addEventListener('submit', async event => {
 export const settingsView = {
   element,
   show,
+  update,
   isShown: (): boolean => !element.hidden,
   onShow(listener: () => void): void {
     onShow = listener

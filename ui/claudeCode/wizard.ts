@@ -1,5 +1,6 @@
 import { links } from '../../localization/links.ts'
 import type { ClaudeSetupStatus, PlaywrightStatus } from '../../messages/claudeCode.ts'
+import { settingsView } from '../agent/settingsView.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { tabs } from '../tabState/tabState.ts'
@@ -14,7 +15,10 @@ const overlay = makeOverlay({
   icon: 'carbon:terminal',
   sub: 'Let Claude Code (terminal and VS Code) use this browser, and run the agent panel on your Claude plan.',
   wide: true,
-  onClose: () => actions.onClose(),
+  onClose() {
+    actions.onClose()
+    settingsView.update()
+  },
 })
 const actions = setupActions({ isOpen: overlay.isOpen, draw })
 
