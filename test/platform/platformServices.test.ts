@@ -17,6 +17,7 @@ import { runInExtension } from '../../platform/services/ownExtension.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { hostWindows, type WindowHost } from '../../platform/windows/host.ts'
 import { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { fromWindow } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { clickNotification, shownNotifications } from '../support/notifications.ts'
 import { dragBetween, pointAt } from '../support/pointer.ts'
@@ -143,10 +144,7 @@ test('a drag out of a window carries the offered file', async () => {
   await first.focus()
   await offerFileForDrag(first, file, '[draggable]')
   const page = { evaluate: <Value>(expression: string) => first.evaluate(expression) as Promise<Value> }
-  const start = await pointAt(page, '[draggable]', async ({ x, y }) => ({
-    x: first.bounds.x + x,
-    y: first.bounds.y + y,
-  }))
+  const start = await pointAt(page, '[draggable]', fromWindow(page))
   await dragBetween(page, start, { x: start.x + 100, y: start.y })
   await keepTrying('the drag has ended', () => first.evaluate(`'dragged' in globalThis`))
   assert.equal(await first.evaluate('dragged'), 'Files')

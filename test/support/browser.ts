@@ -234,8 +234,9 @@ function tabPage(port: number, page: Page, inWindow: Browser['evaluate']): TabPa
   }
 }
 
-const fromWindow =
-  ({ evaluate }: Page) =>
+/** From a place in a window's page to that on the screen. */
+export const fromWindow =
+  ({ evaluate }: Pick<Page, 'evaluate'>) =>
   ({ x, y }: Point) =>
     evaluate<Point>(`({ x: screenX + ${BORDER} + ${x}, y: screenY + ${BORDER} + ${y} })`)
 

@@ -19,14 +19,16 @@ const FELT = `globalThis[Symbol.for('pointer')]`
 /** Pages are told of a movement with their next frame: one to the place before can still be on its way. */
 const NEAR = 4
 
-const listenForPointer = (near?: Point) => `${FELT} = new Promise(resolve => {
-  const near = ${JSON.stringify(near)}
-  addEventListener('pointermove', function listen({ clientX, clientY }) {
-    if (near && Math.hypot(clientX - near.x, clientY - near.y) > ${NEAR}) return
-    removeEventListener('pointermove', listen, true)
+const isNear = (origin: 'client' | 'screen', { x, y }: Point) =>
+  `Math.hypot(event.${origin}X - ${x}, event.${origin}Y - ${y}) <= ${NEAR}`
+
+const next = (type: string, isWanted = 'true') => `new Promise(resolve => {
+  addEventListener('${type}', function listen(event) {
+    if (!(${isWanted})) return
+    removeEventListener('${type}', listen, true)
     resolve(true)
   }, true)
-}); 0`
+})`
 
 /** A frame keeps the pointer's events to itself: there it has to do that the page has drawn what it shows. */
 const hasFeltPointer = ({ x, y }: Point) => `new Promise(resolve => {
@@ -63,7 +65,7 @@ export async function pointAt(
   const isFelt = async (point: Point) => {
     const { x, y } = await toScreen(point)
     place = { x: Math.round(x), y: Math.round(y) }
-    await page.evaluate(listenForPointer(point))
+    await page.evaluate(`${FELT} = ${next('pointermove', isNear('client', point))}; 0`)
     // A pointer that is there already would make no event.
     xdotool('mousemove', place.x + 1, place.y, 'mousemove', place.x, place.y)
     return Promise.race([page.evaluate<boolean>(hasFeltPointer(point)), sleep(250, false)])
@@ -103,6 +105,13 @@ const LISTS_HAVE_SETTLED = `(async () => {
   }
 })()`
 
+/**
+ * While the system drags what a page has offered, the page feels no pointer. It is told again and again where the drag
+ * is, also when that has not moved.
+ */
+const listenForDrag = (place: Point) =>
+  `${FELT} = Promise.race([${next('pointermove')}, ${next('dragover', isNear('screen', place))}]); 0`
+
 /** Drags from where the pointer is, at the page's pace: a busy one would be let go of halfway. */
 export async function dragBetween(page: Page, start: Point, end: Point): Promise<void> {
   xdotool('mousedown', 1)
@@ -110,8 +119,9 @@ export async function dragBetween(page: Page, start: Point, end: Point): Promise
     for (let step = 1; step <= DRAG_STEPS; step++) {
       const along = (axis: keyof Point) =>
         Math.round(start[axis] + ((end[axis] - start[axis]) * step) / DRAG_STEPS)
-      await page.evaluate(listenForPointer())
-      xdotool('mousemove', along('x'), along('y'))
+      const place = { x: along('x'), y: along('y') }
+      await page.evaluate(listenForDrag(place))
+      xdotool('mousemove', place.x, place.y)
       // Over a frame or a drag region the page feels nothing.
       await Promise.race([
         page.evaluate(FELT),
