@@ -31,14 +31,17 @@ export interface ViewerNotices {
 }
 
 /** What the window may have a viewer do; the page offers it as the global `parentProcessActions`. */
-export interface ReaderActions {
+interface ViewerActions {
+  /** Settles when all text can be searched; true if some of it was missing before. */
+  startFindInPage(): Promise<boolean>
+}
+
+export interface ReaderActions extends ViewerActions {
   printArticle(): void
 }
 
-export interface PDFActions {
+export interface PDFActions extends ViewerActions {
   downloadPDF(): void
   printPDF(): void
-  /** Settles when the text of all pages can be searched; true if some of it was missing before. */
-  startFindInPage(): Promise<boolean>
   endFindInPage(): void
 }

@@ -63,9 +63,17 @@ async function showArticle(address: URL): Promise<void> {
 
 startLanguage()
 startThemes({ day: 'readerDayTheme', night: 'readerNightTheme' }, setFrameTheme)
-Object.assign(globalThis, { parentProcessActions: { printArticle } satisfies ReaderActions })
+const shown = documentAddress && showArticle(documentAddress)
+const actions: ReaderActions = {
+  printArticle,
+  async startFindInPage() {
+    const isMissing = document.body.ariaBusy !== null
+    await shown
+    return isMissing
+  },
+}
+Object.assign(globalThis, { parentProcessActions: actions })
 if (documentAddress) {
-  showArticle(documentAddress)
   startBackLink(documentAddress)
   startAutomaticReader(documentAddress)
   startSettingsMenu()

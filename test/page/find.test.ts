@@ -81,6 +81,7 @@ before(async () => {
   site = await openSite({
     ...Object.fromEntries(pages),
     growing: '<p>needle',
+    twice: '<p>needle needle',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -116,7 +117,7 @@ test('a list box is scrolled to the option that is found', async () => {
   })()`)
 })
 
-test('the bar outlives a reload and a load that becomes a download, and ends with the next page', async () => {
+test('the bar outlives its page as long as the user types in it, and else ends with the next one', async () => {
   const page = await find('growing', 'need')
   await page.evaluate('globalThis.isOld = true; location.reload()')
   await page.until(`!globalThis.isOld && CSS.highlights.has('corvella-find-active')`)
@@ -126,7 +127,12 @@ test('the bar outlives a reload and a load that becomes a download, and ends wit
   browser.press('End')
   browser.type('le')
   await browser.until(`document.activeElement.value === 'needle'`)
-  await page.evaluate(`location = '/list'`)
+  await page.evaluate(`location = '/twice'`)
+  await counts('1 of 2')
+  const next = await browser.findPage('/twice')
+  await next.click('p')
+  await next.until('document.hasFocus()')
+  await next.evaluate(`location = '/list'`)
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
   await hasKeyboard(browser, '/list')
 })

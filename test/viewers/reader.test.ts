@@ -223,6 +223,18 @@ test('after "Yes" the articles of the site open in reader view, and its home pag
   assert.equal(await second.evaluate(`document.getElementById('auto-redirect-banner').hidden`), true)
 })
 
+test('a word that is typed while an article opens by itself is searched for in it', async () => {
+  const page = await visit(browser, `${NEWS}/?front`)
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  browser.type('qua')
+  await page.evaluate(`location = '${LIGHTHOUSE}?found'`)
+  browser.type('gga')
+  await browser.until(`document.activeElement.value === 'quagga'`)
+  await browser.until(`document.getElementById('findinpage-count').textContent === '1 of 1 match'`)
+  browser.press('Escape')
+})
+
 test('a private tab enters and leaves reader view without a trace', async () => {
   await openTab(browser, `${NEWS}/secret`, 'shift+ctrl+p')
   const page = await readerOf(`${NEWS}/secret`)

@@ -1,6 +1,7 @@
 import { fill, l } from '../../localization/index.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
+import { readerView } from '../readerView/readerView.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
@@ -15,8 +16,8 @@ const counter = byId('findinpage-count')
 
 let activeTab: string | null = null
 let isPrivate = false
-/** What has begun to load since the bar opened. The next page may become a download, which leaves the old one there. */
-let load: 'next' | 'same' | undefined
+/** Another page has begun to load since the bar opened. It may become a download, which leaves the old one there. */
+let isLeaving = false
 
 /** Closes the bar and leaves the keyboard where it is. */
 function close(action: StopFindAction): void {
@@ -37,13 +38,14 @@ function search(): void {
   counter.textContent = ''
 }
 
-/** The viewer brings the text of far pages only now: what was searched for meanwhile is searched for again. */
-async function startInPDF(tabId: string): Promise<void> {
-  if ((await PDFViewer.startFindInPage(tabId)) && tabId === activeTab && input.value) search()
+/** The text of an article, or of a PDF's far pages, may come only now: it is searched again then. */
+async function startInViewer(viewer: typeof PDFViewer | typeof readerView, tabId: string): Promise<void> {
+  if ((await viewer.startFindInPage(tabId)) && tabId === activeTab && input.value) search()
 }
 
 function searchPage(tabId: string): void {
-  if (PDFViewer.isPDFViewer(tabId)) startInPDF(tabId)
+  if (PDFViewer.isPDFViewer(tabId)) startInViewer(PDFViewer, tabId)
+  if (readerView.isReader(tabId)) startInViewer(readerView, tabId)
   if (input.value) search()
 }
 
@@ -56,7 +58,7 @@ export const findinpage = {
   start(): void {
     input.placeholder = l('searchInPage')
     activeTab = tabs.getSelected()
-    load = undefined
+    isLeaving = false
     const wasPrivate = isPrivate
     isPrivate = Boolean(tabRecord(activeTab)?.private)
     // Other tabs don't show what was searched for in a private one.
@@ -103,17 +105,14 @@ export const findinpage = {
     })
     webviews.bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
       if (tabId !== activeTab || !isMainFrame || isInPlace) return
-      load = url === tabRecord(tabId)?.url ? 'same' : 'next'
+      isLeaving = url !== tabRecord(tabId)?.url
     })
     webviews.bindEvent('did-navigate', tabId => {
-      if (tabId !== activeTab || load !== 'next') return
-      close('keepSelection')
-      if (document.hasFocus()) webviews.focus()
+      // Whoever types in the bar goes on there, whichever page comes.
+      if (tabId === activeTab && isLeaving && webviews.typingField() !== input) close('keepSelection')
     })
     webviews.bindEvent('did-finish-load', tabId => {
-      if (tabId !== activeTab || load !== 'same') return
-      load = undefined
-      searchPage(tabId)
+      if (tabId === activeTab) searchPage(tabId)
     })
     webviews.bindEvent('found-in-page', (tabId, { matches, activeMatchOrdinal }) => {
       if (tabId !== activeTab || !input.value) return

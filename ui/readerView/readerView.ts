@@ -93,6 +93,10 @@ export const readerView = {
     viewer.run(tabId, 'printArticle').catch(swallow)
   },
 
+  /** Gives true when the article has come since the call. */
+  startFindInPage: (tabId: string): Promise<boolean> =>
+    viewer.run(tabId, 'startFindInPage').catch(swallow).then(Boolean),
+
   initialize(): void {
     viewer.guardAddress()
     webviews.bindEvent('did-start-navigation', onNavigationStart)
