@@ -1,3 +1,4 @@
+import { contrast } from '../../ext/contrast.ts'
 import type { AuditSection } from '../../messages/devtools.ts'
 import { isBlank, isVisible, section } from './section.ts'
 
@@ -23,13 +24,6 @@ const over = ({ channels, alpha }: Color, ground: Color): Color => ({
   channels: channels.map((channel, at) => channel * alpha + ground.channels[at]! * (1 - alpha)),
   alpha: 1,
 })
-
-function luminance({ channels }: Color): number {
-  const [red = 0, green = 0, blue = 0] = channels
-    .map(channel => channel / 255)
-    .map(share => (share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4))
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
-}
 
 /** "image" when a picture shows through; nothing when a colour can't be read. */
 function backgroundOf(element: Element | null): Color | 'image' | undefined {
@@ -61,8 +55,7 @@ function complaint(element: Element, background: Color): string | undefined {
   const { color, fontSize, fontWeight } = getComputedStyle(element)
   const foreground = parse(color)
   if (!foreground) return undefined
-  const both = [over(foreground, background), background].map(luminance)
-  const ratio = (Math.max(...both) + 0.05) / (Math.min(...both) + 0.05)
+  const ratio = contrast(over(foreground, background).channels, background.channels)
   const size = Number.parseFloat(fontSize) || 16
   const needed = size >= 24 || (size >= 18.66 && Number(fontWeight) >= 700) ? 3 : 4.5
   if (ratio >= needed) return undefined

@@ -1,3 +1,5 @@
+import { textOn } from '../contrast.ts'
+
 export interface ProfileColor {
   name: string
   value: string
@@ -25,14 +27,10 @@ export const isColor = (value: unknown): value is string =>
 
 export const cleanColor = (value: unknown): string => (isColor(value) ? value.toLowerCase() : DEFAULT_COLOR)
 
-/** Where black and white text have the same contrast. */
-const MIDDLE_LUMINANCE = 0.179
-
-/** The text colour that reads better on a colour, by its relative luminance (WCAG 2.0). */
+/** The text colour that reads better on a colour. */
 export function contrastFor(color: unknown): '#000' | '#fff' {
-  const linear = (start: number) => {
-    const share = Number.parseInt(cleanColor(color).slice(start, start + 2), 16) / 255
-    return share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
-  }
-  return 0.2126 * linear(1) + 0.7152 * linear(3) + 0.0722 * linear(5) > MIDDLE_LUMINANCE ? '#000' : '#fff'
+  const channels = cleanColor(color)
+    .match(/\w\w/g)!
+    .map(channel => Number.parseInt(channel, 16))
+  return textOn(channels) === 'black' ? '#000' : '#fff'
 }

@@ -5,7 +5,13 @@ import { type BrowserWindow, startBrowser, type TabPage } from '../support/brows
 import { openSite } from '../support/site.ts'
 import { becomes } from '../support/wait.ts'
 
-const site = await openSite({ red: '<meta name="theme-color" content="#b3261e">' })
+const SITE_COLORS = ['rgb(255, 255, 255)', 'rgb(255, 143, 0)', 'rgb(156, 39, 176)']
+const site = await openSite({
+  red: '<meta name="theme-color" content="#b3261e">',
+  ...Object.fromEntries(
+    SITE_COLORS.map((color, at) => [`site${at}`, `<meta name="theme-color" content="${color}">`]),
+  ),
+})
 const browser = await startBrowser({
   settings: { darkMode: -1, launchMusicVolume: 0.3 },
   environment: { CORVELLA_NO_LAUNCH_MUSIC: '0' },
@@ -47,11 +53,11 @@ test('the music fades in, follows the slider, and fades out with the tick box', 
   assert.equal(await settings.evaluate(`document.querySelector('[type=range]').checkVisibility()`), false)
 })
 
-/** The contrast of two colours of the window, as WCAG measures it. */
-const CONTRAST = `(...tokens) => {
+/** The contrast of two colours that hold in a part of the window, as WCAG measures it. */
+const CONTRAST = `(part, ...tokens) => {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d')
   const [dark, light] = tokens.map(token => {
-    canvas.fillStyle = getComputedStyle(document.body).getPropertyValue('--corv-' + token)
+    canvas.fillStyle = getComputedStyle(document.querySelector(part)).getPropertyValue('--corv-' + token)
     canvas.fillRect(0, 0, 1, 1)
     const [r, g, b] = [...canvas.getImageData(0, 0, 1, 1).data].map(value => ((value / 255 + 0.055) / 1.055) ** 2.4)
     return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05
@@ -61,11 +67,16 @@ const CONTRAST = `(...tokens) => {
 const MUST_READ = [
   ['text', 'toolbar'],
   ['muted', 'toolbar'],
-  ['muted', 'frame'],
   ['muted', 'omni'],
   ['accent', 'toolbar'],
   ['on-accent', 'accent'],
 ]
+
+/** The pairs of text and ground that are hard to read. */
+const faintIn = (window: BrowserWindow, part: string, ...more: [text: string, ground: string][]) =>
+  window.evaluate(
+    `${JSON.stringify([...MUST_READ, ...more])}.filter(pair => (${CONTRAST})('${part}', ...pair) < 4.5)`,
+  )
 
 test('every style is readable in light and dark', async () => {
   for (const [darkMode, mode] of [
@@ -78,10 +89,7 @@ test('every style is readable in light and dark', async () => {
         `[...document.getElementsByName('corvStyle')][${STYLES.findIndex(style => style.id === id)}].click()`,
       )
       await browser.until(`document.body.matches('.corv-style-${id}${mode}')`)
-      const faint = await browser.evaluate(
-        `${JSON.stringify(MUST_READ)}.filter(pair => (${CONTRAST})(...pair) < 4.5)`,
-      )
-      assert.deepEqual(faint, [], `${id}${mode}`)
+      assert.deepEqual(await faintIn(browser, 'body', ['muted', 'frame']), [], `${id}${mode}`)
     }
   }
 })
@@ -103,16 +111,28 @@ test('a style that is picked in one window shows in all, and only the first page
   browser.press('Escape')
 })
 
-test("the style's frame gives way to a private tab and to a site's colour", async () => {
-  const frameIs = (color: string) =>
-    becomes(
-      () => second.evaluate(`getComputedStyle(document.getElementById('navbar')).backgroundColor`),
-      color,
-    )
+const frameIs = (color: string) =>
+  becomes(() => second.evaluate(`getComputedStyle(document.getElementById('navbar')).backgroundColor`), color)
+
+async function visitInSecond(name: string): Promise<void> {
   browser.press('ctrl+l')
   await second.until(`document.activeElement.id === 'tab-editor-input'`)
-  browser.type(`${site.address}/red\n`)
-  await (await browser.findPage('/red')).until(`document.readyState === 'complete'`)
+  browser.type(`${site.address}/${name}\n`)
+  await (await browser.findPage(`/${name}`)).until(`document.readyState === 'complete'`)
+}
+
+test("the frame can be read in any site's colour", async () => {
+  await set('siteTheme', true)
+  for (const [at, color] of SITE_COLORS.entries()) {
+    await visitInSecond(`site${at}`)
+    await frameIs(color)
+    assert.deepEqual(await faintIn(second, '#toolbar', ['muted', 'accent-soft']), [], color)
+  }
+  await set('siteTheme', false)
+})
+
+test("the style's frame gives way to a private tab and to a site's colour", async () => {
+  await visitInSecond('red')
   await frameIs('rgb(227, 232, 240)')
 
   await set('siteTheme', true)

@@ -38,7 +38,7 @@ test('text and contrast are those of the adjusted colour', () => {
   })
   assert.deepEqual(toColorRecord(white, { ...noon, isDark: true }), {
     color: 'rgb(153,153,153)',
-    textColor: 'white',
+    textColor: 'black',
     isLowContrast: false,
   })
 })

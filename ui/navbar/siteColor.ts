@@ -1,3 +1,4 @@
+import { BLACK, type Channels, contrast, textOn, WHITE } from '../../ext/contrast.ts'
 import { runNetwork } from '../../ext/textColor/textColor.ts'
 import type { ColorRecord } from '../../messages/tabState.ts'
 
@@ -17,6 +18,10 @@ export interface Surroundings {
 }
 
 const DARK_LIMIT = 0.6
+/** With less, a text can hardly be read. */
+const LEAST_CONTRAST = 3
+/** With this contrast a text can also be muted, or stand on a tint of its own colour. */
+const AMPLE_CONTRAST = 12
 /** Large pictures are read in steps, so that none takes longer than a small one. */
 const SAMPLES_PER_PIXEL = 0.00032
 /** Near colours count as one. */
@@ -66,20 +71,29 @@ function brightnessAt({ hours, isDark, dimsAtNight }: Surroundings): number {
   return isDark ? Math.min(factor, DARK_LIMIT) : factor
 }
 
+/** People like white on strong colours, and the network likes it on a light orange too, where it is hard to read. */
+function chooseText(ground: Channels): ColorRecord['textColor'] {
+  const [r = 0, g = 0, b = 0] = ground.map(channel => channel / 255)
+  const isBlack = runNetwork({ r, g, b }).black > 0.5
+  if (contrast(isBlack ? BLACK : WHITE, ground) < LEAST_CONTRAST) return textOn(ground)
+  return isBlack ? 'black' : 'white'
+}
+
 /** A colour of a page as the frame wears it, with its text colour. */
 export function toColorRecord(color: Color, surroundings: Surroundings): ColorRecord {
   const factor = brightnessAt(surroundings)
-  const [r, g, b] = [color.r, color.g, color.b].map(channel => Math.round(channel * factor)) as [
-    number,
-    number,
-    number,
-  ]
-  const { black } = runNetwork({ r: r / 255, g: g / 255, b: b / 255 })
+  const channels = [color.r, color.g, color.b].map(channel => Math.round(channel * factor))
   return {
-    color: `rgb(${r},${g},${b})`,
-    textColor: black > 0.5 ? 'black' : 'white',
-    isLowContrast: Math.min(r, g, b) > 235 || Math.max(r, g, b) < 15,
+    color: `rgb(${channels})`,
+    textColor: chooseText(channels),
+    isLowContrast: Math.min(...channels) > 235 || Math.max(...channels) < 15,
   }
+}
+
+/** Neither light nor dark: no text has contrast to spare on it. */
+export function isMidtone({ r, g, b }: Color): boolean {
+  const ground = [r, g, b]
+  return Math.max(contrast(BLACK, ground), contrast(WHITE, ground)) < AMPLE_CONTRAST
 }
 
 /** From 0 to 255, as the eye weighs the channels. */

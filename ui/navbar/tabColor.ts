@@ -5,7 +5,14 @@ import { loadPicture } from '../util/pictures.ts'
 import { settings } from '../util/settings/settings.ts'
 import { isDarkMode } from '../util/theme.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
-import { type Color, dominantColor, luminance, type Surroundings, toColorRecord } from './siteColor.ts'
+import {
+  type Color,
+  dominantColor,
+  isMidtone,
+  luminance,
+  type Surroundings,
+  toColorRecord,
+} from './siteColor.ts'
 
 type FrameColors = Pick<ColorRecord, 'color'> & { textColor: string; isLowContrast?: boolean }
 
@@ -75,9 +82,11 @@ function setColor(colors: FrameColors): void {
   const { color, textColor, isLowContrast = false } = colors
   const { style, classList } = document.body
   const isChange = style.getPropertyValue('--theme-background-color') !== color
+  const isOwn = colors !== defaultColors.lightMode && colors !== defaultColors.darkMode
   style.setProperty('--theme-background-color', color)
   style.setProperty('--theme-foreground-color', textColor)
-  classList.toggle('has-frame-color', colors !== defaultColors.lightMode && colors !== defaultColors.darkMode)
+  classList.toggle('has-frame-color', isOwn)
+  classList.toggle('has-midtone-frame', isOwn && isMidtone(getColorFromString(color)))
   classList.toggle('dark-theme', textColor === 'white')
   classList.toggle('theme-background-low-contrast', isLowContrast)
   if (isChange) colorBorder()
