@@ -38,7 +38,7 @@ import * as keyringWarning from './startup/keyringWarning.ts'
 import { reportStart } from './startup/launch.ts'
 import { engineStart } from './startup/launchEngine.ts'
 import { sweepGuestFolders } from './startup/profile.ts'
-import { afterLastWindow } from './startup/quit.ts'
+import { afterLastWindow, leaveToNext } from './startup/quit.ts'
 import type { Launch } from './startup/singleInstance.ts'
 import * as sync from './sync/index.ts'
 import * as viewManager from './tabs/viewManager.ts'
@@ -126,7 +126,7 @@ const features: Features = {
 function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
   const act = async ({ args, folder }: Launch) => {
-    if (await neighbours.corvApps?.openFromArgv(args)) return
+    if (leaveToNext({ args, folder }) || (await neighbours.corvApps?.openFromArgv(args))) return
     const current = windows.getCurrent() ?? createWindow()
     current.focus().catch(swallow)
     addressesFrom(args, folder).forEach(openTabInWindow)

@@ -19,9 +19,16 @@ export function startCopy(
   args: readonly string[],
   stdio: StdioOptions = 'ignore',
   env = withoutPorts(),
+  cwd?: string,
 ): ChildProcess {
   const program = fileURLToPath(builtFile('main.js'))
-  const child = spawn(process.execPath, [program, ...args], { env, stdio, detached: true, windowsHide: true })
+  const child = spawn(process.execPath, [program, ...args], {
+    env,
+    cwd,
+    stdio,
+    detached: true,
+    windowsHide: true,
+  })
   child.on('error', swallow).unref()
   return child
 }

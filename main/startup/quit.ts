@@ -7,6 +7,7 @@ import { flushStores } from '../util/store.ts'
 import { windows } from '../windows/windows.ts'
 import { removeGuestFolder } from './guestCleaner.ts'
 import { startCopy } from './launch.ts'
+import type { Launch } from './singleInstance.ts'
 
 const beforeQuit = new Set<() => void | Promise<void>>()
 let isQuitting = false
@@ -28,14 +29,21 @@ export async function quit(): Promise<void> {
   process.exit()
 }
 
+/** After the listener that frees the profile's lock: else the new program would hand over to this one. */
+const startNext = ({ args, folder }: Launch) =>
+  process.once('exit', () => startCopy(args, 'ignore', process.env, folder))
+
 /** Quits, and starts the program anew as it was started this time. */
 export function relaunch(): void {
   if (isQuitting) return
-  // After the listener that frees the profile's lock: else the new program would hand over to this one.
-  process.once('exit', () =>
-    startCopy([...args.filter(arg => arg !== RELAUNCHED), RELAUNCHED], 'ignore', process.env),
-  )
+  startNext({ args: [...args.filter(arg => arg !== RELAUNCHED), RELAUNCHED], folder: process.cwd() })
   quit()
+}
+
+/** A launch that comes while the program quits is one for the next program. Gives whether it was. */
+export function leaveToNext(launch: Launch): boolean {
+  if (isQuitting) startNext(launch)
+  return isQuitting
 }
 
 /**
