@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isForOtherProgram } from '../addresses.ts'
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { BoundKey } from '../inPage/wire.ts'
 import { type InternalPages, namesReservedHost } from '../internalPages.ts'
 import { isHeldAddress } from '../inWindow/guestWire.ts'
 import type { Session } from '../protocol/session.ts'
 import type { RequestPipeline } from '../requests.ts'
+import { windowManager } from '../services/windowManager.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
@@ -123,7 +125,10 @@ export function hostPages(options: PageHostOptions): PageHost {
       // The next new tab is likely to be of the same kind.
       const { window } = pageOptions
       if (window.kind === 'window')
-        page.once('did-stop-loading', () => livePages.prepare(window, page.partition, page.bounds))
+        page.once('did-stop-loading', () => {
+          livePages.prepare(window, page.partition, page.bounds)
+          windowManager.findAhead(window).catch(swallow)
+        })
       return page
     },
 
@@ -148,7 +153,8 @@ export function hostPages(options: PageHostOptions): PageHost {
       })
       window.onClose(async () => {
         // With the last window the pages end; else another one may show them.
-        if (windows.all().length > 1) await Promise.all([...pages].map(page => page.keepMemory(window)))
+        const mayComeBack = windows.all().length > 1
+        await Promise.all([...pages].map(page => page.leave(window, mayComeBack)))
       })
     },
   }

@@ -52,6 +52,8 @@ export interface LivePages {
     targetId: string,
     wanted: Pick<WantedPage, 'bounds' | 'standing'>,
   ): Promise<LivePage>
+  /** Lets the page say its last words, unseen and unheard. */
+  retire(page: LivePage): Promise<void>
   /** Ends the page. The last one of a private partition takes all of the partition's data with it. */
   end(page: LivePage): Promise<void>
   /** Makes a page ahead of its use, as most of the time to a new tab's first page goes into that. */
@@ -140,7 +142,14 @@ export function keepLivePages(
     return page?.guest.session.isOpen ? page : undefined
   }
 
+  async function retire(page: LivePage): Promise<void> {
+    await page.guest.command('retire')
+    await unload(page)
+  }
+
   return {
+    retire,
+
     async open(window, wanted) {
       const page = await takePrepared(window, wanted.partition)
       if (!page) return make(window, wanted)
@@ -160,8 +169,7 @@ export function keepLivePages(
       const { guest } = page
       if (!live.delete(guest)) return
       const isLast = ![...live.keys()].some(({ partition }) => partition === guest.partition)
-      await guest.command('retire')
-      await unload(page)
+      await retire(page)
       if (isPrivate(guest.partition) && isLast) {
         const clearing = clearPartition(guest).catch(() => guest.command('clear'))
         await withinLimit(clearing, CLEAR_LIMIT)

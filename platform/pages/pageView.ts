@@ -463,9 +463,9 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#zoom
   }
 
-  /** Keeps what a new load would lose, for a window that is about to close. */
-  async keepMemory(window: NativeWindow): Promise<void> {
-    if (this.#residence.isIn(window)) await this.#residence.keepMemory()
+  /** The window is about to close. What a new load would lose is kept for the next one that shows the page. */
+  async leave(window: NativeWindow, mayComeBack: boolean): Promise<void> {
+    if (this.#residence.isIn(window)) await this.#residence.leave(mayComeBack)
   }
 
   /** The Control key went down or up while the interface had the keyboard. */

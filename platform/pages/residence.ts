@@ -11,6 +11,7 @@ import type { Raise } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import { type RunningPage, runPage } from './runningPage.ts'
+import { interruptIfHung } from './unload.ts'
 
 /** A load that brings no page never arrives. */
 const ARRIVAL_LIMIT = 10_000
@@ -117,9 +118,20 @@ export class Residence {
     })
   }
 
-  /** Keeps what a new load would lose. */
-  async keepMemory(): Promise<void> {
-    if (this.running) this.#memory = await remember(this.running)
+  /** The element goes with its window. The page has its last word before that. */
+  async leave(mayComeBack: boolean): Promise<void> {
+    const page = this.running
+    if (!page) return
+    // A page that stands still tells nothing, nor do the others of its process.
+    await page.dialogs.close().catch(swallow)
+    await interruptIfHung(page.guest.session)
+    const memory = mayComeBack ? await remember(page) : undefined
+    // Another window can have taken it meanwhile.
+    if (this.running !== page) return
+    this.#memory = memory
+    page.navigation.isHushed = true
+    this.#lose()
+    await this.#context.livePages.retire(page)
   }
 
   /** The address is loaded when the page is next shown. */

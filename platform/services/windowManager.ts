@@ -23,6 +23,17 @@ export const windowManager = {
       await display.setState(id, 'MODAL', isModal)
     }),
 
+  /** A window is found only after a moment, in which one that closes would still be seen. */
+  findAhead: async (window: NativeWindow): Promise<void> => {
+    if (!knownIds.has(window.session)) await act(async display => void (await nativeId(display, window)))
+  },
+
+  /** Takes a window out of sight for good, while its pages run on. */
+  async hide(window: NativeWindow): Promise<void> {
+    if (process.platform !== 'linux') return window.setState('minimized')
+    await withDisplay(async display => display.withdraw(await nativeId(display, window)))
+  },
+
   /** Makes a window one of an own kind in the task bar. Ends with the native window. */
   setIdentity: (window: NativeWindow, name: string, icon?: WindowIcon): Promise<void> =>
     act(async display => {

@@ -15,6 +15,8 @@ declare module 'x11' {
     ): void
     ChangeProperty(mode: number, window: number, name: number, type: number, bits: number, data: Buffer): void
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void
+    UnmapWindow(window: number): void
+    SendEvent(to: number, propagates: boolean, eventMask: number, event: Buffer): void
     SendClientMessage(to: number, about: number, type: number, bits: number, data: number[]): void
     on(event: 'error', listener: (error: Error) => void): void
     on(event: 'event', listener: (event: { name: string; atom?: number }) => void): void

@@ -6,6 +6,8 @@ export interface Display {
   /** Such as "ABOVE" or "MODAL". */
   setState(window: number, state: string, isOn: boolean): Promise<void>
   setParent(window: number, parent: number): Promise<void>
+  /** Takes a window off the screen and out of the task bar. Its program does not notice, and runs on. */
+  withdraw(window: number): void
   /** Windows of one class belong together in the task bar. */
   setClass(window: number, name: string): Promise<void>
   /** Gives a window its icon, and gives it back whenever the engine has set its own, until `end` settles. */
@@ -20,6 +22,8 @@ export interface WindowIcon {
 }
 
 const PROPERTY_CHANGE = 0x40_0000
+const UNMAP_NOTIFY = 18
+const FOR_WINDOW_MANAGER = 0x18_0000
 
 /** The display wants blue first, and the icon's size before it. */
 function iconProperty({ side, pixels }: WindowIcon): Buffer {
@@ -95,6 +99,16 @@ function describe(client: Client, root: number): Display {
       value.writeUInt32LE(parent)
       const property = await atom('WM_TRANSIENT_FOR')
       client.ChangeProperty(REPLACE, window, property, await atom('WINDOW'), 32, value)
+    },
+
+    withdraw(window) {
+      client.UnmapWindow(window)
+      // The window manager is to be told as well: one that was minimised is unmapped already.
+      const notice = Buffer.alloc(32)
+      notice[0] = UNMAP_NOTIFY
+      notice.writeUInt32LE(root, 4)
+      notice.writeUInt32LE(window, 8)
+      client.SendEvent(root, false, FOR_WINDOW_MANAGER, notice)
     },
 
     async setClass(window, name) {

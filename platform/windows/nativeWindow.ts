@@ -19,6 +19,7 @@ import {
 } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
+import { windowManager } from '../services/windowManager.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { Channel } from './channel.ts'
 import { decideLeaving } from './leaving.ts'
@@ -248,6 +249,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#isClosing = true
     await this.#place.readLast()
     const listeners = [...this.#closeListeners].map(async listener => listener())
+    // What happens now is nothing to the user, who goes on in the window behind.
+    windowManager.hide(this).catch(swallow)
     await withinLimit(Promise.allSettled(listeners), CLOSE_LIMIT)
     if (!this.#page) return this.#onClosed()
     await this.#engine.browser.send('Target.closeTarget', { targetId: this.targetId }).catch(swallow)

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { tabTitles } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { type Act, openStage, type Played, type Stage } from './stage.ts'
@@ -122,6 +122,25 @@ test("a hung page ends with its tab, and its site's next tab works", async () =>
   await browser.click('.tab-item.active', 2)
   const next = await stage.play({ script: `return 'works'` }, browser.launchAgain)
   assert.equal(await next.report(), 'works')
+})
+
+test('a window is out of the way at once, though a page hangs, and its pages have their last word', async () => {
+  const front = xdotool('getactivewindow')
+  browser.press('ctrl+shift+n')
+  await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.id === 'tab-editor-input' && document.hasFocus()`,
+  )
+  const [, polite] = await show({ script: `onpagehide = () => report('goodbye')` })
+  const hung = await stage.play(
+    { script: `onload = () => setTimeout(() => { report('hanging'); for (;;); }, 500)` },
+    browser.launchAgain,
+  )
+  await hung.report()
+  browser.press('ctrl+shift+w')
+  await keepTrying('the window behind has the keyboard', async () => xdotool('getactivewindow') === front)
+  assert.equal(await browser.countWindows(), 2)
+  assert.equal(await polite.report(), 'goodbye')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
 test('a middle click opens its tab behind the shown one, with the address that it ends at', async () => {
