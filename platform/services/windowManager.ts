@@ -28,6 +28,15 @@ export const windowManager = {
     if (!knownIds.has(window.session)) await act(async display => void (await nativeId(display, window)))
   },
 
+  /** Whether the window has the keyboard, of which a crashed page can't tell. */
+  async isActive(window: NativeWindow): Promise<boolean> {
+    let isActive = true
+    await act(async display => {
+      isActive = await display.isActive(await nativeId(display, window))
+    })
+    return isActive
+  },
+
   /** Takes a window out of sight for good, while its pages run on. */
   async hide(window: NativeWindow): Promise<void> {
     if (process.platform !== 'linux') return window.setState('minimized')

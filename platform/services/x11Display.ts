@@ -3,6 +3,7 @@ import type { Client } from 'x11'
 /** What the window manager keeps on the X server, by native window. */
 export interface Display {
   findByTitle(part: string): Promise<number | undefined>
+  isActive(window: number): Promise<boolean>
   /** Such as "ABOVE" or "MODAL". */
   setState(window: number, state: string, isOn: boolean): Promise<void>
   setParent(window: number, parent: number): Promise<void>
@@ -86,6 +87,11 @@ function describe(client: Client, root: number): Display {
         if ((await read(window, '_NET_WM_NAME')).includes(part)) return window
       }
       return undefined
+    },
+
+    async isActive(window) {
+      const active = await read(root, '_NET_ACTIVE_WINDOW')
+      return active.length >= 4 && active.readUInt32LE() === window
     },
 
     async setState(window, state, isOn) {
