@@ -92,6 +92,19 @@ test('a default path is a folder, a file to be, or a name', async () => {
   assert.deepEqual(await startOf(join(folder, 'gone', 'new.html')), [join(folder, 'photos'), 'new.html'])
 })
 
+test('a name that is too long for a file is cut between two characters, before its ending', async () => {
+  const nameFor = async (defaultPath: string) => {
+    let name = ''
+    await chooseToSave({ defaultPath }, async request => {
+      name = request.name
+      return []
+    })
+    return name
+  }
+  assert.equal(await nameFor(`${'報'.repeat(100)}.pdf`), `${'報'.repeat(78)}.pdf`)
+  assert.equal(await nameFor(`Dr. ${'x'.repeat(300)}`), `Dr. ${'x'.repeat(236)}`)
+})
+
 test('the answer is what was chosen, and a cancelled save has none', async () => {
   assert.equal(await chooseToSave({}, async () => []), undefined)
   assert.equal(await chooseToSave({}, async () => ['/a']), '/a')

@@ -21,6 +21,8 @@ export type ShowChooser = (request: FileChooserRequest) => Promise<string[]>
 
 /** A window draws so many rows at once without a pause; the name of any other file can be typed. */
 const LONGEST_LISTING = 5000
+/** File systems take 255 bytes, and the window may still add an ending. */
+const LONGEST_NAME = 240
 
 const byName = new Intl.Collator(undefined, { numeric: true })
 
@@ -75,10 +77,21 @@ const usualFolder = (places: ChooserPlace[], mode: FileChooserRequest['mode']): 
 /** A default path is a folder, a file that may not exist yet, or only a name. */
 function findStart(defaultPath: string | undefined, usual: string): { folder: string; name: string } {
   if (!defaultPath) return { folder: usual, name: '' }
-  const full = path.resolve(usual, defaultPath)
+  const { dir: folder, base } = path.parse(path.resolve(usual, defaultPath))
+  const name = shorten(base)
+  const full = path.join(folder, name)
   if (statSync(full, { throwIfNoEntry: false })?.isDirectory()) return { folder: full, name: '' }
-  const folder = path.dirname(full)
-  return { folder: existsSync(folder) ? folder : usual, name: path.basename(full) }
+  return { folder: existsSync(folder) ? folder : usual, name }
+}
+
+/** Titles and servers give names that no file could have. The ending stays. */
+function shorten(name: string): string {
+  const bytes = Buffer.from(name)
+  if (bytes.length <= LONGEST_NAME) return name
+  const [ending = ''] = /\.\w{1,10}$/.exec(name) ?? []
+  const start = bytes.subarray(0, LONGEST_NAME - ending.length)
+  // A stream keeps back the part of a character that was cut through.
+  return new TextDecoder().decode(start, { stream: true }) + ending
 }
 
 /** What the window asks while its chooser is open. */
