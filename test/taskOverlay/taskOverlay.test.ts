@@ -153,3 +153,10 @@ for (const [key, field] of Object.entries({ 'ctrl+t': 'tab-editor-input', 'ctrl+
     assert.ok(await browser.evaluate(`document.getElementById('${field}').checkVisibility()`))
   })
 }
+
+test('what is typed while the new task is shown among the others stands in its address bar', async () => {
+  browser.press('ctrl+n')
+  await browser.until(`document.querySelector('.task-container')`)
+  browser.type('typed at once')
+  await browser.until(`document.getElementById('tab-editor-input').value === 'typed at once'`)
+})

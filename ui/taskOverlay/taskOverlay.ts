@@ -156,7 +156,14 @@ function addTaskFromMenu(): void {
   }
   browserUI.addTask()
   taskOverlay.show()
-  setTimeout(taskOverlay.hide, NEW_TASK_SHOWN_FOR)
+  const leave = () => {
+    clearTimeout(timer)
+    removeEventListener('keydown', leave, true)
+    taskOverlay.hide()
+  }
+  const timer = setTimeout(leave, NEW_TASK_SHOWN_FOR)
+  // Whoever types already has seen enough, and means the address bar.
+  addEventListener('keydown', leave, true)
 }
 
 /** The caller takes the item away. */
