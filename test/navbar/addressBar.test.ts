@@ -266,3 +266,15 @@ test('own tiles and the background are there after a restart', async () => {
   await browser.click('.ntp-tile[title^="Mine"]')
   await titleIs('/mine')
 })
+
+test('a host that is longer than the bar shows its end, which says whose site it is', async () => {
+  await open(`http://${'bank.example.'.repeat(17)}evil.localhost:${port}/login`)
+  await titleIs('/login')
+  await browser.until(`{
+    const text = document.createRange()
+    text.selectNodeContents(document.getElementById('omnibox-host'))
+    const { left, right } = text.getBoundingClientRect()
+    const bar = document.getElementById('omnibox-display').getBoundingClientRect()
+    left < bar.left && right <= bar.right + 1
+  }`)
+})
