@@ -34,8 +34,6 @@ export const sleepingTabsMessages = {
   'tabs:has-unsaved-input': fromWindow<string, boolean>(),
   /** The last check before a tab's page ends; keeps the page's history for its next one. */
   'tabs:sleep-prepare': fromWindow<string, SleepPermission>(),
-  /** Keeps the history of a page that has crashed for the tab's next one, which begins with the error page. */
-  'tabs:keep-history': fromWindow<{ id: string; errorPage: string }>(),
   /** The page stays after all. */
   'tabs:sleep-cancel': fromWindow<string>(),
   'tabs:closed': fromWindow<string[]>(),

@@ -3,6 +3,7 @@ import type { OpenDialogOptions } from '../messages/windows/windows.ts'
 import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
+import type { PageContext } from './pages/context.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import type { PageView } from './pages/pageView.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
@@ -37,6 +38,8 @@ export interface PlatformOptions {
   contentScript?: string
   /** Likewise, but in the world of the page's own scripts. */
   pageWorldScript?: string
+  /** Asked of every address that a page shows or is to show; nothing for one that stands for itself. */
+  originalOf?: PageContext['originalOf']
   /** No page sees these presses: they raise "reservedKey" on their window, whatever has the keyboard there. */
   reservedKeys?: readonly BoundKey[]
   /** Lets the user choose files for a page, which lives in this window and need not be shown. */
@@ -58,6 +61,7 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
   const internalPages = createInternalPages(options.appFolder)
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', pageWorldScript = '', chooseFiles, userDataPath } = options
+  const { originalOf = () => undefined } = options
   const theme = createNativeTheme(windows)
   const pages = hostPages({
     engine,
@@ -67,6 +71,7 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
     scriptFolder,
     contentScript,
     pageWorldScript,
+    originalOf,
     onSession(session, window) {
       theme.applyTo(session)
       if (!chooseFiles) return

@@ -17,7 +17,6 @@ import { tabContextMenu } from './commands/tabContextMenu.ts'
 import { downloads } from './downloads/downloads.ts'
 import { extensions } from './extensions/extensions.ts'
 import { barFocus } from './navbar/barFocus.ts'
-import { httpsFallback } from './navbar/httpsFallback.ts'
 import { tabActivity } from './navbar/tabActivity.ts'
 import { tabAudio } from './navbar/tabAudio.ts'
 import { tabBar } from './navbar/tabBar.ts'
@@ -148,7 +147,6 @@ const modules: [name: string, module: WindowModule][] = [
   ['recording', recording],
   ['unreadWatchers', unreadWatchers],
   ['omnibox', omnibox],
-  ['httpsFallback', httpsFallback],
   ['shortcutTiles', shortcutTiles],
   ['browserParity', browserParity],
   ['tabSearch', tabSearch],

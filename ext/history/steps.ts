@@ -23,6 +23,12 @@ interface Step {
 export const shownBy = (url: string): string | undefined =>
   isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : documentOfViewer(url)?.href
 
+/** The same for the engine layer, to which one that could not be had is worth another try. */
+export function originalOf(pageURL: string): { url: string; isMissing: boolean } | undefined {
+  const url = shownBy(pageURL)
+  return url ? { url, isMissing: isErrorPage(pageURL) } : undefined
+}
+
 /** An error page or a viewer stands in place of the address before it, and the next try in place of an error page. */
 const isSameStep = (before: string, url: string): boolean =>
   shownBy(url) === before || (isErrorPage(before) && shownBy(before) === (shownBy(url) ?? url))
@@ -40,23 +46,16 @@ function stepsOf(entries: readonly Entry[]): Step[] {
   return steps
 }
 
-/** How far Back and Forward go in a tab's history. `isReplaced` tells of addresses for which others were loaded. */
-export function historySteps(isReplaced: (url: string) => boolean = () => false) {
-  function go({ activeIndex, entries }: History, isForward: boolean): number {
-    const steps = stepsOf(entries)
-    const active = steps.findIndex(({ last }) => last >= activeIndex)
-    // A viewer was left for its document, which would open the viewer again.
-    const left = isForward && documentOfViewer(entries[activeIndex]?.url ?? '')?.href
-    const isStop = (step: Step) => {
-      const { url, isPassed } = entries[step.target]!
-      return !isPassed && url !== left && (step === steps.at(-1) || !isReplaced(url))
-    }
-    const stop = isForward ? steps.slice(active + 1).find(isStop) : steps.slice(0, active).findLast(isStop)
-    return stop ? stop.target - activeIndex : 0
-  }
+function go({ activeIndex, entries }: History, isForward: boolean): number {
+  const steps = stepsOf(entries)
+  const active = steps.findIndex(({ last }) => last >= activeIndex)
+  const isStop = ({ target }: Step) => !entries[target]!.isPassed
+  const stop = isForward ? steps.slice(active + 1).find(isStop) : steps.slice(0, active).findLast(isStop)
+  return stop ? stop.target - activeIndex : 0
+}
 
-  return {
-    back: (history: History): number => go(history, false),
-    forward: (history: History): number => go(history, true),
-  }
+/** How far Back and Forward go in a tab's history. */
+export const historySteps = {
+  back: (history: History): number => go(history, false),
+  forward: (history: History): number => go(history, true),
 }

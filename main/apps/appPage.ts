@@ -1,6 +1,6 @@
 import { shownBy } from '../../ext/history/steps.ts'
 import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.ts'
-import { errorPageFor, isErrorPage } from '../../ext/netErrors/errorPage.ts'
+import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { isViewable, PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import type { AppPageState } from '../../messages/appWindow.ts'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
@@ -8,6 +8,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { opensInPDFViewer } from '../downloads/fileView.ts'
 import { neighbours } from '../neighbours.ts'
+import { watchForCrashes } from '../tabs/crashedPage.ts'
 import { canStepBack, stepBack, stepForward } from '../tabs/historySteps.ts'
 import { openInBrowser } from './openInBrowser.ts'
 import { type PermissionPrompts, queuePermissions } from './permissionPrompts.ts'
@@ -93,9 +94,7 @@ export class AppPage {
     page.on('did-navigate', url => {
       if (isViewable(url) && opensInPDFViewer(page)) page.load(viewerAddress(PDF_VIEWER, url))
     })
-    page.on('render-process-gone', ({ reason }) => {
-      if (reason !== 'clean-exit') page.load(errorPageFor('crash', this.address))
-    })
+    watchForCrashes(page)
     const forgive = () => {
       this.#ledOut = []
     }
@@ -149,10 +148,8 @@ export class AppPage {
     await stepBack(this.page)
   }
 
-  /** Loads the address anew in place of an error page. */
   async reload(how?: 'ignoringCache'): Promise<void> {
-    if (isErrorPage(this.page.url)) await this.page.load(this.address)
-    else if (how) await this.page.reloadIgnoringCache()
+    if (how) await this.page.reloadIgnoringCache()
     else await this.page.reload()
   }
 

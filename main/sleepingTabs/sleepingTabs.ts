@@ -1,4 +1,3 @@
-import { shownBy } from '../../ext/history/steps.ts'
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -59,25 +58,6 @@ async function prepare(id: string): Promise<SleepPermission> {
   return { ok: true }
 }
 
-/**
- * The error page follows the page that it stands for, as it does where a load fails, so that another try leads back to
- * that. A page that crashed before it was there has no entry yet, and its load has cut off what came after.
- */
-async function keepForErrorPage(id: string, errorPage: string): Promise<void> {
-  const page = getView(id)
-  const history = await page?.getNavigationHistory()
-  if (!page || !history) return
-  const { activeIndex, entries } = history
-  const crashed = entries[activeIndex]?.url ?? ''
-  const hasEntry = shownBy(errorPage) === (shownBy(crashed) ?? crashed)
-  const next = { url: errorPage, title: '' }
-  // The engine keeps no address twice in a row: the page of an earlier crash goes.
-  const before = entries.slice(0, crashed === errorPage ? activeIndex : activeIndex + 1)
-  const after = hasEntry ? entries.slice(activeIndex + 1) : []
-  if (after[0]?.url === errorPage) after.shift()
-  stash(id, page, { activeIndex: before.length, entries: [...before, next, ...after] })
-}
-
 /** Gives the history once, and only to a new page that begins where the old one ended. */
 function take(id: string, url: string): NavigationHistory | undefined {
   const stashed = sleepHistory.get(id)
@@ -104,7 +84,6 @@ export function initialize(): void {
     return answers?.some(answer => answer !== false) ?? false
   })
   handle('tabs:sleep-prepare', prepare)
-  handle('tabs:keep-history', ({ id, errorPage }) => keepForErrorPage(id, errorPage))
   handle('tabs:sleep-cancel', id => {
     sleepHistory.delete(id)
   })

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { originalOf } from '../../ext/history/steps.ts'
 import { startPlatform } from '../../platform/index.ts'
 import { builtFile, userDataPath } from '../util/program.ts'
 import { chooseFiles } from '../windows/chooseFiles.ts'
@@ -14,6 +15,7 @@ export function initialize(): void {
     userDataPath,
     appFolder: fileURLToPath(builtFile('app')),
     chooseFiles,
+    originalOf,
     scriptFolder: fileURLToPath(builtFile('.')),
     contentScript: readFileSync(builtFile('content.js'), 'utf8'),
     pageWorldScript: readFileSync(builtFile('contentPageWorld.js'), 'utf8'),

@@ -1,13 +1,11 @@
 import { historySteps } from '../../ext/history/steps.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 
-const steps = historySteps()
-
 export const canStepBack = async (page: PageView): Promise<boolean> =>
-  steps.back(await page.getNavigationHistory()) !== 0
+  historySteps.back(await page.getNavigationHistory()) !== 0
 
 export const stepBack = async (page: PageView): Promise<void> =>
-  page.goToOffset(steps.back(await page.getNavigationHistory()))
+  page.goToOffset(historySteps.back(await page.getNavigationHistory()))
 
 export const stepForward = async (page: PageView): Promise<void> =>
-  page.goToOffset(steps.forward(await page.getNavigationHistory()))
+  page.goToOffset(historySteps.forward(await page.getNavigationHistory()))

@@ -1,4 +1,3 @@
-import { shownBy } from '../../ext/history/steps.ts'
 import { readFiltering } from '../../ext/settings/filtering.ts'
 import { ABORTED, RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
 import {
@@ -10,12 +9,12 @@ import {
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import { MAX_RESTORED } from '../../platform/pages/restoreHistory.ts'
 import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
 import { windows } from '../windows/windows.ts'
+import { watchForCrashes } from './crashedPage.ts'
 
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
@@ -116,6 +115,7 @@ async function createView(
     view.isAborted = code === ABORTED
     takeBackEmptyPage(view)
   })
+  watchForCrashes(page)
   relayEvents(id, page)
   for (const listener of pageListeners) listener(id, page)
   neighbours.extensions?.tabCreated(page, window)
@@ -207,21 +207,6 @@ function hideCurrentView(window: NativeWindow, takesKeyboard: boolean): void {
   neighbours.split?.hide(window)
 }
 
-/**
- * Another try at the address that a page of ours stands for is a reload to the user: what comes after it stays in the
- * history, which a load of its own would cut off.
- */
-async function loadAddress(page: PageView, url: string): Promise<void> {
-  if (shownBy(page.url) !== url) return page.load(url)
-  const { activeIndex, entries } = await page.getNavigationHistory()
-  if (!entries[activeIndex + 1]) return page.load(url)
-  if (entries[activeIndex - 1]?.url === url) return page.goToOffset(-1)
-  // After a reload or Back the error page stands in the history in place of the address. A long one would lose more.
-  if (entries.length > MAX_RESTORED) return page.load(url)
-  const history = { activeIndex, entries: entries.with(activeIndex, { url, title: '' }) }
-  return page.restoreHistory(history).catch(() => page.load(url))
-}
-
 async function loadURLInView(id: string, url: string, window: NativeWindow | undefined): Promise<void> {
   const view = viewMap.get(id)
   if (!view) return
@@ -235,7 +220,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
     if (window && windows.getState(window).selectedView === id) page.attach(window)
   }
   if (history) await page.restoreHistory(history).catch(() => page.load(url))
-  else await loadAddress(page, url)
+  else await page.load(url)
   takeBackEmptyPage(view)
 }
 
@@ -290,7 +275,7 @@ export function initialize(): void {
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
   handle('getCapture', ({ id, width, height }) => getView(id)?.capturePreview({ width, height }))
-  handle('loadAddress', (url, { page }) => loadAddress(page, url))
+  handle('loadAddress', (url, { page }) => page.load(url))
   handle('close-window', (_, { page, frameId }) => {
     if (frameId === page.documentId) page.emit('close-requested')
   })

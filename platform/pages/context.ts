@@ -14,12 +14,20 @@ import type { GuestTargets } from './targets.ts'
 /** Gives the page of the engine that a page starts with; `standing` is what its first document must know. */
 export type MakeLivePage = (standing: ReadonlyMap<string, ToFrame>) => Promise<LivePage>
 
+/** What a page of the program's own stands in place of: to the user, both are one page. */
+export interface Original {
+  url: string
+  /** It could not be had. */
+  isMissing: boolean
+}
+
 /** What all pages share. */
 export interface PageContext {
   engine: Engine
   targets: GuestTargets
   livePages: LivePages
   internalPages: InternalPages
+  originalOf(url: string): Original | undefined
   questions: Questions
   permissionOverrides: PermissionOverrides
   findScript: string

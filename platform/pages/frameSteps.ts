@@ -1,7 +1,7 @@
-import { fromEngineAddress } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
-import type { FrameDocument, Frames } from './frames.ts'
-import { isFirstPage } from './guest.ts'
+import type { FrameDocument } from './frames.ts'
+import { isFirstPage, startedAddress } from './guest.ts'
+import type { LivePage } from './livePage.ts'
 
 /** How far a frame of a page has come. Told at once, ahead of the page's own events, which may wait for a status. */
 export type FrameStep =
@@ -9,7 +9,7 @@ export type FrameStep =
   | { type: 'committed' | 'moved' | 'parsed' | 'loaded' | 'left'; document: FrameDocument }
 
 /** Follows the documents of all frames, in all of the page's processes. */
-export function followFrames(frames: Frames, tell: (step: FrameStep) => void): void {
+export function followFrames({ guest, frames }: LivePage, tell: (step: FrameStep) => void): void {
   const shown = new Map<string, FrameDocument>()
   const loaded = new WeakSet<FrameDocument>()
 
@@ -35,9 +35,10 @@ export function followFrames(frames: Frames, tell: (step: FrameStep) => void): v
 
   function watch(session: Session): void {
     const ifOwn = (document?: FrameDocument) => (document?.session === session ? document : undefined)
-    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+    session.on('Page.frameStartedNavigating', started => {
+      const { frameId, url, navigationType } = started
       if (/sameDocument/i.test(navigationType) || isFirstPage(url)) return
-      tell({ type: 'started', frameId, url: fromEngineAddress(url) })
+      tell({ type: 'started', frameId, url: startedAddress(guest, started) })
     })
     session.on('Page.domContentEventFired', () => reach('parsed', ifOwn(frames.main)))
     session.on('Page.loadEventFired', () => reach('loaded', ifOwn(frames.main)))

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
+import { fromEngineAddress } from '../internalPages.ts'
 import {
   type ElementCommands,
   GUESTS,
@@ -53,11 +55,19 @@ export interface Guest {
   /** Also the id of its top frame; the same as long as the guest lives. */
   readonly targetId: string
   readonly passedEntries: PassedEntries
+  /** Where the load of an entry is led on to, until a document is there. */
+  detour: string | undefined
   /** Takes what happens to the element. */
   onEvent: (event: GuestEvent) => void
   /** Has no effect once the guest is gone. */
   command: GuestCall
 }
+
+/** The address for which a frame begins to load. */
+export const startedAddress = (
+  { targetId, detour }: Guest,
+  { frameId, url }: Protocol.Page.FrameStartedNavigatingEvent,
+): string => fromEngineAddress((frameId === targetId && detour) || url)
 
 export interface GuestMaker {
   /**
@@ -103,6 +113,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       session,
       targetId,
       passedEntries: new PassedEntries(),
+      detour: undefined,
       onEvent: () => {},
       async command(name, ...args) {
         if (!session.isOpen) return

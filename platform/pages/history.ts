@@ -69,8 +69,46 @@ export async function navigate(guest: Guest, internalPages: InternalPages, url: 
   return loaderId !== undefined || errorText === undefined || /^https?:/.test(address)
 }
 
-/** The engine's own command for a load always adds an entry, and cuts off all that came after the active one. */
-export async function replaceEntry(guest: Guest, internalPages: InternalPages, url: string): Promise<void> {
+/** Only what is asked for by a request can be led on, and only to where a server could send it. */
+const isRequested = (engineAddress: string) => /^https?:/.test(engineAddress)
+
+/**
+ * Has an entry's next load end at another address, which then takes its place. The engine's own command for a load
+ * always adds an entry, and cuts off all that came after the active one.
+ */
+function leadOn(guest: Guest, internalPages: InternalPages, entry: string, url: string): boolean {
+  const address = toEngineAddress(url)
+  if (namesReservedHost(url) || !isRequested(address) || !isRequested(entry)) return false
+  internalPages.allow(guest.targetId, address)
+  guest.detour = address
+  // A service worker would answer without a request.
+  guest.session.tell('Network.setBypassServiceWorker', { bypass: true })
+  return true
+}
+
+/** Loads an address in place of the active entry; false when the engine can't. */
+export async function replaceEntry(
+  guest: Guest,
+  internalPages: InternalPages,
+  url: string,
+  awaitedEntry: string | undefined,
+): Promise<boolean> {
+  const { currentIndex, entries } = await readEntries(guest)
+  const entry = entries[currentIndex]
+  if (!entry || !leadOn(guest, internalPages, entry.url, url)) return false
+  // The engine takes an entry for the active one as soon as the user goes there, but still reloads the one before.
+  if (entry.url === awaitedEntry)
+    await guest.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  else await guest.command('reload')
+  return true
+}
+
+/** The same for a page that no request has brought, such as one that a script has made. Its own script does it. */
+export async function replaceFromWithin(
+  guest: Guest,
+  internalPages: InternalPages,
+  url: string,
+): Promise<void> {
   const address = toEngineAddress(url)
   internalPages.allow(guest.targetId, address)
   await evaluate(guest.session, { expression: `location.replace(${JSON.stringify(address)})` }, ACTIVE_LIMIT)
@@ -82,6 +120,7 @@ export async function goToEntry(guest: Guest, internalPages: InternalPages, offs
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex + offset]
   if (!entry || offset === 0 || isFirstPage(entry.url)) return
+  guest.detour = undefined
   internalPages.allow(targetId, entry.url)
   guest.passedEntries.onUserGoes(entry.id)
   await whenActive(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))

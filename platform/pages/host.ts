@@ -68,6 +68,7 @@ export interface PageHostOptions {
   contentScript: string
   /** Likewise, but in the world of the page's own scripts. */
   pageWorldScript: string
+  originalOf: PageContext['originalOf']
   /** Told of every protocol session of a page, for services that reach into pages. */
   onSession?(session: Session, window: NativeWindow): void
 }
@@ -106,6 +107,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     targets,
     livePages,
     internalPages,
+    originalOf: options.originalOf,
     questions,
     permissionOverrides: overridePermissions(engine),
     sandboxedScript: readScript('inPageSandboxed.js'),

@@ -4,7 +4,7 @@ import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
-import { goToEntry, navigate, readHistory, replaceEntry } from './history.ts'
+import { goToEntry, navigate, readHistory, replaceEntry, replaceFromWithin } from './history.ts'
 import type { PageView } from './pageView.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import type { Residence } from './residence.ts'
@@ -19,7 +19,7 @@ export class PageLoads {
   readonly #residence: Residence
   readonly #loadsAtOnce: boolean
   #asked = 0
-  /** Until the first address that was asked for is there. */
+  /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
 
   /** `loadsAtOnce` is for a page that has its first address from the start. */
@@ -28,13 +28,15 @@ export class PageLoads {
     this.#page = page
     this.#residence = residence
     this.#loadsAtOnce = loadsAtOnce
+    page.on('render-process-gone', () => this.awaitFirstDocument())
   }
 
   get isLoading(): boolean {
     return this.#asked > 0 || (this.#residence.running?.navigation.isLoading ?? false)
   }
 
-  async load(url: string): Promise<void> {
+  /** Takes the place of the page shown if that one is the same to the user, or has the address that `failed`. */
+  async load(url: string, failed?: string): Promise<void> {
     if (isScript(url)) {
       console.warn('A page was not sent to a "javascript:" address')
       return
@@ -55,7 +57,9 @@ export class PageLoads {
         this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
       }
-      const hasBegun = await navigate(running.guest, this.#context.internalPages, url)
+      const hasBegun =
+        (await this.#loadInPlace(running, url, failed)) ||
+        (await navigate(running.guest, this.#context.internalPages, url))
       if (!hasBegun) this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
@@ -65,15 +69,26 @@ export class PageLoads {
     }
   }
 
-  /** After Back, a load of its own would cut off all that comes after the page that failed. */
-  async showInstead(failed: string, url: string): Promise<void> {
+  async #loadInPlace({ guest, navigation }: RunningPage, url: string, failed?: string): Promise<boolean> {
+    const { internalPages, originalOf } = this.#context
+    if (failed === undefined && !originalOf(url) && !originalOf(this.#page.url)) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
-    const next = entries[activeIndex + 1]?.url
-    // An address that is none has no entry, and the page before it is still there.
-    if (!next || entries[activeIndex]?.url !== failed) return this.load(url)
-    if (next === url) return this.goToOffset(1)
-    const { guest } = await this.#residence.page
-    await replaceEntry(guest, this.#context.internalPages, url)
+    const shown = entries[activeIndex]?.url
+    if (shown === undefined) return false
+    if (shown !== failed && (originalOf(shown)?.url ?? shown) !== (originalOf(url)?.url ?? url)) return false
+    // What the user does until the error page is there is meant for that page.
+    if (this.#addressToRetry(url) !== undefined)
+      this.#residence.expect({ activeIndex, entries: entries.with(activeIndex, { url, title: '' }) })
+    if (await replaceEntry(guest, internalPages, url, navigation.awaitedEntry)) return true
+    if (failed === undefined) return false
+    await replaceFromWithin(guest, internalPages, url)
+    return true
+  }
+
+  /** Whoever reloads a page that tells of a failure wants another try. */
+  #addressToRetry(url: string): string | undefined {
+    const original = this.#context.originalOf(url)
+    return original?.isMissing ? original.url : undefined
   }
 
   /** A reload would load the empty page anew, and end the load that the user waits for. */
@@ -92,7 +107,15 @@ export class PageLoads {
 
   async #reload(loadAnew: (running: RunningPage) => Promise<void>): Promise<void> {
     const running = await this.#residence.page.catch(swallow)
-    if (running && !this.#awaitsFirstPage && (await this.#leave(running))) await loadAnew(running)
+    const { activeIndex, entries } = this.#residence.history
+    const missing = this.#addressToRetry(entries[activeIndex]?.url ?? '')
+    if (missing !== undefined) {
+      await this.#residence.whenArrived()
+      return this.load(missing)
+    }
+    if (!running || this.#awaitsFirstPage || !(await this.#leave(running))) return
+    running.guest.detour = undefined
+    await loadAnew(running)
   }
 
   async getNavigationHistory(): Promise<NavigationHistory> {

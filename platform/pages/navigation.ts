@@ -8,7 +8,7 @@ import { isLocalAddress } from '../localFiles.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
-import { isFirstPage } from './guest.ts'
+import { isFirstPage, startedAddress } from './guest.ts'
 import { readHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { inOrder } from './order.ts'
@@ -39,6 +39,8 @@ export class Navigation {
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
+  /** The engine's address of the entry to which the user is on the way. */
+  awaitedEntry: string | undefined
   #hasFailed = false
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
@@ -47,6 +49,8 @@ export class Navigation {
   /** The empty page that a guest starts on is nothing to go back to. */
   #hasBlankEntry: boolean
   #historyTimer: NodeJS.Timeout | undefined
+  /** One that has gone may never give its status, and would hold back what is told of the next. */
+  #onDocumentGone = () => {}
 
   constructor(live: LivePage, raise: Raise, onHistory: (history: NavigationHistory) => void) {
     this.#live = live
@@ -88,14 +92,20 @@ export class Navigation {
   #watch(): void {
     const { guest, frames } = this.#live
     const { session, targetId } = guest
-    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+    session.on('Page.frameStartedNavigating', started => {
+      const { frameId, url, navigationType } = started
       const isMainFrame = frameId === targetId
+      // Another load has overtaken that of the entry.
+      if (isMainFrame && navigationType === 'differentDocument') guest.detour = undefined
       if (isMainFrame) this.#outsideLoad = this.#outsideLoad === 'next' ? 'present' : undefined
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
-      if (isMainFrame) this.awaitsDocument = true
+      if (isMainFrame) {
+        this.awaitsDocument = true
+        this.awaitedEntry = navigationType === 'historyDifferentDocument' ? url : undefined
+      }
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
-      this.tell('did-start-navigation', fromEngineAddress(url), false, isMainFrame)
+      this.tell('did-start-navigation', startedAddress(guest, started), false, isMainFrame)
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.#setLoading(true)
@@ -162,9 +172,12 @@ export class Navigation {
   ): void {
     status.catch(swallow)
     if (!isMainFrame) return
+    this.#onDocumentGone()
     this.awaitsDocument = false
+    this.awaitedEntry = undefined
     const { guest } = this.#live
     const { session } = guest
+    guest.detour = undefined
     guest.passedEntries.onDocument(url)
     this.#hasFailed = isError
     // The engine's own error page must not flash up before the browser's.
@@ -180,12 +193,12 @@ export class Navigation {
       session.tell('Runtime.evaluate', { expression: 'history.forward()' })
       return
     }
+    const isGone = new Promise<number>(resolve => {
+      this.#onDocumentGone = () => resolve(0)
+    })
     this.#inOrder(async () => {
       const deadline = Date.now() + STATUS_LIMIT
-      const code = await withinLimit(
-        status.catch(() => 0),
-        STATUS_LIMIT,
-      )
+      const code = await withinLimit(Promise.race([status.catch(() => 0), isGone]), STATUS_LIMIT)
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
       if (isError) return

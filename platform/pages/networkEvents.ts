@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { fromEngineAddress } from '../internalPages.ts'
-import { isFirstPage } from './guest.ts'
+import { isFirstPage, startedAddress } from './guest.ts'
 import type { RunningPage } from './runningPage.ts'
 
 export interface ResponseHead {
@@ -53,9 +53,10 @@ export function hearNetwork(
   /** The request for each frame's next document. */
   const frameRequests = new Map<string, string>()
 
-  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+  session.on('Page.frameStartedNavigating', started => {
+    const { frameId, url, navigationType } = started
     if (frameId === targetId && !/sameDocument/i.test(navigationType) && !isFirstPage(url))
-      tell({ kind: 'load', url: fromEngineAddress(url) })
+      tell({ kind: 'load', url: startedAddress(guest, started) })
   })
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id === targetId) tell({ kind: 'committed', id: frame.loaderId })
@@ -63,6 +64,9 @@ export function hearNetwork(
   session.on('Network.requestWillBeSent', event => {
     const { requestId: id, request, frameId, type = 'Other', documentURL, redirectResponse } = event
     if (type === 'Document' && frameId) frameRequests.set(frameId, id)
+    const isPage = type === 'Document' && frameId === targetId
+    // This one is led on, and reaches no server.
+    if (isPage && guest.detour && !redirectResponse) return
     tell({
       kind: 'started',
       id,
@@ -70,7 +74,7 @@ export function hearNetwork(
       method: request.method,
       type: type.toLowerCase(),
       documentUrl: documentURL ? fromEngineAddress(documentURL) : undefined,
-      isPage: type === 'Document' && frameId === targetId,
+      isPage,
       time: event.timestamp * 1000,
       date: Math.round(event.wallTime * 1000),
       redirect: redirectResponse && headOf(redirectResponse),

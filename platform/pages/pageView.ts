@@ -256,7 +256,7 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Loads an address in place of one that could not be had. What comes after that one stays in the history. */
   showInstead(failed: string, url: string): Promise<void> {
-    return this.#loads.showInstead(failed, url)
+    return this.#loads.load(url, failed)
   }
 
   reload(): Promise<void> {

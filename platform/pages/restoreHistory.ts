@@ -5,7 +5,7 @@ import type { Guest } from './guest.ts'
 import { goToEntry, navigate } from './history.ts'
 
 /** An old entry costs up to a third of a second to put back. */
-export const MAX_RESTORED = 10
+const MAX_RESTORED = 10
 const RESTORE_LIMIT = 10_000
 
 const CAN_STAND_IN = /^(view-source:)?https?:/

@@ -103,7 +103,7 @@ export function runPage(
   frames.on('added', own)
   frames.on('ended', frameId => owners.delete(frameId))
   frames.on('committed', ({ isMainFrame }) => isMainFrame && onDocumentGone())
-  followFrames(frames, step => {
+  followFrames(live, step => {
     if (navigation.isHushed && step.type !== 'left') return
     for (const listener of context.frameListeners) listener(page, step)
   })

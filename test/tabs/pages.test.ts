@@ -197,6 +197,27 @@ test('a dead server gives an error page, which "back" and "forward" pass over on
   await showsTabs(browser, 'one', '[three]')
 })
 
+test('a long history outlives its error page, however often that is reloaded', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  const page = await browser.findPage('/two')
+  await page.click('#field')
+  await page.evaluate(`for (let step = 1; step <= 20; step++) location.hash = step`)
+  await visit(browser, `${address()}/three`)
+  browser.press('alt+Left')
+  await showsTabs(browser, 'one', '[two]')
+  await hasKeyboard(browser, '/two#20')
+  site.close()
+  browser.press('F5')
+  await showsTabs(browser, 'one', '[An error occurred]')
+  site = await openSite(pages, Number(new URL(site.address).port))
+  browser.press('F5', 'F5', 'F5')
+  await showsTabs(browser, 'one', '[two]')
+  await hasKeyboard(browser, '/two#20')
+  browser.press('alt+Right')
+  await showsTabs(browser, 'one', '[three]')
+})
+
 test('an error page runs no script in the name of trying again', async () => {
   await openTab(
     browser,

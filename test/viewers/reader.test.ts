@@ -113,6 +113,30 @@ test('an article that was read opens in reader view at once, until its original 
   await staysOn(LIGHTHOUSE)
 })
 
+test('an article in the middle of the history is read and left again, with all around it kept', async () => {
+  const story = 'http://club.example/story'
+  const goTo = async (key: string, title: string) => {
+    browser.press(key)
+    await showsTabs(browser, `[${title}]`)
+  }
+  await visit(browser, 'http://club.example/login')
+  await visit(browser, story)
+  const title = await browser.evaluate<string>(
+    `document.querySelector('.tab-item.active .title').textContent`,
+  )
+  await visit(browser, `${NEWS}/shop`)
+  await goTo('alt+Left', title)
+  await browser.until(`document.querySelector('${BUTTON}.can-reader')`)
+  await browser.click(BUTTON)
+  await readerOf(story)
+  await goTo('alt+Right', 'Shop')
+  await goTo('alt+Left', title)
+  await (await readerOf(story)).click('#backtoarticle-link')
+  await staysOn(story)
+  assert.equal(await (await browser.findPage(story)).evaluate('document.title'), title)
+  await goTo('alt+Right', 'Shop')
+})
+
 test('it reads behind a login, after a redirect, and in the character set that the page names', async () => {
   await visit(browser, 'http://club.example/login')
   const members = await read('http://club.example/story')

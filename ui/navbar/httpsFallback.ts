@@ -1,6 +1,4 @@
-import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { failedUpgrades } from '../webviews/historySteps.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 /** How a site fails that speaks no HTTPS. */
@@ -26,15 +24,8 @@ export function fallBackToHttp(tabId: string, code: number, failedURL: string): 
   if (!urlParser.autoUpgraded.has(url) || !(isCertificateError(code) || FALLBACK_CODES.has(code)))
     return false
   urlParser.autoUpgraded.delete(url)
-  failedUpgrades.add(url)
   urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
   // Not by way of the typed text's rules, which would choose HTTPS again.
-  ipc.send('loadURLInView', { id: tabId, url: url.replace(/^https:/, 'http:') })
+  webviews.call(tabId, 'showInstead', failedURL, url.replace(/^https:/, 'http:'))
   return true
-}
-
-export const httpsFallback = {
-  initialize(): void {
-    webviews.bindEvent('did-navigate', (_, url) => failedUpgrades.delete(urlParser.normalize(url)))
-  },
 }

@@ -1,4 +1,3 @@
-import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { toast } from '../elements/toast.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
@@ -12,27 +11,14 @@ import { browserUI } from './browserUI.ts'
 const WAKE_AFTER_START = 1500
 const WAKE_AFTER_SWITCH = 300
 
-/** Tries the failed address again; false when the tab does not show the error page. */
-function retry(tabId: string): boolean {
-  const url = tabRecord(tabId)?.url ?? ''
-  if (!isErrorPage(url)) return false
-  webviews.update(tabId, urlParser.getSourceURL(url))
-  return true
-}
-
 /** Small things that every browser does with a tab. */
 export const browserParity = {
-  reload(tabId: string): void {
-    if (!retry(tabId)) webviews.call(tabId, 'reload')
-  },
+  reload: (tabId: string): void => webviews.call(tabId, 'reload'),
 
   /** Asks the server for everything anew. */
-  hardReload(tabId: string): void {
-    if (!retry(tabId)) webviews.call(tabId, 'reloadIgnoringCache')
-  },
+  hardReload: (tabId: string): void => webviews.call(tabId, 'reloadIgnoringCache'),
 
   async emptyCacheAndReload(tabId: string): Promise<void> {
-    if (retry(tabId)) return
     const answer = await ipc.invoke('parity:emptyCacheAndReload', tabId).catch(refusal)
     if (!answer.ok) toast(answer.error || 'Could not empty the cache.', true)
     else if (answer.origin) toast(`Emptied cached files from ${new URL(answer.origin).host} and reloaded.`)

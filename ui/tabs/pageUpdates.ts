@@ -2,9 +2,7 @@ import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
 import { fallBackToHttp } from '../navbar/httpsFallback.ts'
-import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
-import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 
@@ -34,19 +32,6 @@ async function takeAddressBack(tabId: string, failed?: string): Promise<void> {
   const history = await webviews.getNavigationHistory(tabId)
   if (!history || tabRecord(tabId)?.url !== asked) return
   setAddress(tabId, history.entries[history.activeIndex]?.url ?? '')
-}
-
-async function replaceCrashedPage(tabId: string): Promise<void> {
-  const tab = tabRecord(tabId)
-  if (!tab) return
-  const errorPage = errorPageFor('crash', urlParser.getSourceURL(tab.url))
-  await ipc.invoke('tabs:keep-history', { id: tabId, errorPage }).catch(swallow)
-  updateTab(tabId, { url: errorPage })
-  const wasSelected = webviews.selectedId === tabId
-  webviews.destroy(tabId)
-  // A tab of another task gets its page when it is shown again.
-  if (tabs.has(tabId)) webviews.add(tabId)
-  if (wasSelected) webviews.setSelected(tabId)
 }
 
 /** Keeps the tabs' records true to what their pages show, and puts the error page where a page failed. */
@@ -83,7 +68,8 @@ export const pageUpdates = {
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {
-      if (reason !== 'clean-exit') replaceCrashedPage(tabId).catch(swallow)
+      const isInUse = tabId === webviews.selectedId && !webviews.typingField()
+      if (isInUse && reason !== 'clean-exit') webviews.focus()
     })
 
     webviews.bindIPC('scroll-position-change', (tabId, position) => {

@@ -120,7 +120,7 @@ function getSourceURL(url: string): string {
   const { pathname, search, searchParams } = new URL(url)
 
   const shownPage = searchParams.get('url')
-  if (shownPage) return shownPage
+  if (shownPage) return getSourceURL(shownPage)
 
   const name = /\/pages\/([a-z]+)\//i.exec(pathname)?.[1]
   return name ? `zuli://${name}${search}` : url

@@ -1,3 +1,4 @@
+import { historySteps } from '../../ext/history/steps.ts'
 import { throttle } from '../../ext/timing.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import {
@@ -13,7 +14,6 @@ import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { platformType, windowState } from '../util/windowState.ts'
-import { steps } from './historySteps.ts'
 
 export interface ViewEvents extends ViewEventMap {
   /** The page left the window's page area, for another one or behind an overlay. */
@@ -288,24 +288,24 @@ export const webviews = {
   /** Nothing for a tab without a page. */
   async canGoBack(tabId: string): Promise<boolean | undefined> {
     const history = await webviews.getNavigationHistory(tabId)
-    return history ? steps.back(history) !== 0 : undefined
+    return history ? historySteps.back(history) !== 0 : undefined
   },
 
   async canGoForward(tabId: string): Promise<boolean | undefined> {
     const history = await webviews.getNavigationHistory(tabId)
-    return history ? steps.forward(history) !== 0 : undefined
+    return history ? historySteps.forward(history) !== 0 : undefined
   },
 
   /** Goes back to the page that the user saw before. */
   async goBackIgnoringRedirects(tabId: string): Promise<void> {
     const history = await webviews.getNavigationHistory(tabId)
-    if (history) await webviews.callAsync(tabId, 'goToOffset', steps.back(history))
+    if (history) await webviews.callAsync(tabId, 'goToOffset', historySteps.back(history))
   },
 
   goForward(tabId: string): void {
     webviews
       .getNavigationHistory(tabId)
-      .then(history => history && webviews.callAsync(tabId, 'goToOffset', steps.forward(history)))
+      .then(history => history && webviews.callAsync(tabId, 'goToOffset', historySteps.forward(history)))
       .catch(swallow)
   },
 }
