@@ -38,10 +38,8 @@ export const windowManager = {
   },
 
   /** Takes a window out of sight for good, while its pages run on. */
-  async hide(window: NativeWindow): Promise<void> {
-    if (process.platform !== 'linux') return window.setState('minimized')
-    await withDisplay(async display => display.withdraw(await nativeId(display, window)))
-  },
+  hide: (window: NativeWindow): Promise<void> =>
+    act(async display => display.withdraw(await nativeId(display, window))),
 
   /** Makes a window one of an own kind in the task bar. Ends with the native window. */
   setIdentity: (window: NativeWindow, name: string, icon?: WindowIcon): Promise<void> =>
