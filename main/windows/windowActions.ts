@@ -31,7 +31,7 @@ export function initialize(): void {
   handle('newWindow', ({ initialTask }, window) => {
     openedBy.set(window, createWindow({ initialTask, waitsForKeyboard: !initialTask }))
   })
-  handle('typeInNewWindow', (text, window) => openedBy.get(window)?.send('typedAhead', text))
+  handle('typeInNewWindow', (typed, window) => openedBy.get(window)?.send('typedAhead', typed))
   handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
   handle('swallowed', swallow)
   handle('listFolder', fileChooser.listFolder)

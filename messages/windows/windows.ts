@@ -60,6 +60,13 @@ export interface MessageBoxOptions {
   isUnexpected?: boolean
 }
 
+export interface TypedAhead {
+  /** A character, or "\b" to take one back. */
+  text: string
+  /** How much of what was typed after it has come before it. */
+  overtakenBy: number
+}
+
 export const windowMessages = {
   quit: fromWindow(),
   showFocusModeDialog2: fromWindow(),
@@ -70,8 +77,8 @@ export const windowMessages = {
   close: fromAnyWindow(),
   setFullScreen: fromAnyWindow<boolean>(),
   newWindow: fromWindow<{ initialTask?: string }>(),
-  /** A character, or "\b" to take one back, that was typed for the window that this one has just asked for. */
-  typeInNewWindow: fromWindow<string>(),
+  /** For the window that this one has just asked for. */
+  typeInNewWindow: fromWindow<TypedAhead>(),
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
   swallowed: fromAnyWindow<string>(),
   clearStorageData: fromWindow(),
@@ -92,7 +99,7 @@ export interface WindowNotices {
   /** A press that neither the interface nor a page has seen. */
   reservedKey: Pick<KeyInput, 'key' | 'alt' | 'shift' | 'control' | 'meta'>
   /** What was typed for this window before it was there. */
-  typedAhead: string
+  typedAhead: TypedAhead
   /** The user has asked the engine itself for a reload. */
   reloadTab: undefined
   'session-not-saved': undefined

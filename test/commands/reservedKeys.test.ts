@@ -194,6 +194,23 @@ for (const [key, field, opensWith] of [
   })
 }
 
+test('what is typed after ctrl+shift+n in a busy page reaches the new window in its order', async () => {
+  const page = await open('busy')
+  asked.length = 0
+  xdotool('key', '--delay', '0', 'ctrl+shift+n', 'q')
+  await wasAsked('held')
+  await browser.until('!corvellaWindow.isPage(document.activeElement)')
+  browser.type('xz')
+  letGo()
+  await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.value === 'qxz'`,
+  )
+  assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
+  browser.press('ctrl+shift+w')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+  await closeTab()
+})
+
 test("the mouse's back and forward buttons work over the page and over the toolbar", async () => {
   const page = await open('plain')
   await page.evaluate(`location = 'next'`)

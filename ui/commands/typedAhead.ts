@@ -1,3 +1,4 @@
+import type { TypedAhead } from '../../messages/windows/windows.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -9,38 +10,43 @@ const FIELDS = '#tab-editor-input, #findinpage-input, #corv-ts-input'
 /** Afterwards the new window has the keyboard, or will not get it. */
 const HAND_OVER_LIMIT = 3000
 
-let waiting: { text: string; since: number }[] = []
+let waiting: { typed: TypedAhead; since: number }[] = []
 /** Until then, what is typed here is meant for the window that the user has asked for. */
 let handsOverUntil = 0
+/** How much of it was typed into the interface. What the page got before may come later. */
+let handedOver = 0
+/** Whether another window or a page has got the keyboard since. */
+let hasLeft = false
 /** What came into the field from elsewhere. It stands before all that the user has typed here. */
 let ahead = ''
 /** Where these letters begin: some shortcuts open the field with a first sign in it. */
 let begin = 0
 let isTypedInto = false
 
-function put(field: HTMLInputElement, text: string): void {
+function put(field: HTMLInputElement, { text, overtakenBy }: TypedAhead): void {
   const isErased = text === '\b'
-  if (isErased && !ahead) return
-  if (isTypedInto) {
-    const end = begin + ahead.length
+  const before = ahead.slice(0, Math.max(0, ahead.length - overtakenBy))
+  if (isErased && !before) return
+  if (isTypedInto || overtakenBy > 0) {
+    const end = begin + before.length
     const { selectionStart, selectionEnd } = field
     const shift = isErased ? -1 : text.length
     field.setRangeText(isErased ? '' : text, isErased ? end - 1 : end, end)
     field.setSelectionRange((selectionStart ?? 0) + shift, (selectionEnd ?? 0) + shift)
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
   } else document.execCommand(isErased ? 'delete' : 'insertText', false, text)
-  ahead = isErased ? ahead.slice(0, -1) : ahead + text
+  ahead = (isErased ? before.slice(0, -1) : before + text) + ahead.slice(before.length)
 }
 
 function deliver(): void {
   const field = document.activeElement
   waiting = waiting.filter(({ since }) => performance.now() - since < WAITS_FOR_FIELD)
   if (!(field instanceof HTMLInputElement && field.matches(FIELDS))) return
-  for (const { text } of waiting.splice(0)) put(field, text)
+  for (const { typed } of waiting.splice(0)) put(field, typed)
 }
 
-function receive(text: string): void {
-  waiting.push({ text, since: performance.now() })
+function receive(typed: TypedAhead): void {
+  waiting.push({ typed, since: performance.now() })
   deliver()
 }
 
@@ -59,13 +65,17 @@ function handOver(event: KeyboardEvent): void {
   event.preventDefault()
   event.stopImmediatePropagation()
   // Pages hand on no Enter either: it comes with what may be only the first half of an address.
-  if (key !== 'Enter') ipc.send('typeInNewWindow', isCharacter ? key : '\b')
+  if (key === 'Enter') return
+  ipc.send('typeInNewWindow', { text: isCharacter ? key : '\b', overtakenBy: 0 })
+  handedOver = Math.max(0, handedOver + (isCharacter ? key.length : -1))
 }
 
 /** The user types on for a window that is still being made, and not for the page that has the keyboard here. */
 export function typeInNewWindow(): void {
   handsOverUntil = performance.now() + HAND_OVER_LIMIT
-  for (const { text } of waiting.splice(0)) ipc.send('typeInNewWindow', text)
+  handedOver = 0
+  hasLeft = false
+  for (const { typed } of waiting.splice(0)) ipc.send('typeInNewWindow', typed)
   const { activeElement } = document
   if (!webviews.isPage(activeElement)) return
   activeElement.blur()
@@ -75,12 +85,16 @@ export function typeInNewWindow(): void {
 /** Puts the first letters after a shortcut, which a busy page still got, into the field that they were meant for. */
 export function receiveTypedAhead(): void {
   webviews.bindEvent('typed-ahead', (_, text) => {
-    if (handsOver()) ipc.send('typeInNewWindow', text)
-    else receive(text)
+    if (handsOver()) ipc.send('typeInNewWindow', { text, overtakenBy: handedOver })
+    else receive({ text, overtakenBy: 0 })
   })
   ipc.on('typedAhead', receive)
   addEventListener('keydown', handOver, true)
-  addEventListener('blur', endHandOver)
+  // What is typed after coming back is for this window. Until then a busy page may still have letters for the new one.
+  addEventListener('blur', () => {
+    hasLeft = true
+  })
+  addEventListener('focus', () => hasLeft && endHandOver())
   addEventListener('focusin', ({ target }) => {
     // A new window gets the keyboard with the first letters in its field.
     const isTypedOn = ahead && target instanceof HTMLInputElement && target.value.startsWith(ahead, begin)
