@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import type { NavigationHistory } from '../../messages/tabs/pages.ts'
+import type { HistoryEntry, NavigationHistory } from '../../messages/tabs/pages.ts'
 import { VIEW_SOURCE } from '../addresses.ts'
 import {
   fromEngineAddress,
@@ -52,6 +52,12 @@ export async function readHistory(guest: Guest): Promise<NavigationHistory> {
       ...(guest.passedEntries.has(entry.id) && { isPassed: true }),
     })),
   }
+}
+
+/** The entry of the document with this address. The active one can be another, to which the page is only on the way. */
+export function entryOf(url: string, { activeIndex, entries }: NavigationHistory): HistoryEntry | undefined {
+  const active = entries[activeIndex]
+  return active?.url === url || active?.url === VIEW_SOURCE + url ? active : undefined
 }
 
 /**

@@ -9,7 +9,7 @@ import { withinLimit } from '../timeLimit.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
 import { isFirstPage, startedAddress } from './guest.ts'
-import { readHistory } from './history.ts'
+import { entryOf, readHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { inOrder } from './order.ts'
 
@@ -202,7 +202,7 @@ export class Navigation {
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
       if (isError) return
-      const address = history?.entries[history.activeIndex]?.url ?? url
+      const address = (history && entryOf(url, history)?.url) ?? url
       this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
     })
   }

@@ -2,7 +2,6 @@ import { EventEmitter } from 'node:events'
 import type { Json } from '../../messages/define.ts'
 import type { EditCommand, NavigationHistory } from '../../messages/tabs/pages.ts'
 import type { DocumentEnd } from '../../messages/viewers.ts'
-import { VIEW_SOURCE } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
 import type { BoundKey, ToFrame } from '../inPage/wire.ts'
@@ -16,6 +15,7 @@ import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
+import { entryOf } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import { PageLoads } from './loads.ts'
@@ -221,9 +221,9 @@ export class PageView extends EventEmitter<PageEvents> {
   /** The address shown; empty before the first load. */
   get url(): string {
     const { history, running } = this.#residence
-    const kept = history.entries[history.activeIndex]?.url ?? ''
     const shown = running?.frames.main?.url
-    return shown === undefined || isFirstPage(shown) || kept === VIEW_SOURCE + shown ? kept : shown
+    if (shown === undefined || isFirstPage(shown)) return history.entries[history.activeIndex]?.url ?? ''
+    return entryOf(shown, history)?.url ?? shown
   }
 
   get title(): string {

@@ -11,10 +11,14 @@ import { listen } from '../support/listen.ts'
 import { openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
+let wasAskedOnce = false
 const server = createServer((request, response) => {
-  if (request.url === '/never') return
+  if (request.url === '/never' || (request.url === '/once' && wasAskedOnce)) return
+  wasAskedOnce ||= request.url === '/once'
   response.setHeader('Content-Type', 'text/html')
+  response.setHeader('Cache-Control', 'no-store')
   response.end(`<!doctype html><title>${request.url}</title>
+    ${request.url === '/returns' ? '<script>history.back()</script>' : ''}
     <input autofocus oninput="document.title = value" onblur="dataset.isLeft = true"
       style="position: fixed; inset: 0">`)
 })
@@ -181,6 +185,19 @@ test('Back passes what a page has added by itself, and nothing that the user has
     xdotool('click', 8)
     await shows(path)
   }
+})
+
+test('a page that goes back at once keeps its address until the page before is there', async () => {
+  await openTab(browser, `http://localhost:${port}/once`)
+  await titleIs('/once')
+  await open(`http://127.0.0.1:${port}/returns`)
+  await titleIs('/returns')
+  assert.match(
+    await browser.evaluate(`document.getElementById('omnibox-display').textContent`),
+    /^127\.0\.0\.1/,
+  )
+  browser.press('ctrl+w')
+  await titleIs('/before')
 })
 
 test('the bar opens with its address selected, takes letters after a dialog, and gives the keyboard back to the page', async () => {
