@@ -204,7 +204,22 @@ export class Navigation {
       if (isError) return
       const address = (history && entryOf(url, history)?.url) ?? url
       this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
+      if (code === undefined) this.tellOfStandstill().catch(swallow)
     })
+  }
+
+  /** A page that hangs or asks something may not have said yet what it is. The engine knows. */
+  async tellOfStandstill(): Promise<void> {
+    const { guest, frames } = this.#live
+    const history = await readHistory(guest)
+    const { main } = frames
+    const entry = main ? entryOf(main.url, history) : history.entries[history.activeIndex]
+    if (entry && !main) {
+      // A new window has not even told of its first document.
+      this.#onHistory(history)
+      this.tell('did-navigate', entry.url, NO_STATUS, '')
+    }
+    if (entry?.title) this.tell('page-title-updated', entry.title, true)
   }
 
   #onMoved({ isMainFrame, url }: FrameDocument): void {

@@ -91,7 +91,10 @@ export function runPage(
           permissions.answer(event.question, event.permission, event.url).catch(swallow)
         else if (event.kind === 'dialog' && dialogs.isOver)
           callWindow(guest.window, 'answerDialog', event.question, false, undefined).catch(swallow)
-        else answerElement(context, page, live, event.question, event).catch(swallow)
+        else {
+          if (event.kind === 'dialog') navigation.tellOfStandstill().catch(swallow)
+          answerElement(context, page, live, event.question, event).catch(swallow)
+        }
         break
     }
   }

@@ -23,6 +23,7 @@ const pages = {
   asks: `${FIELD}<button id="leave" onclick="location = 'home'">Leave</button>`,
   deletes: `<button id="delete" onclick="document.title = confirm('Delete?')">Delete</button>`,
   greets: `<script>document.title = confirm('Welcome?')</script>`,
+  welcomes: `<button id="open" onclick="window.open('greets')">Enter</button>`,
   insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
   nags: `<script>setInterval(() => { for (;;) alert('Stay!') }, 10)</script>`,
   clings: `<script>document.onvisibilitychange = () => { for (;;) alert('Stay!') }</script>`,
@@ -226,6 +227,16 @@ test('what a page asks while it loads waits for the answer', async () => {
   await showsTabs(browser, 'home', '[true]')
   browser.press('ctrl+w')
   await showsTabs(browser, '[home]')
+})
+
+test('a new window that asks something at once shows its title and its address', async () => {
+  await open('welcomes')
+  await (await browser.findPage('/welcomes')).click('#open')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  await showsTabs(browser, 'home', 'welcomes', '[greets]')
+  await browser.until(`document.getElementById('omnibox-path').textContent === '/greets'`)
+  browser.press('Return')
+  await showsTabs(browser, 'home', 'welcomes', '[true]')
 })
 
 test('a page can be loaded anew and left while it asks something', async () => {
