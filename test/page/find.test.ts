@@ -1,6 +1,7 @@
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
+import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { hasKeyboard, openTab, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -81,6 +82,8 @@ before(async () => {
   site = await openSite({
     ...Object.fromEntries(pages),
     growing: '<p>needle',
+    'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"/>',
+    picture: '<p>needle</p><img src="dot.svg">',
     twice: '<p>needle needle',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
@@ -135,6 +138,14 @@ test('the bar outlives its page as long as the user types in it, and else ends w
   await next.evaluate(`location = '/list'`)
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
   await hasKeyboard(browser, '/list')
+})
+
+test('the bar ends with its page when the window itself opens the next one', async () => {
+  const page = await find('picture', 'needle')
+  await counts('1 of 1')
+  await page.click('img', 3)
+  await choose(browser, 'View Image')
+  await browser.until(`document.getElementById('findinpage-bar').hidden`)
 })
 
 test('what was searched for in a private tab does not show in others', async () => {

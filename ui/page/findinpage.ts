@@ -16,8 +16,8 @@ const counter = byId('findinpage-count')
 
 let activeTab: string | null = null
 let isPrivate = false
-/** Another page has begun to load since the bar opened. It may become a download, which leaves the old one there. */
-let isLeaving = false
+/** Of the page that is searched. The tab's record may name the next one already. */
+let address: string | undefined
 
 /** Closes the bar and leaves the keyboard where it is. */
 function close(action: StopFindAction): void {
@@ -58,7 +58,7 @@ export const findinpage = {
   start(): void {
     input.placeholder = l('searchInPage')
     activeTab = tabs.getSelected()
-    isLeaving = false
+    address = tabRecord(activeTab)?.url
     const wasPrivate = isPrivate
     isPrivate = Boolean(tabRecord(activeTab)?.private)
     // Other tabs don't show what was searched for in a private one.
@@ -103,13 +103,14 @@ export const findinpage = {
     tasks.on('tab-selected', tabId => {
       if (tabId !== activeTab) close('keepSelection')
     })
-    webviews.bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
-      if (tabId !== activeTab || !isMainFrame || isInPlace) return
-      isLeaving = url !== tabRecord(tabId)?.url
+    webviews.bindEvent('did-navigate-in-page', (tabId, url, isMainFrame) => {
+      if (tabId === activeTab && isMainFrame) address = url
     })
-    webviews.bindEvent('did-navigate', tabId => {
+    webviews.bindEvent('did-navigate', (tabId, url) => {
+      if (tabId !== activeTab) return
       // Whoever types in the bar goes on there, whichever page comes.
-      if (tabId === activeTab && isLeaving && webviews.typingField() !== input) close('keepSelection')
+      if (url !== address && webviews.typingField() !== input) close('keepSelection')
+      address = url
     })
     webviews.bindEvent('did-finish-load', tabId => {
       if (tabId === activeTab) searchPage(tabId)
