@@ -103,18 +103,21 @@ export class Residence {
   }
 
   async whenArrived(): Promise<void> {
-    await this.#arrival
+    while (this.#arrival) await this.#arrival
   }
 
   /** The active entry of a history that was put back begins to load. */
   expect(history: NavigationHistory): void {
     this.history = history
+    // Whoever waits for an entry that this one has overtaken waits for this one.
+    this.#arrive()
     this.#arrival = new Promise(resolve => {
+      const timer = setTimeout(() => this.#arrive(), ARRIVAL_LIMIT).unref()
       this.#arrive = () => {
+        clearTimeout(timer)
         this.#arrival = undefined
         resolve()
       }
-      setTimeout(this.#arrive, ARRIVAL_LIMIT).unref()
     })
   }
 
