@@ -25,17 +25,12 @@ export const windowManager = {
 
   /** A window is found only after a moment, in which one that closes would still be seen. */
   findAhead: async (window: NativeWindow): Promise<void> => {
-    if (!knownIds.has(window.session)) await act(async display => void (await nativeId(display, window)))
+    if (!knownIds.has(window.session)) await act(display => nativeId(display, window))
   },
 
-  /** Whether the window has the keyboard, of which a crashed page can't tell. */
-  async isActive(window: NativeWindow): Promise<boolean> {
-    let isActive = true
-    await act(async display => {
-      isActive = await display.isActive(await nativeId(display, window))
-    })
-    return isActive
-  },
+  /** Whether the window has the keyboard, of which a crashed page can't tell; nothing where the desktop can't either. */
+  isActive: (window: NativeWindow): Promise<boolean | undefined> =>
+    act(async display => display.isActive(await nativeId(display, window))),
 
   /** Takes a window out of sight for good, while its pages run on. */
   hide: (window: NativeWindow): Promise<void> =>
@@ -51,9 +46,8 @@ export const windowManager = {
     }),
 }
 
-const act = async (how: (display: Display) => Promise<void>): Promise<void> => {
-  if (process.platform === 'linux') await withDisplay(how)
-}
+const act = async <Result>(how: (display: Display) => Promise<Result>): Promise<Result | undefined> =>
+  process.platform === 'linux' ? withDisplay(how) : undefined
 
 const LOOK_EVERY = 20
 const APPEARS_WITHIN = 3000

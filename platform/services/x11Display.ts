@@ -47,7 +47,7 @@ const WHOLE_PROPERTY = 100_000
 /** For the window manager: the wish comes from an ordinary program. */
 const FROM_PROGRAM = 1
 
-export async function withDisplay(act: (display: Display) => Promise<void>): Promise<void> {
+export async function withDisplay<Result>(act: (display: Display) => Promise<Result>): Promise<Result> {
   const { default: x11 } = await import('x11')
   const { client, root } = await new Promise<{ client: Client; root: number }>((resolve, reject) => {
     x11.createClient((error, display) => {
@@ -58,7 +58,7 @@ export async function withDisplay(act: (display: Display) => Promise<void>): Pro
   // A window that closes meanwhile is an error here, and no loss.
   client.on('error', () => {})
   try {
-    await act(describe(client, root))
+    return await act(describe(client, root))
   } finally {
     await new Promise(resolve => client.close(resolve))
   }

@@ -326,7 +326,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.on('Inspector.targetCrashed', () => {
       channel.end('the window crashed')
       // The new process gets no letters by itself, though the window has the keyboard still.
-      if (this.#isFocused) this.once('loaded', () => this.#takeKeyboardAgain().catch(swallow))
+      if (this.#isFocused) this.once('loaded', () => this.#takeKeyboardAgain())
       // One that crashes as it loads must not keep the computer busy.
       sleep(this.#isLoaded ? 0 : CRASH_PAUSE)
         .then(() => this.reload())
@@ -347,7 +347,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** The user can have gone to another window since the crash. */
   async #takeKeyboardAgain(): Promise<void> {
-    if (await windowManager.isActive(this)) this.session.tell('Page.bringToFront')
+    const isActive = await windowManager.isActive(this).catch(swallow)
+    if (isActive !== false) this.session.tell('Page.bringToFront')
   }
 
   async #addScripts(session: Session): Promise<void> {
