@@ -126,7 +126,7 @@ const features: Features = {
 function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
   const act = async ({ args, folder }: Launch) => {
-    if (leaveToNext({ args, folder }) || (await neighbours.corvApps?.openFromArgv(args))) return
+    if (leaveToNext(args, folder) || (await neighbours.corvApps?.openFromArgv(args))) return
     const current = windows.getCurrent() ?? createWindow()
     current.focus().catch(swallow)
     addressesFrom(args, folder).forEach(openTabInWindow)

@@ -7,7 +7,6 @@ import { flushStores } from '../util/store.ts'
 import { windows } from '../windows/windows.ts'
 import { removeGuestFolder } from './guestCleaner.ts'
 import { startCopy } from './launch.ts'
-import type { Launch } from './singleInstance.ts'
 
 const beforeQuit = new Set<() => void | Promise<void>>()
 let isQuitting = false
@@ -30,19 +29,19 @@ export async function quit(): Promise<void> {
 }
 
 /** After the listener that frees the profile's lock: else the new program would hand over to this one. */
-const startNext = ({ args, folder }: Launch) =>
+const startNext = (args: readonly string[], folder?: string) =>
   process.once('exit', () => startCopy(args, 'ignore', process.env, folder))
 
 /** Quits, and starts the program anew as it was started this time. */
 export function relaunch(): void {
   if (isQuitting) return
-  startNext({ args: [...args.filter(arg => arg !== RELAUNCHED), RELAUNCHED], folder: process.cwd() })
+  startNext([...args.filter(arg => arg !== RELAUNCHED), RELAUNCHED])
   quit()
 }
 
 /** A launch that comes while the program quits is one for the next program. Gives whether it was. */
-export function leaveToNext(launch: Launch): boolean {
-  if (isQuitting) startNext(launch)
+export function leaveToNext(args: readonly string[], folder: string): boolean {
+  if (isQuitting) startNext(args, folder)
   return isQuitting
 }
 
