@@ -1,6 +1,5 @@
 import type { AgentError } from '../../messages/agent.ts'
 import { isRecord } from '../../messages/define.ts'
-import { describeAction } from '../agent/tools/catalogue.ts'
 
 const MAX_STRAY = 4000
 const MAX_ERRORS = 8000
@@ -113,16 +112,13 @@ export class ClaudeOutput {
     }
   }
 
-  #readBlock({ type, text, name, input }: Record<string, unknown>): void {
+  #readBlock({ type, text, name }: Record<string, unknown>): void {
     if (type === 'text' && typeof text === 'string' && text !== '') {
       this.#hasAnswered = true
       this.#emit({ kind: 'text-delta', text })
       this.#emit({ kind: 'step-end' })
     } else if (type === 'tool_use') {
-      this.#emit({
-        kind: 'action',
-        label: describeAction(String(name).replace(/^mcp__corvella__/, ''), input),
-      })
+      this.#emit({ kind: 'action', label: String(name) })
     }
   }
 }
