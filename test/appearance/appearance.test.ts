@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { STYLES } from '../../ext/appearance/styles.ts'
+import { contrast } from '../../ext/contrast.ts'
 import { type BrowserWindow, startBrowser, type TabPage } from '../support/browser.ts'
 import { openSite } from '../support/site.ts'
 import { becomes } from '../support/wait.ts'
@@ -53,17 +54,6 @@ test('the music fades in, follows the slider, and fades out with the tick box', 
   assert.equal(await settings.evaluate(`document.querySelector('[type=range]').checkVisibility()`), false)
 })
 
-/** The contrast of two colours that hold in a part of the window, as WCAG measures it. */
-const CONTRAST = `(part, ...tokens) => {
-  const canvas = new OffscreenCanvas(1, 1).getContext('2d')
-  const [dark, light] = tokens.map(token => {
-    canvas.fillStyle = getComputedStyle(document.querySelector(part)).getPropertyValue('--corv-' + token)
-    canvas.fillRect(0, 0, 1, 1)
-    const [r, g, b] = [...canvas.getImageData(0, 0, 1, 1).data].map(value => ((value / 255 + 0.055) / 1.055) ** 2.4)
-    return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05
-  }).sort((a, b) => a - b)
-  return light / dark
-}`
 const MUST_READ = [
   ['text', 'toolbar'],
   ['muted', 'toolbar'],
@@ -72,11 +62,20 @@ const MUST_READ = [
   ['on-accent', 'accent'],
 ]
 
-/** The pairs of text and ground that are hard to read. */
-const faintIn = (window: BrowserWindow, part: string, ...more: [text: string, ground: string][]) =>
-  window.evaluate(
-    `${JSON.stringify([...MUST_READ, ...more])}.filter(pair => (${CONTRAST})('${part}', ...pair) < 4.5)`,
-  )
+/** The pairs of text and ground that are hard to read in a part of the window. */
+async function faintIn(window: BrowserWindow, part: string, ...more: [text: string, ground: string][]) {
+  const pairs = [...MUST_READ, ...more]
+  const colors = await window.evaluate<Record<string, number[]>>(`{
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d')
+    const style = getComputedStyle(document.querySelector('${part}'))
+    Object.fromEntries(${JSON.stringify(pairs.flat())}.map(token => {
+      canvas.fillStyle = style.getPropertyValue('--corv-' + token)
+      canvas.fillRect(0, 0, 1, 1)
+      return [token, [...canvas.getImageData(0, 0, 1, 1).data]]
+    }))
+  }`)
+  return pairs.filter(([text = '', ground = '']) => contrast(colors[text]!, colors[ground]!) < 4.5)
+}
 
 test('every style is readable in light and dark', async () => {
   for (const [darkMode, mode] of [
