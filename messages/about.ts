@@ -1,5 +1,4 @@
 /** Where the About page fetches what it lists. */
 export const VERSIONS = '/pages/about/versions.json'
 
-/** In the order of the page. */
 export type AboutVersions = Record<'app' | 'chrome' | 'node' | 'v8' | 'os', string>

@@ -80,8 +80,10 @@ async function handToEngineWindow(
   const { key } = pressed
   const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'page' }] })
   for (const { targetId, url } of targetInfos) {
-    const isDevTools = url.startsWith('devtools:')
-    if (!(isDevTools ? /^[a-z]$/.test(key) : key === 'w' && url.startsWith('chrome-extension:'))) continue
+    const isMeant = url.startsWith('devtools:')
+      ? /^[a-z]$/.test(key)
+      : url.startsWith('chrome-extension:') && key === 'w'
+    if (!isMeant) continue
     // A hidden page has no window.
     const place = await browser.send('Browser.getWindowForTarget', { targetId }).catch(swallow)
     if (place?.windowId !== windowId) continue

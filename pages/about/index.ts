@@ -10,9 +10,9 @@ const labels: AboutVersions = {
 }
 
 const versions: AboutVersions = await (await fetch(VERSIONS)).json()
-const rows = (Object.keys(labels) as (keyof AboutVersions)[]).map(name => ({
-  label: labels[name],
-  value: versions[name],
+const rows = Object.entries(labels).map(([name, label]) => ({
+  label,
+  value: versions[name as keyof AboutVersions],
 }))
 
 function cell(tag: 'th' | 'td', text: string): HTMLElement {

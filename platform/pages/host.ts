@@ -124,10 +124,10 @@ export function hostPages(options: PageHostOptions): PageHost {
       pages.add(page)
       for (const listener of creationListeners) listener(page)
       page.once('destroyed', () => pages.delete(page))
-      // The next new tab is likely to be of the same kind.
       const { window } = pageOptions
       if (window.kind === 'window')
         page.once('did-stop-loading', () => {
+          // The next new tab is likely to be of the same kind.
           livePages.prepare(window, page.partition, page.bounds)
           windowManager.findAhead(window).catch(swallow)
         })

@@ -80,7 +80,7 @@ element.noValidate = true
 
 let onShow = () => {}
 
-/** Leaves alone what is being typed. */
+/** Shows what holds now, and leaves alone what is being typed. */
 async function update(): Promise<AgentConfig | undefined> {
   const config = await ipc.invoke('agent:getConfig').catch(swallow)
   if (!config) return undefined

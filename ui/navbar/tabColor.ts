@@ -82,11 +82,11 @@ function setColor(colors: FrameColors): void {
   const { color, textColor, isLowContrast = false } = colors
   const { style, classList } = document.body
   const isChange = style.getPropertyValue('--theme-background-color') !== color
-  const isOwn = colors !== defaultColors.lightMode && colors !== defaultColors.darkMode
+  const hasFrameColor = colors !== defaultColors.lightMode && colors !== defaultColors.darkMode
   style.setProperty('--theme-background-color', color)
   style.setProperty('--theme-foreground-color', textColor)
-  classList.toggle('has-frame-color', isOwn)
-  classList.toggle('has-midtone-frame', isOwn && isMidtone(getColorFromString(color)))
+  classList.toggle('has-frame-color', hasFrameColor)
+  classList.toggle('has-midtone-frame', hasFrameColor && isMidtone(getColorFromString(color)))
   classList.toggle('dark-theme', textColor === 'white')
   classList.toggle('theme-background-low-contrast', isLowContrast)
   if (isChange) colorBorder()
