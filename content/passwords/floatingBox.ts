@@ -2,6 +2,8 @@ import { watchSight } from './sight.ts'
 
 export interface FloatingBox {
   readonly content: HTMLElement
+  /** Whether the user can have seen what they choose in it now. */
+  isClear(): boolean
   remove(): void
 }
 
@@ -58,6 +60,7 @@ export function floatNear(
   host.showPopover()
   return {
     content,
+    isClear: sight.isClear,
     remove() {
       sight.end()
       host.remove()

@@ -1,7 +1,14 @@
 import type { Login } from '../../messages/passwords.ts'
 import { type FloatingBox, floatNear, styled } from './floatingBox.ts'
 
-let currentAutocompleteList: FloatingBox | undefined
+interface SuggestionList extends FloatingBox {
+  /** Whether the list has a use for a key; what it has none for is the page's. */
+  press(key: string): boolean
+}
+
+let currentAutocompleteList: SuggestionList | undefined
+/** Apart from the grey under the pointer, which Enter does not take. */
+const MARK = '2px solid #0b57d0'
 /** Ends the listeners of the last answer. */
 let listening: AbortController | undefined
 
@@ -20,6 +27,7 @@ function createRow({ username }: Login, isFirst: boolean, choose: () => void): H
     whiteSpace: 'nowrap',
     textOverflow: 'ellipsis',
     borderTop: isFirst ? '0' : '1px solid #e4e4e4',
+    outlineOffset: '-2px',
   })
   row.role = 'option'
   row.textContent = username
@@ -43,18 +51,38 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
     transformOrigin: 'top left',
   })
   list.role = 'listbox'
-  const choose = (login: Login) => () => {
+  const choose = (login: Login) => {
     fill(login)
     field.focus()
     removeAutocompleteList()
   }
-  list.append(...logins.map((login, index) => createRow(login, index === 0, choose(login))))
-  currentAutocompleteList = floatNear(field, list, {
-    id: 'password-autocomplete-list',
-    x: left,
-    y: bottom + 2,
-  })
+  const rows = logins.map((login, index) => createRow(login, index === 0, () => choose(login)))
+  list.append(...rows)
+  const box = floatNear(field, list, { id: 'password-autocomplete-list', x: left, y: bottom + 2 })
   list.animate({ scale: [0, 1], opacity: [0, 1] }, 150)
+
+  let marked = -1
+  function mark(index: number): void {
+    marked = index
+    for (const [at, row] of rows.entries()) {
+      row.ariaSelected = String(at === marked)
+      row.style.outline = at === marked ? MARK : ''
+    }
+    rows[marked]?.scrollIntoView({ block: 'nearest' })
+  }
+  function press(key: string): boolean {
+    const login = logins[marked]
+    if (key === 'ArrowDown') mark((marked + 1) % rows.length)
+    else if (key === 'ArrowUp') mark((marked > 0 ? marked : rows.length) - 1)
+    else if (key === 'Escape') removeAutocompleteList()
+    else if (key !== 'Enter' || !login) {
+      // Whoever types on means that text, and no longer the row.
+      mark(-1)
+      return false
+    } else if (box.isClear()) choose(login)
+    return true
+  }
+  currentAutocompleteList = { ...box, press }
 }
 
 /** Offers the usernames under a field whenever the user comes to it. */
@@ -72,5 +100,18 @@ export function addFocusListener(
   // It would lie over the field that Tab leads to.
   field.addEventListener('blur', removeAutocompleteList, { signal })
   document.addEventListener('click', ({ target }) => target !== field && removeAutocompleteList(), { signal })
+
+  /** The key that the page is not to hear of. */
+  let taken = ''
+  function onKey(event: KeyboardEvent): void {
+    if (!event.isTrusted || event.target !== field) return
+    const { type, key, isComposing } = event
+    if (type === 'keydown') taken = !isComposing && currentAutocompleteList?.press(key) ? key : ''
+    if (key !== taken) return
+    // Some pages send their form as Enter comes up.
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, onKey, { capture: true, signal })
   if (document.activeElement === field) show()
 }

@@ -241,6 +241,31 @@ test('two logins give a list, which only the user can choose from', async () => 
   assert.equal(await page.evaluate(`document.querySelector('${LIST}')`), null)
 })
 
+test('the keys choose from the list too, and send the form only while no login is marked', async () => {
+  const page = await visit(browser, site.at('shop', 'login'))
+  const sent = site.received.length
+  const openList = async () => {
+    await page.click('#user')
+    await page.until(takesClicks(LIST))
+  }
+  await openList()
+  await page.evaluate(`for (const key of ['ArrowDown', 'Enter'])
+    user.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, composed: true }))`)
+  browser.press('Escape')
+  await page.until(`!document.querySelector('${LIST}')`)
+  await holds(page, '', '')
+
+  await openList()
+  browser.press('Up', 'Up', 'Down', 'Return')
+  await holds(page, 'cy', 'second')
+  assert.equal(site.received.length, sent)
+
+  await openList()
+  browser.press('Down')
+  browser.type('d\n')
+  await becomes(() => site.received.slice(sent), ['shop.localhost cyd second'])
+})
+
 test('"Generate Password" fills a field and its confirmation, also in a frame and in React', async () => {
   const framed = await visit(browser, site.at('new', 'framed'))
   await framed.click('iframe', 3)
