@@ -14,4 +14,5 @@ export const settingsMessages = {
 
 export interface SettingsNotices {
   settingChanged: SettingChange
+  'settings-not-saved': undefined
 }

@@ -83,6 +83,7 @@ import { markBody } from './util/windowState.ts'
 import { unreadWatchers } from './watchers/unread.ts'
 import { webviews } from './webviews/webviews.ts'
 import { statistics } from './windows/statistics.ts'
+import { unsavedNotice } from './windows/unsavedNotice.ts'
 import { windowControls } from './windows/windowControls.ts'
 
 interface WindowModule {
@@ -139,6 +140,7 @@ const modules: [name: string, module: WindowModule][] = [
   ['statistics', statistics],
   ['taskOverlay', taskOverlay],
   ['sessionRestore', sessionRestore],
+  ['unsavedNotice', unsavedNotice],
   ['bookmarkConverter', bookmarkConverter],
   ['newTabPage', newTabPage],
   ['agentPanel', agentPanel],

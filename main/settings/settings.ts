@@ -10,6 +10,7 @@ type Follower = (change: SettingChange, origin: unknown) => void
 const followers = new Set<Follower>()
 const list = createSettingsList<Json>({})
 let store: Store<Record<string, Json>>
+let tellNotSaved: (() => void) | undefined
 
 /** The profile's settings: the one copy that is written to the disk, and from which every window's copy comes. */
 export const settings = {
@@ -19,6 +20,10 @@ export const settings = {
       read: stored => (isRecord<Json>(stored) ? stored : undefined),
       empty: () => ({}),
       delay: 0,
+      onError: error => {
+        console.error('The settings could not be saved:', error)
+        tellNotSaved?.()
+      },
     })
     store.value = Object.assign(list.values, store.value)
   },
@@ -40,4 +45,9 @@ export const settings = {
 /** Keeps copies of the settings in other processes up to date. */
 export function followSettings(tell: Follower): void {
   followers.add(tell)
+}
+
+/** The store itself writes again with the next change, and at the end. */
+export function onSettingsNotSaved(tell: () => void): void {
+  tellNotSaved = tell
 }

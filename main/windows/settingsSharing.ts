@@ -1,6 +1,6 @@
 import { platform } from '../../platform/index.ts'
 import { handle } from '../../platform/router.ts'
-import { followSettings, settings } from '../settings/settings.ts'
+import { followSettings, onSettingsNotSaved, settings } from '../settings/settings.ts'
 import { windows } from './windows.ts'
 
 /** Keeps the settings of every window, and of the browser's own pages, the same as the main copy. */
@@ -14,6 +14,8 @@ export function initialize(): void {
     settings.set(key, value)
     page.sendToFrame(frameId, 'settingSaved', key)
   })
+
+  onSettingsNotSaved(() => windows.getCurrent()?.send('settings-not-saved'))
 
   followSettings((change, origin) => {
     for (const window of windows.getAll()) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -82,6 +82,19 @@ test('a window returns to its place, and a setting made just before quitting is 
 
   browser = await startBrowser({ userDataPath: profile })
   await browser.until(`${bounds} === '${place}'`)
+})
+
+test('the user hears that settings are not saved, and the next change brings them along', async () => {
+  const set = (key: string) => invoke(browser!, 'settingChanged', { key, value: true })
+  const file = join(profile, 'settings.json')
+  rmSync(file)
+  mkdirSync(file)
+  await set('bookmarksBar')
+  await browser!.until(`document.querySelector('.toast')?.textContent.includes("can't be saved")`)
+  rmdirSync(file)
+  await set('PDFInvertColors')
+  const saved = await keepTrying('the settings are saved', () => readJson('settings.json'))
+  assert.deepEqual([saved.bookmarksBar, saved.searchEngine], [true, { name: 'Bing' }])
 })
 
 test('without a keyring the user is warned, once', async () => {
