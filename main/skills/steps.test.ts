@@ -26,13 +26,19 @@ test('a step is rebuilt from what may be kept of it', () => {
   for (const [sent, askFor, kept] of cases) assert.deepEqual(cleanStep(sent, askFor), kept)
 })
 
-test('only neighbours merge: the texts of one field, and logins', () => {
+test('only neighbours merge: the texts of one field, the choices in one list, and logins', () => {
   const typed = (css: string, value: string): SkillStep => ({ t: 'type', el: { ...el, css }, value })
+  const chosen = (css: string, value: string): SkillStep => ({
+    t: 'select',
+    el: { tag: 'select', css },
+    value,
+  })
   const login: SkillStep = { t: 'login' }
   const steps: SkillStep[] = []
-  for (const step of [typed('#a', '1'), typed('#a', '2'), typed('#b', '3'), typed('#a', '4'), login, login])
-    addStep(steps, step)
-  assert.deepEqual(steps, [typed('#a', '2'), typed('#b', '3'), typed('#a', '4'), login])
+  const texts = [typed('#a', '1'), typed('#a', '2'), typed('#b', '3'), typed('#a', '4')]
+  const choices = [chosen('#c', 'S'), chosen('#c', 'M'), chosen('#d', 'M')]
+  for (const step of [...texts, ...choices, login, login]) addStep(steps, step)
+  assert.deepEqual(steps, [...texts.slice(1), ...choices.slice(1), login])
 
   for (let count = 0; count < STEP_LIMIT; count++) addStep(steps, { t: 'click', el })
   assert.equal(steps.length, STEP_LIMIT)

@@ -47,11 +47,15 @@ export const askedNames = (steps: readonly SkillStep[]): string[] => [
 
 const sameTarget = (one: StepTarget, other: StepTarget) => one.css === other.css && one.tag === other.tag
 
-/** Adds a step to a recording, of which only a field's final text counts. False when the step is dropped. */
+/** Whether a step leaves nothing of the one before, such as the last choice in a list that arrow keys go through. */
+const isReplaced = (last: SkillStep | undefined, step: SkillStep) =>
+  (step.t === 'type' || step.t === 'select') && last?.t === step.t && sameTarget(step.el, last.el)
+
+/** Adds a step to a recording. False when the step is dropped. */
 export function addStep(steps: SkillStep[], step: SkillStep): boolean {
   const last = steps.at(-1)
   if (steps.length >= STEP_LIMIT || (step.t === 'login' && last?.t === 'login')) return false
-  if (step.t === 'type' && last?.t === 'type' && sameTarget(step.el, last.el)) steps.pop()
+  if (isReplaced(last, step)) steps.pop()
   steps.push(step)
   return true
 }
