@@ -36,14 +36,14 @@ export function readFiltering(stored: unknown): FilteringSettings {
 
 const WITH_SUBDOMAINS = '*.'
 
-/** Of an address that was pasted whole, only its host counts. */
+/** Of an address that was pasted whole, only its host counts, as of "||shop.example^", which is a rule of a list. */
 function hostIn(typed: string): string | undefined {
-  const [, dot, rest = ''] = /^(?:[a-z*]+:\/\/)?(\*?\.)?(.*)/i.exec(typed) ?? []
+  const [, start, rest = ''] = /^(?:[a-z*]+:\/\/)?(\|\||\*\.?|\.)?([^^]*)/i.exec(typed) ?? []
   const address = `http://${rest}`
-  const host = URL.canParse(address) ? new URL(address).hostname : ''
+  const host = URL.canParse(address) ? new URL(address).hostname.replace(/\.$/, '') : ''
   // The engine escapes what no host has, such as another "*".
   if (host === '' || /[*%]/.test(host)) return undefined
-  return dot ? WITH_SUBDOMAINS + host : host
+  return start ? WITH_SUBDOMAINS + host : host
 }
 
 /** The hosts in a typed list, as pages name theirs. */
