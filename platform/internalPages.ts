@@ -212,7 +212,7 @@ export function createInternalPages(appFolder: string): InternalPages {
         body,
       }
     } catch {
-      return { action: 'block' }
+      return { action: 'missing' }
     }
   }
 

@@ -13,6 +13,7 @@ test('each kind of failure has its texts', () => {
     ['-803', 'Website not found', 'A DNS error occurred.'],
     ['-102', 'An error occurred', 'CONNECTION_REFUSED (-102)'],
     ['-28', 'An error occurred', ' (-28)'],
+    ['', 'An error occurred', ''],
   ]
   for (const [code, title, subtitle] of cases) {
     const texts = describeError(code)

@@ -67,7 +67,7 @@ export function describeError(code: string): ErrorTexts {
     const name = Object.hasOwn(names, code) ? names[code] : ''
     return {
       title: l('genericError'),
-      subtitle: `${name} (${code})`,
+      subtitle: code && `${name} (${code})`,
       hasArchiveSearch: false,
       retryOnReconnect: false,
     }

@@ -2,7 +2,7 @@ import { STATUS_CODES } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../debug.ts'
-import { fromEngineAddress } from '../internalPages.ts'
+import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
 import type { GuestEvent } from '../inWindow/guestWire.ts'
 import { isLocalAddress } from '../localFiles.ts'
 import { withinLimit } from '../timeLimit.ts'
@@ -77,7 +77,8 @@ export class Navigation {
   onFailure(event: Extract<GuestEvent, { type: 'failed' }>): void {
     const { url, isMainFrame } = event
     if (isMainFrame && this.#outsideLoad) return
-    const { code, reason } = event.code === FAILED && isLocalAddress(url) ? FILE_NOT_FOUND : event
+    const isFile = isLocalAddress(url) || isInternalAddress(url)
+    const { code, reason } = event.code === FAILED && isFile ? FILE_NOT_FOUND : event
     this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame)
   }
 
