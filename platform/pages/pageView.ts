@@ -165,6 +165,11 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#shownIn
   }
 
+  /** Also while it is hidden there. */
+  isIn(window: NativeWindow): boolean {
+    return this.#residence.isIn(window)
+  }
+
   get bounds(): Rectangle {
     return this.#bounds
   }

@@ -328,7 +328,15 @@ test('a task leaves alone the tab that the user goes to, but follows its page to
   await answers([
     ['switch_tab', { tab_id: own!.trim().split(' ')[0] }, /opening$/],
     ['read_page', {}, /Title: opening/],
+    ['new_tab', { url: `${site.address}/form` }, /^Opened/],
   ])
+
+  browser.press('ctrl+w')
+  await isIn('opening')
+  await answers([['read_page', {}, /^Failed: Your tab is no longer open in this window/]])
+  await browser.tool('endTask')
+  await browser.tool('beginTask')
+  await answers([['read_page', {}, /Title: opening/]])
 })
 
 test('a call stays with its tab when another is selected, and ends when the tab crashes or closes', async () => {

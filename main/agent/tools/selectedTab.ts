@@ -14,6 +14,9 @@ const TYPING_LIMIT = 20_000
 const USERS_TAB =
   'The user has selected another tab, and nothing was done there. To go on, ask the user to select your tab again, or select it with list_tabs and switch_tab if you have them. Work in the tab that they are in only if they ask for that.'
 
+const TAB_IS_GONE =
+  'Your tab is no longer open in this window, and nothing was done. Tell the user that, and end your turn: after their next message you work in the tab that they have selected then.'
+
 /** A page can open a tab while the task works in it, as many sign-ins do, and leads back when it closes that. */
 function isLedByPage({ tabId = '', openerTabId }: AgentSession, selected: string): boolean {
   const page = getView(tabId)
@@ -30,7 +33,8 @@ export function workingTabId(window: NativeWindow): string | undefined {
   if (!session || !selected || session.tabId === selected) return selected
   const before = session.tabId === undefined ? undefined : getView(session.tabId)
   if (before && neighbours.split?.isPairView(window, before)) return session.tabId
-  if (session.tabId !== undefined && !isLedByPage(session, selected)) throw new Error(USERS_TAB)
+  if (session.tabId !== undefined && !isLedByPage(session, selected))
+    throw new Error(before?.isIn(window) ? USERS_TAB : TAB_IS_GONE)
   session.openerTabId = before && session.tabId
   session.tabId = selected
   return selected
