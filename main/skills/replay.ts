@@ -113,16 +113,18 @@ export async function runSkillInWindow(
     return true
   }
   const number = failure.failedAt + 1
+  const title = `Skill "${skill.name}"`
   const isHandedOver = await selectForAgent(window, failure)
   await noteResult(skill, `${isHandedOver ? 'handed to agent' : 'stopped'} at step ${number}`).then(
     announceSkills,
   )
   if (isHandedOver) {
     const message = `Step ${number} did not match the page (${failure.error}). The agent is taking over.`
-    emitError(window, { message, retry: false })
+    emitError(window, { title, message, retry: false })
     startTask(window, handoffPrompt(skill, failure, params))
   } else if (!failure.isStopped) {
-    emitError(window, { message: `The skill stopped at step ${number} (${failure.error}).`, retry: false })
+    const message = `The skill stopped at step ${number} (${failure.error}).`
+    emitError(window, { title, message, retry: false })
   }
   return false
 }
