@@ -15,6 +15,7 @@ let claude: Claude
 let shop: Shop
 
 const STOPPED = 'note: Stopped. Send a message to carry on.'
+const SETTINGS = `document.querySelector('.agent-key-form').checkVisibility()`
 const KEY_FIELD = `document.activeElement?.type === 'password'`
 const lastMessages = () => claude.requests.at(-1)!.body.messages
 const shows = (entry: string) => keepTrying(entry, async () => (await entries(browser)).includes(entry))
@@ -95,8 +96,11 @@ test('"Try again" runs the task, which shops from an empty tab; the next task go
   const [picture] = blocksOf(blocksOf(messages.at(-1)?.content).at(-1)?.content)
   assert.equal((await sharp(Buffer.from(picture!.source!.data, 'base64')).metadata()).format, 'jpeg')
 
+  await clickButton(browser, 'Agent settings')
+  await browser.until(SETTINGS)
   claude.plan = [{ text: 'Yes.' }]
   assert.deepEqual(await runTask(browser, 'done?'), ['assistant: Yes.'])
+  assert.equal(await browser.evaluate(SETTINGS), false)
   assert.equal(lastMessages().length, messages.length + 2)
   assert.equal(
     lastMessages().at(-1)?.content,

@@ -143,6 +143,10 @@ export const settingsView = {
   show,
   update,
   isShown: (): boolean => !element.hidden,
+  /** Leaves its place to the conversation, but never while the user is writing in it. */
+  giveWay(): void {
+    if (!element.contains(document.activeElement)) element.hidden = true
+  },
   onShow(listener: () => void): void {
     onShow = listener
   },

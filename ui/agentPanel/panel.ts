@@ -129,7 +129,8 @@ function handleEvent(event: AgentEvent): void {
   switch (event.kind) {
     case 'status':
       setRunning(event.running)
-      if (!event.running) log.end()
+      if (event.running) settingsView.giveWay()
+      else log.end()
       break
     case 'need-key':
       settingsView.show({ isRequired: true })
