@@ -66,17 +66,28 @@ test('without Claude Code, and signed out, the card leads to the set-up', async 
     async () => (await entries(browser)).at(-1),
     'error: Claude Code was not found on this computer. Install it, or switch the engine to an API key.',
   )
+  const settingsMissIt = () =>
+    browser.evaluate<boolean>(`/not found/.test(document.querySelector('.agent-key-form').innerText)`)
+  await becomes(settingsMissIt, true)
+  browser.press('ctrl+shift+n')
+  const other = await browser.findWindow(`document.hasFocus() && !document.querySelector('#agent-panel')`)
+  await browser.until(`!document.body.matches('.focused')`)
   home.install(`unset ANTHROPIC_API_KEY; ${RUN_REAL}`)
+  await other.evaluate(`corvellaWindow.endpoint.send('close')`)
+  await becomes(settingsMissIt, false)
   assert.equal(
     (await runTask(browser)).at(-1),
     'error: Claude Code is not signed in, or its sign-in expired.',
   )
+  home.uninstall()
+  await clickButton(browser, 'Agent settings')
+  await becomes(settingsMissIt, true)
+  home.install()
   await clickButton(browser, 'Set up Claude Code')
   await browser.until(`document.querySelector('#corv-cc-setup [data-step=install].is-done')`)
   browser.press('Escape')
   await browser.until(`!document.querySelector('#corv-cc-setup')`)
-  await browser.until(`!/not (found|installed)/.test(document.querySelector('.agent-key-form').innerText)`)
-  home.install()
+  await becomes(settingsMissIt, false)
 })
 
 test('Claude Code fills a form without a question, has only our tools, and resumes', async () => {

@@ -80,10 +80,11 @@ element.noValidate = true
 
 let onShow = () => {}
 
-/** Shows what holds now, and leaves alone what is being typed. */
-async function update(): Promise<AgentConfig | undefined> {
+/** Gives what holds now, and says so if it is shown. It leaves alone what is being typed, except in a new showing. */
+async function update({ isNew = false } = {}): Promise<AgentConfig | undefined> {
   const config = await ipc.invoke('agent:getConfig').catch(swallow)
-  if (!config) return undefined
+  if (!config || element.hidden) return config
+  if (config.engine === 'other' && (isNew || sections.other.hidden)) other.fill(config)
   for (const button of engineButtons) {
     const isChosen = button.dataset.engine === config.engine
     button.ariaPressed = String(isChosen)
@@ -100,6 +101,9 @@ async function update(): Promise<AgentConfig | undefined> {
   keyInput.placeholder = config.hasKey ? KEY_SAVED : 'sk-ant-...'
   doneRow.hidden = !isReady(config)
   renderConnections(config)
+  // The engine that the user was setting up may not be the chosen one any more.
+  const { activeElement } = document
+  if (element.contains(activeElement) && !activeElement?.checkVisibility()) composer.focus()
   return config
 }
 
@@ -108,10 +112,9 @@ async function show({ isRequired = false } = {}): Promise<void> {
   onShow()
   element.hidden = false
   keyStatus.textContent = ''
-  const config = await update()
-  if (!config) return
+  const config = await update({ isNew: true })
+  if (!config || element.hidden) return
   cancel.hidden = isRequired
-  if (config.engine === 'other') other.fill(config)
   if (config.engine === 'api' && !config.hasKey) keyInput.focus()
   log.scroll()
 }
@@ -121,6 +124,11 @@ function hide(note?: string): void {
   if (note) log.add('note', note)
   composer.focus()
 }
+
+// The user may have installed Claude Code in a terminal, or chosen another engine in another window.
+ipc.on('focus', () => {
+  if (!element.hidden) update()
+})
 
 modelChoice.addEventListener('change', async () => {
   await ipc.invoke('agent:setClaudeModel', modelChoice.value)

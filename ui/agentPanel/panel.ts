@@ -11,7 +11,6 @@ import { make } from '../elements/make.ts'
 import { recordingBanner } from '../skills/banner.ts'
 import { skillsView } from '../skills/skillsView.ts'
 import { commandBus } from '../util/commandBus.ts'
-import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { watchersView } from '../watchers/watchersView.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -79,7 +78,7 @@ async function open(): Promise<void> {
   composer.focus()
   if (!wasHidden) return
   log.scroll()
-  const config = await ipc.invoke('agent:getConfig').catch(swallow)
+  const config = await settingsView.update()
   // Skills and watchers need no engine.
   if (!subViewArea.hidden) return
   if (!config || !isReady(config)) await settingsView.show({ isRequired: true })
