@@ -21,7 +21,7 @@ export class Dialogs {
   readonly #engine: Engine
   readonly #page: PageView
   readonly #live: LivePage
-  #state: 'unheard' | 'open' | 'refused' | 'over' = 'unheard'
+  #state: 'unheard' | 'open' | 'refused' | 'over' | 'orphaned' = 'unheard'
   /** By the present document, since the user last did something in it. */
   #asked = 0
   #leftAt: number | undefined
@@ -44,10 +44,16 @@ export class Dialogs {
       this.#state = 'over'
       onAnswered()
     })
+    const orphan = () => {
+      this.#state = 'orphaned'
+      onAnswered()
+    }
+    frames.on('ended', frameId => this.#state === 'open' && frameId === this.#asker?.frameId && orphan())
+    // A new window that stands still on its first question can't be looked into.
+    frames.on('found', () => this.#state === 'unheard' && orphan())
     frames.on('committed', ({ isMainFrame }) => {
       if (!isMainFrame) return
-      // A process that ends does not say that its dialog has gone.
-      if (this.#isOpen) this.#state = 'over'
+      this.#state = this.#state === 'refused' ? 'over' : 'orphaned'
       this.#passOnKeyboard().catch(swallow)
       this.#beginAnew()
     })
@@ -69,7 +75,12 @@ export class Dialogs {
    * drives the page can answer before that, and so can we. Only the first of a new window may come before we listen.
    */
   get isOver(): boolean {
-    return this.#state === 'refused' || this.#state === 'over'
+    return this.#state === 'refused' || this.#state === 'over' || this.isOrphaned
+  }
+
+  /** The document that asked is gone: an answer to it would end the engine. */
+  get isOrphaned(): boolean {
+    return this.#state === 'orphaned'
   }
 
   /** The user goes on to another page, which would wait for the answer, and for a script that asks in a loop. */

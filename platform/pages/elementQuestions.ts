@@ -3,6 +3,7 @@ import { fromEngineAddress, isInternalAddress, namesReservedHost } from '../inte
 import type { GuestQuestion } from '../inWindow/guestWire.ts'
 import { isLocalAddress } from '../localFiles.ts'
 import type { PageContext } from './context.ts'
+import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
 import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
@@ -33,6 +34,7 @@ export async function answerElement(
   context: PageContext,
   page: PageView,
   live: LivePage,
+  dialogs: Dialogs,
   id: number,
   question: Asked<'dialog' | 'newWindow'>,
 ): Promise<void> {
@@ -40,7 +42,8 @@ export async function answerElement(
   const { window } = live.guest
   switch (question.kind) {
     case 'dialog': {
-      const answer = await askDialog(question)
+      const answer = dialogs.isOver ? undefined : await askDialog(question)
+      if (dialogs.isOrphaned) break
       await callWindow(window, 'answerDialog', id, answer?.isAccepted ?? false, answer?.text)
       break
     }

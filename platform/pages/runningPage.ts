@@ -10,7 +10,6 @@ import { Dialogs } from './dialogs.ts'
 import { answerElement } from './elementQuestions.ts'
 import { PageFind } from './find.ts'
 import { followFrames } from './frameSteps.ts'
-import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import { FrameMessages } from './messages.ts'
 import { Navigation, type Raise } from './navigation.ts'
@@ -89,11 +88,9 @@ export function runPage(
       case 'question':
         if (event.kind === 'permission')
           permissions.answer(event.question, event.permission, event.url).catch(swallow)
-        else if (event.kind === 'dialog' && dialogs.isOver)
-          callWindow(guest.window, 'answerDialog', event.question, false, undefined).catch(swallow)
         else {
-          if (event.kind === 'dialog') navigation.tellOfStandstill().catch(swallow)
-          answerElement(context, page, live, event.question, event).catch(swallow)
+          if (event.kind === 'dialog' && !dialogs.isOver) navigation.tellOfStandstill().catch(swallow)
+          answerElement(context, page, live, dialogs, event.question, event).catch(swallow)
         }
         break
     }

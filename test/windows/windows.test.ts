@@ -24,6 +24,8 @@ const pages = {
   deletes: `<button id="delete" onclick="document.title = confirm('Delete?')">Delete</button>`,
   greets: `<script>document.title = confirm('Welcome?')</script>`,
   welcomes: `<button id="open" onclick="window.open('greets')">Enter</button>`,
+  framed: `<iframe src="OTHER/greets"></iframe><button id="delete" onclick="document.title = confirm()">Delete</button>`,
+  asksInNext: `<button id="open" onclick="next = window.open('OTHER/deletes'); setTimeout(() => next.alert('Wait'), 10)">Open</button>`,
   insists: `<script>for (let i = 0; ; i++) confirm('Stay? ' + i)</script>`,
   nags: `<script>setInterval(() => { for (;;) alert('Stay!') }, 10)</script>`,
   clings: `<script>document.onvisibilitychange = () => { for (;;) alert('Stay!') }</script>`,
@@ -237,6 +239,27 @@ test('a new window that asks something at once shows its title and its address',
   await browser.until(`document.getElementById('omnibox-path').textContent === '/greets'`)
   browser.press('Return')
   await showsTabs(browser, 'home', 'welcomes', '[true]')
+})
+
+test('a question ends with the document that asked it, and its page can ask again', async () => {
+  const asksAgain = async (name: string, ...before: string[]) => {
+    await browser.until(`!${dialog}`)
+    await (await browser.findPage(name)).click('#delete')
+    await browser.until(`${dialog}?.contains(document.activeElement)`)
+    browser.press('Return')
+    await showsTabs(browser, ...before, '[true]')
+    browser.press('ctrl+w')
+    await showsTabs(browser, ...before.with(-1, `[${before.at(-1)}]`))
+  }
+  await open('framed')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  await (await browser.findPage('/framed')).evaluate(`document.querySelector('iframe').remove()`)
+  await asksAgain('/framed', 'home')
+
+  await open('asksInNext')
+  await (await browser.findPage('/asksInNext')).click('#open')
+  await showsTabs(browser, 'home', 'asksInNext', '[deletes]')
+  await asksAgain('/deletes', 'home', 'asksInNext')
 })
 
 test('a page can be loaded anew and left while it asks something', async () => {
