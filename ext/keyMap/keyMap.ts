@@ -98,6 +98,7 @@ export const YIELDING: ReadonlySet<string> = new Set<FixedAction>([
 
 const RESERVED: readonly Action[] = [
   'addTab',
+  'addPrivateTab',
   'closeTab',
   'restoreTab',
   'addTask',

@@ -99,11 +99,13 @@ const places: Record<string, () => Promise<unknown>> = {
 for (const [place, goThere] of Object.entries(places)) {
   test(`the reserved keys act once in ${place}`, async () => {
     await goThere()
-    browser.press('ctrl+t')
-    await hasTabs(3)
-    await fieldHolds('tab-editor-input', '')
-    browser.press('ctrl+w')
-    await hasTabs(2)
+    for (const key of ['ctrl+t', 'ctrl+shift+p']) {
+      browser.press(key)
+      await hasTabs(3)
+      await fieldHolds('tab-editor-input', '')
+      browser.press('ctrl+w')
+      await hasTabs(2)
+    }
     browser.press('alt+j')
     await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'home'`)
     browser.press('ctrl+Tab')
