@@ -115,15 +115,13 @@ test('an article that was read opens in reader view at once, until its original 
 
 test('an article in the middle of the history is read and left again, with all around it kept', async () => {
   const story = 'http://club.example/story'
+  const title = 'For members'
   const goTo = async (key: string, title: string) => {
     browser.press(key)
     await showsTabs(browser, `[${title}]`)
   }
   await visit(browser, 'http://club.example/login')
   await visit(browser, story)
-  const title = await browser.evaluate<string>(
-    `document.querySelector('.tab-item.active .title').textContent`,
-  )
   await visit(browser, `${NEWS}/shop`)
   await goTo('alt+Left', title)
   await browser.until(`document.querySelector('${BUTTON}.can-reader')`)
