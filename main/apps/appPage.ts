@@ -89,7 +89,7 @@ export class AppPage {
     page.on('close-requested', close)
     page.on('did-fail-load', (code, _description, url, isMainFrame) => {
       if (!isMainFrame || !url || code === 0 || code === ABORTED) return
-      page.showInstead(url, errorPageFor(code, url)).catch(swallow)
+      page.showInstead(errorPageFor(code, url)).catch(swallow)
     })
     page.on('did-navigate', url => {
       if (isViewable(url) && opensInPDFViewer(page)) page.load(viewerAddress(PDF_VIEWER, url))

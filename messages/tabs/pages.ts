@@ -45,7 +45,7 @@ export interface PageMembers {
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
-  showInstead(failed: string, url: string): void
+  showInstead(url: string): void
   stop(): void
   stopFindInPage(action: 'clearSelection' | 'keepSelection' | 'activateSelection'): void
   toggleDevTools(): void

@@ -20,8 +20,6 @@ export class Departure {
   readonly #dialogs: Dialogs
   #hasUnsavedWork = false
   #isReload = false
-  /** The last request that was led on to the guest's detour. */
-  #ledOn = ''
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
 
@@ -49,12 +47,8 @@ export class Departure {
 
   /** For a request for the top frame's next document. */
   judge({ id, method }: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
-    const { guest } = this.#live
-    const { detour } = guest
-    // A redirect is the same request.
-    if (detour && id !== this.#ledOn) {
-      this.#ledOn = id
-      guest.session.tell('Network.setBypassServiceWorker', { bypass: false })
+    const detour = this.#live.guest.detour.of(id)
+    if (detour) {
       // Whatever the entry was asked for with, the next request is a plain one. It comes here too, and is judged then.
       const headers = { Location: detour, 'Cache-Control': 'no-store' }
       return { action: 'answer', status: 303, headers, body: Buffer.alloc(0) }
@@ -80,10 +74,7 @@ export class Departure {
   }
 
   async #ask(losesWork: boolean, sendsAgain: boolean): Promise<Verdict | undefined> {
-    if (losesWork && !(await this.#questions.ask('leave', true, this.#page))) {
-      this.#live.guest.detour = undefined
-      return { action: 'stay' }
-    }
+    if (losesWork && !(await this.#questions.ask('leave', true, this.#page))) return { action: 'stay' }
     if (sendsAgain && !(await this.#questions.ask('resend', false, this.#page))) return { action: 'stay' }
     return undefined
   }

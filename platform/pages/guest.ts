@@ -15,6 +15,7 @@ import {
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { Detour } from './detour.ts'
 import { PassedEntries } from './passedEntries.ts'
 import type { GuestTargets } from './targets.ts'
 
@@ -55,8 +56,7 @@ export interface Guest {
   /** Also the id of its top frame; the same as long as the guest lives. */
   readonly targetId: string
   readonly passedEntries: PassedEntries
-  /** Where the load of an entry is led on to, until a document is there. */
-  detour: string | undefined
+  readonly detour: Detour
   /** Takes what happens to the element. */
   onEvent: (event: GuestEvent) => void
   /** Has no effect once the guest is gone. */
@@ -67,7 +67,7 @@ export interface Guest {
 export const startedAddress = (
   { targetId, detour }: Guest,
   { frameId, url }: Protocol.Page.FrameStartedNavigatingEvent,
-): string => fromEngineAddress((frameId === targetId && detour) || url)
+): string => fromEngineAddress((frameId === targetId && detour.address) || url)
 
 export interface GuestMaker {
   /**
@@ -113,7 +113,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       session,
       targetId,
       passedEntries: new PassedEntries(),
-      detour: undefined,
+      detour: new Detour(session, targetId),
       onEvent: () => {},
       async command(name, ...args) {
         if (!session.isOpen) return

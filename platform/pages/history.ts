@@ -79,37 +79,41 @@ export async function navigate(guest: Guest, internalPages: InternalPages, url: 
 const isRequested = (engineAddress: string) => /^https?:/.test(engineAddress)
 
 /**
- * Has an entry's next load end at another address, which then takes its place. The engine's own command for a load
- * always adds an entry, and cuts off all that came after the active one.
+ * Comes before each load of an entry that is there already, and has it end at another address if one is given. False
+ * when the engine can't.
  */
-function leadOn(guest: Guest, internalPages: InternalPages, entry: string, url: string): boolean {
-  const address = toEngineAddress(url)
-  if (namesReservedHost(url) || !isRequested(address) || !isRequested(entry)) return false
-  internalPages.allow(guest.targetId, address)
-  guest.detour = address
-  // A service worker would answer without a request.
-  guest.session.tell('Network.setBypassServiceWorker', { bypass: true })
-  return true
+export function leadOn(guest: Guest, internalPages: InternalPages, url: string | undefined): boolean {
+  const address = url === undefined || namesReservedHost(url) ? '' : toEngineAddress(url)
+  const isLedOn = isRequested(address)
+  if (isLedOn) internalPages.allow(guest.targetId, address)
+  guest.detour.set(isLedOn ? address : undefined)
+  return isLedOn
 }
 
-/** Loads an address in place of the active entry; false when the engine can't. */
+/**
+ * Loads an address in place of the active entry; false when the engine can't. Its own command for a load always adds an
+ * entry, and cuts off all that came after the active one.
+ */
 export async function replaceEntry(
   guest: Guest,
   internalPages: InternalPages,
   url: string,
-  awaitedEntry: string | undefined,
+  isOnTheWay: boolean,
 ): Promise<boolean> {
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex]
-  if (!entry || !leadOn(guest, internalPages, entry.url, url)) return false
-  // The engine takes an entry for the active one as soon as the user goes there, but still reloads the one before.
-  if (entry.url === awaitedEntry)
-    await guest.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
-  else await guest.command('reload')
+  if (!entry || !isRequested(entry.url) || !leadOn(guest, internalPages, url)) return false
+  // On the way to the entry, a reload would be one of the page before. On the way to another, the engine goes nowhere.
+  if (isOnTheWay)
+    await whenActive(() => guest.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
+  if (guest.detour.isAhead) await guest.command('reload')
   return true
 }
 
-/** The same for a page that no request has brought, such as one that a script has made. Its own script does it. */
+/**
+ * The same for a load that has failed, whose empty document does it. A reload would show the new page as source text
+ * where that was asked for, and can't bring one in place of what no request has brought.
+ */
 export async function replaceFromWithin(
   guest: Guest,
   internalPages: InternalPages,
@@ -126,7 +130,7 @@ export async function goToEntry(guest: Guest, internalPages: InternalPages, offs
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex + offset]
   if (!entry || offset === 0 || isFirstPage(entry.url)) return
-  guest.detour = undefined
+  guest.detour.set(undefined)
   internalPages.allow(targetId, entry.url)
   guest.passedEntries.onUserGoes(entry.id)
   await whenActive(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))

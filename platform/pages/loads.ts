@@ -4,7 +4,7 @@ import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
-import { goToEntry, navigate, readHistory, replaceEntry, replaceFromWithin } from './history.ts'
+import { goToEntry, leadOn, navigate, readHistory, replaceEntry, replaceFromWithin } from './history.ts'
 import type { PageView } from './pageView.ts'
 import { reloadIgnoringCache } from './reload.ts'
 import type { Residence } from './residence.ts'
@@ -35,8 +35,8 @@ export class PageLoads {
     return this.#asked > 0 || (this.#residence.running?.navigation.isLoading ?? false)
   }
 
-  /** Takes the place of the page shown if that one is the same to the user, or has the address that `failed`. */
-  async load(url: string, failed?: string): Promise<void> {
+  /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */
+  async load(url: string, isInstead = false): Promise<void> {
     if (isScript(url)) {
       console.warn('A page was not sent to a "javascript:" address')
       return
@@ -50,6 +50,9 @@ export class PageLoads {
     this.#asked++
     try {
       const running = await this.#residence.page
+      const { hasFailed, awaitsDocument } = running.navigation
+      // The user has gone on.
+      if (isInstead && hasFailed && awaitsDocument) return
       // Until the page has come, an engine that is started anew would leave it empty.
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#page.whenReady()
@@ -58,7 +61,7 @@ export class PageLoads {
         return
       }
       const hasBegun =
-        (await this.#loadInPlace(running, url, failed)) ||
+        (await this.#loadInPlace(running, url, isInstead)) ||
         (await navigate(running.guest, this.#context.internalPages, url))
       if (!hasBegun) this.#onRefused(url)
     } catch {
@@ -69,18 +72,18 @@ export class PageLoads {
     }
   }
 
-  async #loadInPlace({ guest, navigation }: RunningPage, url: string, failed?: string): Promise<boolean> {
+  async #loadInPlace({ guest, navigation }: RunningPage, url: string, isInstead: boolean): Promise<boolean> {
     const { internalPages, originalOf } = this.#context
-    if (failed === undefined && !originalOf(url) && !originalOf(this.#page.url)) return false
+    const replacesFailed = isInstead && navigation.hasFailed
+    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
-    const shown = entries[activeIndex]?.url
-    if (shown === undefined) return false
-    if (shown !== failed && (originalOf(shown)?.url ?? shown) !== (originalOf(url)?.url ?? url)) return false
+    const shown = entries[activeIndex]?.url ?? ''
+    if (!replacesFailed && (originalOf(shown)?.url ?? shown) !== (originalOf(url)?.url ?? url)) return false
     // What the user does until the error page is there is meant for that page.
     if (this.#addressToRetry(url) !== undefined)
       this.#residence.expect({ activeIndex, entries: entries.with(activeIndex, { url, title: '' }) })
-    if (await replaceEntry(guest, internalPages, url, navigation.awaitedEntry)) return true
-    if (failed === undefined) return false
+    if (!replacesFailed || !originalOf(url))
+      return replaceEntry(guest, internalPages, url, navigation.awaitsDocument)
     await replaceFromWithin(guest, internalPages, url)
     return true
   }
@@ -93,8 +96,8 @@ export class PageLoads {
 
   /** A reload would load the empty page anew, and end the load that the user waits for. */
   get #awaitsFirstPage(): boolean {
-    if (this.firstDocument) return true
-    return this.isLoading && isFirstPage(this.#page.live?.frames.main?.url ?? '')
+    const isEmpty = isFirstPage(this.#page.live?.frames.main?.url ?? '')
+    return isEmpty && (this.isLoading || this.firstDocument !== undefined)
   }
 
   reload(): Promise<void> {
@@ -108,13 +111,13 @@ export class PageLoads {
   async #reload(loadAnew: (running: RunningPage) => Promise<void>): Promise<void> {
     const running = await this.#residence.page.catch(swallow)
     const { activeIndex, entries } = this.#residence.history
-    const missing = this.#addressToRetry(entries[activeIndex]?.url ?? '')
-    if (missing !== undefined) {
+    // An error page comes at once. A reload of the page whose place it takes would add an entry.
+    if (this.#addressToRetry(entries[activeIndex]?.url ?? '') !== undefined)
       await this.#residence.whenArrived()
-      return this.load(missing)
-    }
     if (!running || this.#awaitsFirstPage || !(await this.#leave(running))) return
-    running.guest.detour = undefined
+    // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
+    if (running.guest.detour.isAhead) return
+    leadOn(running.guest, this.#context.internalPages, this.#addressToRetry(this.#page.url))
     await loadAnew(running)
   }
 

@@ -39,9 +39,8 @@ export class Navigation {
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
-  /** The engine's address of the entry to which the user is on the way. */
-  awaitedEntry: string | undefined
-  #hasFailed = false
+  /** The engine's own error page is there, and is not shown. */
+  hasFailed = false
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
   /** Which of the events of the present document's load were told. */
@@ -96,15 +95,10 @@ export class Navigation {
     session.on('Page.frameStartedNavigating', started => {
       const { frameId, url, navigationType } = started
       const isMainFrame = frameId === targetId
-      // Another load has overtaken that of the entry.
-      if (isMainFrame && navigationType === 'differentDocument') guest.detour = undefined
       if (isMainFrame) this.#outsideLoad = this.#outsideLoad === 'next' ? 'present' : undefined
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
-      if (isMainFrame) {
-        this.awaitsDocument = true
-        this.awaitedEntry = navigationType === 'historyDifferentDocument' ? url : undefined
-      }
+      if (isMainFrame) this.awaitsDocument = true
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
       this.tell('did-start-navigation', startedAddress(guest, started), false, isMainFrame)
     })
@@ -126,7 +120,7 @@ export class Navigation {
 
   #tellOnce(name: 'dom-ready' | 'did-finish-load'): void {
     const isWithoutDocument = !this.#live.frames.main
-    if (isWithoutDocument || this.#told.has(name) || (name === 'did-finish-load' && this.#hasFailed)) return
+    if (isWithoutDocument || this.#told.has(name) || (name === 'did-finish-load' && this.hasFailed)) return
     this.#told.add(name)
     this.tell(name)
   }
@@ -175,12 +169,10 @@ export class Navigation {
     if (!isMainFrame) return
     this.#onDocumentGone()
     this.awaitsDocument = false
-    this.awaitedEntry = undefined
     const { guest } = this.#live
     const { session } = guest
-    guest.detour = undefined
     guest.passedEntries.onDocument(url)
-    this.#hasFailed = isError
+    this.hasFailed = isError
     // The engine's own error page must not flash up before the browser's.
     if (isError && !this.#outsideLoad) session.tell('Page.setDocumentContent', { frameId, html: '' })
     this.#told.clear()

@@ -66,7 +66,7 @@ export function hearNetwork(
     if (type === 'Document' && frameId) frameRequests.set(frameId, id)
     const isPage = type === 'Document' && frameId === targetId
     // This one is led on, and reaches no server.
-    if (isPage && guest.detour && !redirectResponse) return
+    if (isPage && guest.detour.address && !redirectResponse) return
     tell({
       kind: 'started',
       id,

@@ -260,8 +260,8 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** Loads an address in place of one that could not be had. What comes after that one stays in the history. */
-  showInstead(failed: string, url: string): Promise<void> {
-    return this.#loads.load(url, failed)
+  showInstead(url: string): Promise<void> {
+    return this.#loads.load(url, true)
   }
 
   reload(): Promise<void> {

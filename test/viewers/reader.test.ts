@@ -120,18 +120,31 @@ test('an article in the middle of the history is read and left again, with all a
     browser.press(key)
     await showsTabs(browser, `[${title}]`)
   }
+  const isRead = async () => {
+    const page = await readerOf(story)
+    await page.until('document.hasFocus()')
+    return page
+  }
   await visit(browser, 'http://club.example/login')
   await visit(browser, story)
   await visit(browser, `${NEWS}/shop`)
   await goTo('alt+Left', title)
   await browser.until(`document.querySelector('${BUTTON}.can-reader')`)
   await browser.click(BUTTON)
-  await readerOf(story)
+  await isRead()
   await goTo('alt+Right', 'Shop')
   await goTo('alt+Left', title)
-  await (await readerOf(story)).click('#backtoarticle-link')
+  await (await isRead()).click('#backtoarticle-link')
   await staysOn(story)
   assert.equal(await (await browser.findPage(story)).evaluate('document.title'), title)
+  await goTo('alt+Right', 'Shop')
+
+  // Once it has been read again, it opens in reader view by itself.
+  await typeAddress(browser, viewerAddress(READER, story))
+  await isRead()
+  await goTo('alt+Left', 'Shop')
+  browser.press('alt+Left')
+  await isRead()
   await goTo('alt+Right', 'Shop')
 })
 

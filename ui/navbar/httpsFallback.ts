@@ -26,6 +26,6 @@ export function fallBackToHttp(tabId: string, code: number, failedURL: string): 
   urlParser.autoUpgraded.delete(url)
   urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
   // Not by way of the typed text's rules, which would choose HTTPS again.
-  webviews.call(tabId, 'showInstead', failedURL, url.replace(/^https:/, 'http:'))
+  webviews.call(tabId, 'showInstead', url.replace(/^https:/, 'http:'))
   return true
 }

@@ -63,8 +63,7 @@ export const pageUpdates = {
       } else if (url) {
         abortedTabs.delete(tabId)
         // Of two loads at once, the engine may take either for the later one.
-        if (!fallBackToHttp(tabId, code, url))
-          webviews.call(tabId, 'showInstead', url, errorPageFor(code, url))
+        if (!fallBackToHttp(tabId, code, url)) webviews.call(tabId, 'showInstead', errorPageFor(code, url))
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {

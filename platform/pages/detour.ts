@@ -1,0 +1,50 @@
+import { isInternalAddress } from '../internalPages.ts'
+import type { Session } from '../protocol/session.ts'
+
+/**
+ * Leads the load of a history entry on to another address, which then takes the entry's place. It holds for the next load
+ * alone, and not for one that adds an entry.
+ */
+export class Detour {
+  readonly #session: Session
+  #next: string | undefined
+  #present: string | undefined
+  /** The last request that was led on. */
+  #ledOn = ''
+
+  constructor(session: Session, targetId: string) {
+    this.#session = session
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId !== targetId || /sameDocument/i.test(navigationType)) return
+      this.#present = navigationType === 'differentDocument' ? undefined : this.#next
+      this.#next = undefined
+    })
+  }
+
+  /** Comes before each load of an entry that the program asks for; without an address it ends where it should. */
+  set(address: string | undefined): void {
+    this.#next = address
+    // The service worker of a site would show its own page without a request.
+    const bypass = address !== undefined && isInternalAddress(address)
+    this.#session.tell('Network.setBypassServiceWorker', { bypass })
+  }
+
+  /** Whether the load that it was set for has not begun yet. */
+  get isAhead(): boolean {
+    return this.#next !== undefined
+  }
+
+  /** Where the load that has begun last is to end. */
+  get address(): string | undefined {
+    return this.#present
+  }
+
+  /** Where to send a request, which reaches no server then. That of a load overtaken can come after the next has begun. */
+  of(requestId: string): string | undefined {
+    // A redirect is the same request.
+    if (this.#present === undefined || requestId === this.#ledOn) return undefined
+    this.#ledOn = requestId
+    this.#session.tell('Network.setBypassServiceWorker', { bypass: false })
+    return this.#present
+  }
+}
