@@ -46,8 +46,6 @@ const CALLING_HOME = [
 ]
 /** The engine keeps a process ready for a page of a kind that we never show: neither windows nor guests can use it. */
 const SPARE_PROCESS = 'SpareRendererForSitePerProcess'
-/** The engine drops a second load of the same entry, also one that is to end elsewhere. */
-const DROPPED_LOADS = 'IgnoreDuplicateNavs'
 /** For the services that have no switch. The engine refuses this port before it asks any server or proxy. */
 const NOWHERE = 'https://nowhere.invalid:1/'
 
@@ -80,7 +78,7 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     '--disable-sync',
     '--disable-domain-reliability',
     '--allow-browser-signin=false',
-    `--disable-features=${[...CALLING_HOME, SPARE_PROCESS, DROPPED_LOADS].join(',')}`,
+    `--disable-features=${[...CALLING_HOME, SPARE_PROCESS].join(',')}`,
     `--gaia-url=${NOWHERE}`,
     `--gcm-checkin-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,

@@ -103,9 +103,11 @@ export async function replaceEntry(
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex]
   if (!entry || !isRequested(entry.url) || !leadOn(guest, internalPages, url)) return false
-  // On the way to the entry, a reload would be one of the page before. On the way to another, the engine goes nowhere.
-  if (isOnTheWay)
+  // On the way to the entry, a reload would be one of the page before, and the engine drops a second load of the same.
+  if (isOnTheWay) {
+    await guest.session.send('Page.stopLoading')
     await whenActive(() => guest.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
+  }
   if (guest.detour.isAhead) await guest.command('reload')
   return true
 }
