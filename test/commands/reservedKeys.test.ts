@@ -196,6 +196,22 @@ for (const [key, field, opensWith] of [
   })
 }
 
+test('the field that ctrl+l opens stays when a busy page tells of an Escape before it', async () => {
+  const page = await open('busy')
+  asked.length = 0
+  xdotool('key', '--delay', '0', 'Control_L', 'Escape', 'ctrl+l')
+  await wasAsked('held')
+  await browser.until(`document.activeElement.id === 'tab-editor-input' && document.hasFocus()`)
+  browser.type('q')
+  await fieldHolds('tab-editor-input', 'q')
+  letGo()
+  await wasAsked('held', 2)
+  letGo()
+  await page.until('true')
+  assert.equal(await browser.evaluate('document.activeElement.value'), 'q')
+  await closeTab()
+})
+
 test('what is typed after ctrl+shift+n in a busy page reaches the new window in its order', async () => {
   const page = await open('busy')
   asked.length = 0

@@ -43,15 +43,14 @@ const TYPES_IN_PAGE = `(() => {
   return element?.isContentEditable || Boolean(element?.matches('input, textarea, iframe, frame'))
 })()`
 
-/** A press that a busy page has held up for longer, in ms, was not meant for the tab that the user has gone to since. */
-const OUTDATED = 250
-
 const isMac = platformType === 'mac'
 const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
 const shortcuts: Shortcut[] = []
 /** Each works in one dialog, which is named by a selector. */
 const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
+/** When a key or a press last reached the window without any page. */
+let heardAt = 0
 
 const context = () => document.body.dataset.context || 'default'
 
@@ -63,7 +62,21 @@ const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shor
 /** Menus and modal dialogs have the keyboard to themselves. A page's question can always be left behind. */
 const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog:modal, .menu-layer'))
 
+const hear = () => {
+  heardAt = performance.now()
+}
+
+/**
+ * The window's own keys and presses overtake those that a busy page holds up. These were not meant for the tab or the
+ * field that the user has turned to since.
+ */
+function isOvertaken(tabId: string, age: number): boolean {
+  const hasTurned = tabId !== webviews.selectedId || webviews.typingField() !== undefined
+  return hasTurned && performance.now() - age < heardAt
+}
+
 function onReservedKey(pressed: PressedKey): void {
+  hear()
   if (document.querySelector('dialog:modal, .menu-layer')) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
@@ -72,6 +85,7 @@ function onKeyInWindow(event: KeyboardEvent): void {
   const { key, code } = event
   const { activeElement } = document
   if (!event.isTrusted) return
+  hear()
   if (key === 'Escape' && activeElement?.closest('.popover')) return
   const pressed = {
     key,
@@ -161,9 +175,9 @@ export const keybindings = {
 }
 
 addEventListener('keydown', onKeyInWindow, true)
+addEventListener('pointerdown', hear, true)
 webviews.bindEvent('before-input-event', (tabId, input) => {
-  const isOutdated = input.age > OUTDATED && tabId !== webviews.selectedId
-  if (input.type === 'keyDown' && !isOutdated) onKeyInPage(tabId, input)
+  if (input.type === 'keyDown' && !isOvertaken(tabId, input.age)) onKeyInPage(tabId, input)
 })
 ipc.on('reservedKey', pressed => onReservedKey({ ...pressed, code: '' }))
 navigator.keyboard?.getLayoutMap().then(
