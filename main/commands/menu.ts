@@ -23,11 +23,14 @@ const versions = (): AboutVersions => ({
   os: `${type()} ${release()} (${arch()})`,
 })
 
+/** Makes of a title what the engine makes of the names of downloads. */
+const fileNameOf = (title: string): string =>
+  title.replace(/^[.\s]+/, '').replace(/^~|["*/:<>?\\|\p{Cc}\p{Cf}]/gu, '_') || 'page'
+
 async function savePage(tabId: string, title: string, parent: NativeWindow): Promise<boolean> {
   const page = getView(tabId)
   if (!page) throw new Error('The tab has no page')
-  const defaultPath = title.replace(/[\\/]/g, '_')
-  const path = await showSaveDialog({ parent, defaultPath, filters: PAGE_FILES })
+  const path = await showSaveDialog({ parent, defaultPath: fileNameOf(title), filters: PAGE_FILES })
   if (path === undefined) return false
   await page.savePage(path)
   return true

@@ -289,6 +289,17 @@ test('Ctrl+S saves a shown file; a PDF is handed over in its own tab, unless it 
   page = await visit(browser, `${server.address}/page/first`)
 })
 
+test('a page is saved under the name that a download of its title has', async () => {
+  const title = JSON.stringify('...NET \u202Egpj.exe: <a>/"b"?')
+  await page.evaluate(`document.title = ${title}`)
+  await browser.until(`document.querySelector('.tab-item .title').textContent === ${title}`)
+  browser.press('ctrl+s')
+  const name = await answerSaveDialog(browser)
+  await page.evaluate(`save('data:application/octet-stream,x', ${title})`)
+  assert.equal(name, await answerSaveDialog(browser))
+  page = await visit(browser, `${server.address}/page/first`)
+})
+
 test("a private tab's download opens from the bar and leaves no trace; the others are listed after a restart", async () => {
   await page.evaluate(`save('/small/${encodeURIComponent('<b>../x')}')`)
   assert.doesNotMatch(await answerSaveDialog(browser, place('<b>x')), /\//)
