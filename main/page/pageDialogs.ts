@@ -7,14 +7,15 @@ import { windows } from '../windows/windows.ts'
 
 /** From the second dialog of a page on, its user may silence it. */
 const FREE_DIALOGS = 1
-/** What ends a question unanswered. */
-const NEEDS_NO_ANSWER = ['document-gone', 'render-process-gone', 'destroyed', 'dialog-closed'] as const
+/** What ends every question unanswered. */
+const PAGE_IS_GONE = ['document-gone', 'render-process-gone', 'destroyed'] as const
 
 /** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
 const shownDialogs = new WeakMap<PageView, number>()
 
-export type ShownDialog = Omit<PageDialogRequest, 'tabId'>
+export type ShownDialog = Omit<PageDialogRequest, 'id' | 'tabId'>
 
+let lastId = 0
 const openDialogs = new WeakMap<PageView, ShownDialog>()
 const listeners = new Set<(page: PageView, dialog: ShownDialog) => void>()
 
@@ -34,22 +35,25 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
   const tabId = appWindow ? String(page.id) : getTabIDFromWebContents(page)
   if (tabId === undefined) return undefined
   const askers = () => (appWindow ? [appWindow] : windows.getAll())
+  const id = ++lastId
+  const isOwn = request.type === 'leave' || request.type === 'resend'
+  const needsNoAnswer = isOwn ? PAGE_IS_GONE : ([...PAGE_IS_GONE, 'dialog-closed'] as const)
   openDialogs.set(page, request)
   for (const listener of listeners) listener(page, request)
   const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
-    win.ask('showPageDialog', { tabId, ...request }),
+    win.ask('showPageDialog', { id, tabId, ...request }),
   )
   let end = () => {}
   const ended = new Promise<undefined>(resolve => {
     end = () => resolve(undefined)
   })
-  for (const event of NEEDS_NO_ANSWER) page.once(event, end)
+  for (const event of needsNoAnswer) page.once(event, end)
   try {
     return await Promise.any([...answers, ended])
   } finally {
     if (openDialogs.get(page) === request) openDialogs.delete(page)
-    for (const event of NEEDS_NO_ANSWER) page.off(event, end)
-    for (const win of askers()) win.send('endPageDialog', tabId)
+    for (const event of needsNoAnswer) page.off(event, end)
+    for (const win of askers()) win.send('endPageDialog', id)
   }
 }
 

@@ -1,5 +1,6 @@
 /** What a web page shows by alert, confirm and prompt, and the browser's questions before a page is left. */
 export interface PageDialogRequest {
+  id: number
   tabId: string
   type: 'alert' | 'confirm' | 'prompt' | 'leave' | 'resend'
   message: string
@@ -17,8 +18,8 @@ export interface PageDialogAnswer {
 }
 
 export interface PageDialogNotices {
-  /** The tab's page needs no answer any more: another window gave it, or the page is gone. */
-  endPageDialog: string
+  /** Needs no answer any more: another window gave it, or whoever asked is gone. */
+  endPageDialog: number
 }
 
 export interface PageDialogQuestions {

@@ -25,7 +25,10 @@ export class Dialogs {
   /** By the present document, since the user last did something in it. */
   #asked = 0
   #leftAt: number | undefined
-  #asker: FrameDocument | undefined
+  /** The frame that asked last. */
+  #askerId = ''
+  /** Frames of several sites can ask at once. */
+  #waiting = 0
   /** When the page's process was ended for the next page. */
   #endedAt: number | undefined
 
@@ -36,24 +39,28 @@ export class Dialogs {
     const { frames, guest } = live
     guest.session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       if (type === 'beforeunload') return
-      this.#asker = frames.byId(frameId)
+      this.#askerId = frameId
+      this.#waiting++
       this.#onOpening()
     })
     guest.session.on('Page.javascriptDialogClosed', () => {
-      if (!this.#isOpen) return
+      if (!this.#isOpen || --this.#waiting > 0) return
       this.#state = 'over'
       onAnswered()
     })
     const orphan = () => {
       this.#state = 'orphaned'
+      this.#waiting = 0
       onAnswered()
     }
-    frames.on('ended', frameId => this.#state === 'open' && frameId === this.#asker?.frameId && orphan())
-    // A new window that stands still on its first question can't be looked into.
-    frames.on('found', () => this.#state === 'unheard' && orphan())
+    const isAsking = (frameId: string) => this.#state === 'open' && frameId === this.#askerId
+    frames.on('ended', frameId => isAsking(frameId) && orphan())
+    // A new window that stands still on a question of its own can't be looked into.
+    frames.on('found', ({ frameId }) => (this.#state === 'unheard' || isAsking(frameId)) && orphan())
     frames.on('committed', ({ isMainFrame }) => {
       if (!isMainFrame) return
       this.#state = this.#state === 'refused' ? 'over' : 'orphaned'
+      this.#waiting = 0
       this.#passOnKeyboard().catch(swallow)
       this.#beginAnew()
     })
@@ -102,7 +109,8 @@ export class Dialogs {
     this.#leftAt = performance.now()
     this.#refuse()
     const { session } = this.#live.guest
-    if (this.#asker && this.#asker.session !== session) await this.#silence(this.#asker)
+    const asker = this.#live.frames.byId(this.#askerId)
+    if (asker && asker.session !== session) await this.#silence(asker)
     if (await this.#answers('0')) return
     if (await this.#isTiedToOthers()) {
       await session.send('Runtime.terminateExecution', undefined, END_LIMIT).catch(swallow)

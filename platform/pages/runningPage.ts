@@ -89,7 +89,11 @@ export function runPage(
         if (event.kind === 'permission')
           permissions.answer(event.question, event.permission, event.url).catch(swallow)
         else {
-          if (event.kind === 'dialog' && !dialogs.isOver) navigation.tellOfStandstill().catch(swallow)
+          if (event.kind === 'dialog' && !dialogs.isOver) {
+            // Another frame may be asking. As in Chromium, its question gives way to this one.
+            navigation.tellAtOnce('dialog-closed')
+            navigation.tellOfStandstill().catch(swallow)
+          }
           answerElement(context, page, live, dialogs, event.question, event).catch(swallow)
         }
         break

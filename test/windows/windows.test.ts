@@ -253,7 +253,16 @@ test('a question ends with the document that asked it, and its page can ask agai
   }
   await open('framed')
   await browser.until(`${dialog}?.contains(document.activeElement)`)
-  await (await browser.findPage('/framed')).evaluate(`document.querySelector('iframe').remove()`)
+  const page = await browser.findPage('/framed')
+  await page.evaluate(`setTimeout(() => { document.title = confirm('Both?') }); 0`)
+  await browser.until(`${dialog}?.innerText.includes('Both?') && ${dialog}.contains(document.activeElement)`)
+  browser.press('Return')
+  await showsTabs(browser, 'home', '[true]')
+  await browser.until(`!${dialog}`)
+
+  browser.press('F5')
+  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  await page.evaluate(`document.querySelector('iframe').remove()`)
   await asksAgain('/framed', 'home')
 
   await open('asksInNext')

@@ -121,7 +121,7 @@ function drawBar(): void {
 }
 
 /** Each covers the page that waits for the answer. */
-const questions = new Map<string, HTMLElement>()
+const questions = new Map<number, HTMLElement>()
 
 bindStrings(document)
 markBody()
@@ -150,14 +150,14 @@ ipc.handle('showPageDialog', async request => {
   const area = make('div', 'page-dialog-area')
   area.style.inset = `${bar.element.offsetHeight}px 0 0`
   body.append(area)
-  questions.set(request.tabId, area)
+  questions.set(request.id, area)
   const giveFocusBack = rememberFocus()
   const answered = showPageDialog(area, request)
   focusPageDialog(area)
   const answer = await answered
   area.remove()
   giveFocusBack()
-  questions.delete(request.tabId)
+  questions.delete(request.id)
   return answer
 })
-ipc.on('endPageDialog', page => questions.get(page)?.querySelector('dialog')?.close())
+ipc.on('endPageDialog', id => questions.get(id)?.querySelector('dialog')?.close())

@@ -7,8 +7,8 @@ import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
-/** One layer for each tab that waits for an answer. */
-const areas = new Map<string, HTMLElement>()
+/** The layer of each question, by its number. A page can ask while the browser itself asks about it. */
+const areas = new Map<number, { tabId: string; area: HTMLElement }>()
 
 /** The other pane of a split view. */
 let beside: { tabId: string; bounds: ViewBounds } | undefined
@@ -21,15 +21,18 @@ function boundsOf(tabId: string): ViewBounds | undefined {
   return tabId === beside?.tabId ? beside.bounds : undefined
 }
 
+const areaOver = (tabId: string | null): HTMLElement | undefined =>
+  [...areas.values()].findLast(each => each.tabId === tabId)?.area
+
 function place(): void {
-  for (const [tabId, area] of areas) {
+  for (const { tabId, area } of areas.values()) {
     const bounds = boundsOf(tabId)
     area.hidden = !bounds
     if (!bounds) continue
     area.style.cssText = `left:${bounds.x}px;top:${bounds.y}px;width:${bounds.width}px;height:${bounds.height}px`
   }
   const before = inFront
-  const selected = areas.get(webviews.selectedId ?? '')
+  const selected = areaOver(webviews.selectedId)
   inFront = selected?.hidden ? undefined : selected
   // The rest of what the user is typing must not answer the question.
   const isKeyboardFree = !webviews.isKeyboardKept() && !webviews.typingField()
@@ -41,7 +44,7 @@ const takeKeyboardBack = debounce(() => {
   if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusPageDialog(inFront)
 }, FOCUS_SETTLES)
 
-function areaOf(tabId: string): HTMLElement {
+function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
   const area = document.createElement('div')
   area.className = 'page-dialog-area'
   area.hidden = true
@@ -50,22 +53,28 @@ function areaOf(tabId: string): HTMLElement {
     if (tabId !== webviews.selectedId) browserUI.switchToTab(tabId)
   })
   document.body.append(area)
-  areas.set(tabId, area)
-  webviews.waitingTabs.set(tabId, () => focusPageDialog(area))
+  areas.set(id, { tabId, area })
+  webviews.waitingTabs.set(tabId, () => {
+    const inFront = areaOver(tabId)
+    if (inFront) focusPageDialog(inFront)
+  })
   return area
 }
 
 async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
-  const { tabId } = request
+  const { id, tabId } = request
   const typedIn = webviews.typingField()
-  const host = areaOf(tabId)
+  const host = layArea(request)
   const answered = showPageDialog(host, request)
   place()
   const answer = await answered
   host.remove()
+  areas.delete(id)
   // The page may have the next question already.
-  if (areas.get(tabId) !== host) return answer
-  areas.delete(tabId)
+  if (areaOver(tabId)) {
+    place()
+    return answer
+  }
   webviews.waitingTabs.delete(tabId)
   if (tabId !== webviews.selectedId) return answer
   const caretHolder = webviews.typingField() ?? typedIn
@@ -90,6 +99,6 @@ export const pageDialogs = {
     addEventListener('blur', takeKeyboardBack)
     addEventListener('focusin', takeKeyboardBack)
     webviews.onPageAreaChange(place)
-    ipc.on('endPageDialog', tabId => areas.get(tabId)?.querySelector('dialog')?.close())
+    ipc.on('endPageDialog', id => areas.get(id)?.area.querySelector('dialog')?.close())
   },
 }
