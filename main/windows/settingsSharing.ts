@@ -1,3 +1,4 @@
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import { handle } from '../../platform/router.ts'
 import { followSettings, onSettingsNotSaved, settings } from '../settings/settings.ts'
@@ -22,7 +23,7 @@ export function initialize(): void {
       if (window !== origin) window.send('settingChanged', change)
     }
     for (const page of platform.pages.all()) {
-      if (page.url.startsWith('zuli://app/')) page.send('receiveSettingsData', settings.list)
+      if (page.url.startsWith('zuli://app/')) page.send('receiveSettingsData', settings.list).catch(swallow)
     }
   })
 }

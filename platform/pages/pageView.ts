@@ -334,11 +334,11 @@ export class PageView extends EventEmitter<PageEvents> {
     if (frames.main) frames.send(frames.main, { type: 'message', name, data })
   }
 
-  /** Dropped when the frame is gone or shows another document. */
+  /** Dropped when the page or the frame is gone, or shows another document. */
   async sendToFrame(frameId: number, name: string, data?: unknown): Promise<void> {
-    const { frames } = await this.#residence.page
-    const document = frames.byNumber(frameId)
-    if (document) frames.sendPrivately(document, { type: 'message', name, data })
+    const running = await this.#residence.page.catch(swallow)
+    const document = running?.frames.byNumber(frameId)
+    if (document) running?.frames.sendPrivately(document, { type: 'message', name, data })
   }
 
   /** Tells the content scripts of all frames, and unless it is false those of each new document, before the page's own. */
