@@ -2,6 +2,7 @@ import { hideMissingFeatures, hideWindowControls } from './missingFeatures.ts'
 import { mendPermissions } from './permissions.ts'
 import { imitatePointerLock } from './pointerLock.ts'
 import { printWhenShown } from './printing.ts'
+import { askForKeysWhenShown } from './securityKeys.ts'
 
 /**
  * Runs in every frame of every tab's page before the page's own scripts, in their world: the place for changing what
@@ -13,3 +14,4 @@ hideWindowControls()
 mendPermissions()
 imitatePointerLock()
 printWhenShown()
+askForKeysWhenShown()
