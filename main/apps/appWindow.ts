@@ -126,6 +126,8 @@ export class AppWindow {
       onAnswered: () => this.#focus(),
       close,
     })
+    // A dead page takes no keys.
+    view.on('render-process-gone', () => this.#focus())
     view.on('context-menu', facts => openPageMenu(this.window, page, facts).catch(swallow))
     view.on('enter-html-full-screen', () => this.#setFullScreen(true))
     view.on('leave-html-full-screen', () => this.#setFullScreen(false))
