@@ -34,6 +34,22 @@ test('what a page has left open ends when the next page is there', () => {
   assert.equal(log.skipped, 1)
 })
 
+test('the load that failed stays in sight, without the files of its error page', () => {
+  const log = new TabLog(() => {})
+  const page = 'zuli://app/pages/error/index.html'
+  log.hear({ kind: 'load', url: 'http://a.example/old' })
+  start(log, 'old', { isPage: true, documentUrl: 'http://a.example/old' })
+  start(log, 'old', { isPage: true, documentUrl: 'http://a.example/new', url: 'http://a.example/new' })
+  log.hear({ kind: 'load', url: `${page}?ec=-102&url=http%3A%2F%2Fa.example%2Fnew` })
+  start(log, 'style', { url: 'zuli://app/pages/error/index.css' })
+  assert.deepEqual(
+    log.currentEntries.map(({ url }) => url),
+    ['http://a.example/old', 'http://a.example/new'],
+  )
+  log.hear({ kind: 'load', url: 'http://a.example/new' })
+  assert.deepEqual(log.currentEntries, [])
+})
+
 test('only what an https page asks for without encryption is mixed content', () => {
   const log = new TabLog(() => {})
   log.hear({ kind: 'load', url: 'https://a.example/' })

@@ -1,4 +1,5 @@
 import { redactText, redactUrl } from '../../ext/devtools/redact.ts'
+import { shownBy } from '../../ext/history/steps.ts'
 import { type NetworkEntry, type RequestType, RING, TYPES } from '../../messages/devtools.ts'
 import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
 import { fromEngineAddress } from '../../platform/internalPages.ts'
@@ -77,8 +78,14 @@ export class TabLog {
   }
 
   #beginLoad(url: string): void {
-    this.docId++
+    const standsInPlace = shownBy(url) === this.#docUrl
     this.#docUrl = url
+    // To the user an error page or a viewer is still the load that it tells of.
+    if (standsInPlace) {
+      this.endOpenRequests()
+      return
+    }
+    this.docId++
     this.consoleErrors = []
     this.#onChange()
   }
@@ -95,7 +102,12 @@ export class TabLog {
       Object.assign(hop.entry, redirect, { redirect: true })
       this.#change({ kind: 'ended', id, time })
     }
-    if (isPage) this.#askedDocument = { id, method }
+    if (isPage) {
+      this.#askedDocument = { id, method }
+      this.#docUrl = documentUrl
+    }
+    // The browser's own files, where its page stands in place of another.
+    if (shownBy(this.#docUrl) !== undefined && url.startsWith('zuli:')) return
     if (/^(data|blob):/i.test(url)) {
       this.skipped++
       return
