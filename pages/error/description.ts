@@ -54,13 +54,17 @@ export interface ErrorTexts {
   retryOnReconnect: boolean
 }
 
-const FILE_NOT_FOUND = '-6'
+const untranslated = new Map([
+  ['-6', { title: 'File not found', subtitle: 'It may have been moved, renamed or deleted.' }],
+  [
+    '-400',
+    { title: 'This page answers a form', subtitle: 'To see it again, the form has to be sent again.' },
+  ],
+])
 
 export function describeError(code: string): ErrorTexts {
-  if (code === FILE_NOT_FOUND) {
-    const subtitle = 'It may have been moved, renamed or deleted.'
-    return { title: 'File not found', subtitle, hasArchiveSearch: false, retryOnReconnect: false }
-  }
+  const texts = untranslated.get(code)
+  if (texts) return { ...texts, hasArchiveSearch: false, retryOnReconnect: false }
   const description = descriptions.get(code)
   if (!description) {
     const names: Record<string, string> = errorCodes

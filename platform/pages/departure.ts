@@ -19,7 +19,14 @@ export class Departure {
   readonly #questions: Questions
   readonly #dialogs: Dialogs
   #hasUnsavedWork = false
-  #isReload = false
+  /** The next load would ask the server again for what the page was. */
+  #isRepeated = false
+  /** The request of the last load, if it sends a form. */
+  #form: string | undefined
+  #heldForm: string | undefined
+  #asksToResend: Promise<boolean> | undefined
+  /** The document shown, or its failure, is the answer to a form. */
+  answersForm = false
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
 
@@ -33,10 +40,17 @@ export class Departure {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
     })
     guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId === guest.targetId) this.#isReload = navigationType.startsWith('reload')
+      if (frameId !== guest.targetId) return
+      // A form's page comes back from the cache alone, unless that is off.
+      this.#isRepeated =
+        navigationType.startsWith('reload') ||
+        (guest.ignoresCache && navigationType === 'historyDifferentDocument')
+      this.#form = undefined
     })
     frames.on('committed', ({ isMainFrame }) => {
-      if (isMainFrame) this.#hasUnsavedWork = false
+      if (!isMainFrame) return
+      this.#hasUnsavedWork = false
+      this.answersForm = this.#form !== undefined
     })
     frames.on('message', ({ type }, document) => {
       if (!document.isMainFrame) return
@@ -54,11 +68,17 @@ export class Departure {
       return { action: 'answer', status: 303, headers, body: Buffer.alloc(0) }
     }
     const losesWork = this.#hasUnsavedWork
-    const sendsAgain = this.#isReload && method === 'POST'
+    this.#form = method === 'POST' ? id : undefined
+    const sendsAgain = this.#isRepeated && this.#form !== undefined
     // A redirect is the same load.
     this.#hasUnsavedWork = false
-    this.#isReload = false
-    return losesWork || sendsAgain ? this.#ask(losesWork, sendsAgain) : undefined
+    this.#isRepeated = false
+    return losesWork || sendsAgain ? this.#ask(losesWork, sendsAgain && id) : undefined
+  }
+
+  /** The user did not let the last load send its form again. */
+  get holdsForm(): boolean {
+    return this.#form !== undefined && this.#form === this.#heldForm
   }
 
   /** Before a load of the program's; `offset` for one within the history. */
@@ -73,10 +93,19 @@ export class Departure {
     return losesWork !== true || this.#askAndRelease(document)
   }
 
-  async #ask(losesWork: boolean, sendsAgain: boolean): Promise<Verdict | undefined> {
+  async #ask(losesWork: boolean, form: string | false): Promise<Verdict | undefined> {
     if (losesWork && !(await this.#questions.ask('leave', true, this.#page))) return { action: 'stay' }
-    if (sendsAgain && !(await this.#questions.ask('resend', false, this.#page))) return { action: 'stay' }
-    return undefined
+    if (!form || (await this.#mayResend())) return undefined
+    this.#heldForm = form
+    return { action: 'stay' }
+  }
+
+  /** Whoever reloads once more while the question is open has to answer it only once. */
+  #mayResend(): Promise<boolean> {
+    this.#asksToResend ??= this.#questions.ask('resend', false, this.#page).finally(() => {
+      this.#asksToResend = undefined
+    })
+    return this.#asksToResend
   }
 
   async #askAndRelease(document: FrameDocument): Promise<boolean> {

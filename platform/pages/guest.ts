@@ -57,6 +57,8 @@ export interface Guest {
   readonly targetId: string
   readonly passedEntries: PassedEntries
   readonly detour: Detour
+  /** For all that it loads, also what comes in place of the page. */
+  ignoresCache: boolean
   /** Takes what happens to the element. */
   onEvent: (event: GuestEvent) => void
   /** Has no effect once the guest is gone. */
@@ -114,6 +116,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       targetId,
       passedEntries: new PassedEntries(),
       detour: new Detour(session, targetId),
+      ignoresCache: false,
       onEvent: () => {},
       async command(name, ...args) {
         if (!session.isOpen) return

@@ -60,6 +60,7 @@ export class PageLoads {
         this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
       }
+      if (await (isInstead ? this.#leaveForm(running) : this.#retryForm(running, url))) return
       const hasBegun =
         (await this.#loadInPlace(running, url, isInstead)) ||
         (await navigate(running.guest, this.#context.internalPages, url))
@@ -72,9 +73,32 @@ export class PageLoads {
     }
   }
 
-  async #loadInPlace({ guest, navigation }: RunningPage, url: string, isInstead: boolean): Promise<boolean> {
+  /** Only the entry of a form keeps what was sent. Its error page comes after it, and another try goes back to it. */
+  async #retryForm({ guest }: RunningPage, url: string): Promise<boolean> {
+    if (this.#addressToRetry(this.#page.url) !== url) return false
+    const { activeIndex, entries } = await this.getNavigationHistory()
+    if (entries[activeIndex - 1]?.url !== url) return false
+    await goToEntry(guest, this.#context.internalPages, -1)
+    return true
+  }
+
+  /** Whoever has come back to a form, and does not send it again, stays on the page after it. */
+  async #leaveForm({ guest, departure }: RunningPage): Promise<boolean> {
+    if (!departure.holdsForm) return false
+    const { activeIndex, entries } = await this.getNavigationHistory()
+    if (!entries[activeIndex + 1]) return false
+    await goToEntry(guest, this.#context.internalPages, 1)
+    return true
+  }
+
+  async #loadInPlace(
+    { guest, navigation, departure }: RunningPage,
+    url: string,
+    isInstead: boolean,
+  ): Promise<boolean> {
     const { internalPages, originalOf } = this.#context
     const replacesFailed = isInstead && navigation.hasFailed
+    if (replacesFailed && departure.answersForm) return false
     if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
     const shown = entries[activeIndex]?.url ?? ''
@@ -117,7 +141,9 @@ export class PageLoads {
     if (!running || this.#awaitsFirstPage || !(await this.#leave(running))) return
     // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
     if (running.guest.detour.isAhead) return
-    leadOn(running.guest, this.#context.internalPages, this.#addressToRetry(this.#page.url))
+    const address = this.#addressToRetry(this.#page.url)
+    if (address !== undefined && (await this.#retryForm(running, address))) return
+    leadOn(running.guest, this.#context.internalPages, address)
     await loadAnew(running)
   }
 

@@ -1,5 +1,6 @@
 import { STATUS_CODES } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
@@ -25,6 +26,8 @@ const RESET_TRIES = 10
 const RESET_PAUSE = 100
 /** The engine lets a step refuse a request only with a few reasons, and a missing file is not among them. */
 const FAILED = -2
+/** Of a form's page that the history no longer has. */
+const CACHE_MISS = -400
 const FILE_NOT_FOUND = { code: -6, reason: 'ERR_FILE_NOT_FOUND' }
 
 /** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
@@ -41,6 +44,7 @@ export class Navigation {
   awaitsDocument = false
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
+  #failure: PageEvents['did-fail-load'] | undefined
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
   /** Which of the events of the present document's load were told. */
@@ -78,7 +82,11 @@ export class Navigation {
     if (isMainFrame && this.#outsideLoad) return
     const isFile = isLocalAddress(url) || isInternalAddress(url)
     const { code, reason } = event.code === FAILED && isFile ? FILE_NOT_FOUND : event
-    this.tell('did-fail-load', code, reason, fromEngineAddress(url), isMainFrame)
+    const failure: PageEvents['did-fail-load'] = [code, reason, fromEngineAddress(url), isMainFrame]
+    if (isMainFrame && code !== ABORTED) this.#failure = failure
+    // Its reload asks the user whether to send the form again.
+    if (isMainFrame && code === CACHE_MISS) this.#live.guest.command('reload')
+    else this.tell('did-fail-load', ...failure)
   }
 
   /** Raises an event after all that happened before. */
@@ -107,8 +115,11 @@ export class Navigation {
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== targetId) return
+      const isLeftEmpty = this.awaitsDocument && this.hasFailed
       this.awaitsDocument = false
       this.#setLoading(false)
+      // The load that was stopped has kept the error page away.
+      if (isLeftEmpty && this.#failure) this.tell('did-fail-load', ...this.#failure)
     })
     session.on('Page.domContentEventFired', () => this.#tellOnce('dom-ready'))
     session.on('Page.loadEventFired', () => this.#tellOnce('did-finish-load'))

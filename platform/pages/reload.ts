@@ -11,6 +11,7 @@ export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise
     flatten: true,
   })
   const session = engine.session(sessionId)
+  guest.ignoresCache = true
   try {
     await session.send('Network.enable')
     await session.send('Network.setCacheDisabled', { cacheDisabled: true })
@@ -18,6 +19,7 @@ export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise
     await guest.command('reload')
     await isLoaded
   } finally {
+    guest.ignoresCache = false
     browser.tell('Target.detachFromTarget', { sessionId })
   }
 }

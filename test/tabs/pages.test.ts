@@ -6,6 +6,7 @@ import { type Browser, startBrowser } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { hasKeyboard, openTab, showsTabs, tabTitles, typeAddress, visit } from '../support/tabs.ts'
+import { keepTrying } from '../support/wait.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -216,6 +217,58 @@ test('a long history outlives its error page, however often that is reloaded', a
   await hasKeyboard(browser, '/two#20')
   browser.press('alt+Right')
   await showsTabs(browser, 'one', '[three]')
+})
+
+test('a form is sent once, though its server was dead and its page is left during a full reload', async () => {
+  const asked: string[] = []
+  const answers: Record<string, string> = {
+    '/shop': '<title>shop</title><form method="post" action="order"><button id="go">Order</button></form>',
+    '/order': '<title>ordered</title>',
+    '/slow': '<title>slow</title><img src="picture">',
+  }
+  const openShop = (port?: number) => {
+    const server = createServer(({ method, url = '' }, response) => {
+      asked.push(`${method} ${url}`)
+      const html = answers[url]
+      // The picture never comes.
+      if (html) response.setHeader('Content-Type', 'text/html').end(html)
+    })
+    return listen(server, port)
+  }
+  const question = `document.querySelector('dialog[open]')`
+  const orders = () => asked.filter(request => request.endsWith('/order'))
+  let shop = await openShop()
+  const { port } = shop
+  try {
+    await openTab(browser, `127.0.0.1:${port}/shop`)
+    await showsTabs(browser, 'one', '[shop]')
+    const page = await browser.findPage('/shop')
+    shop.close()
+    await page.click('#go')
+    await showsTabs(browser, 'one', '[An error occurred]')
+    shop = await openShop(port)
+    browser.press('F5')
+    await browser.until(`${question}?.contains(document.activeElement)`)
+    assert.deepEqual(orders(), [])
+    browser.press('Return')
+    await showsTabs(browser, 'one', '[ordered]')
+    assert.deepEqual(orders(), ['POST /order'])
+
+    await typeAddress(browser, `127.0.0.1:${port}/slow`)
+    await showsTabs(browser, 'one', '[slow]')
+    browser.press('ctrl+F5')
+    await keepTrying(
+      'the full reload',
+      () => asked.filter(request => request === 'GET /picture').length === 2,
+    )
+    browser.press('alt+Left')
+    await browser.until(`${question}?.contains(document.activeElement)`)
+    browser.press('Escape')
+    await browser.until(`!${question}`)
+    assert.deepEqual(orders(), ['POST /order'])
+  } finally {
+    shop.close()
+  }
 })
 
 test('an error page runs no script in the name of trying again', async () => {

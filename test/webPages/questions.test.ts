@@ -41,9 +41,10 @@ after(async () => {
   rmSync(programs, { recursive: true })
 })
 
-test('a reload sends a form again only when the user says so', async () => {
+test('a reload or Back sends a form again only when the user says so', async () => {
   const html = '<form method="post" action="order"><button id="go"></button></form>'
-  const [page, { seen }] = await show({ html })
+  const order = { headers: { 'Cache-Control': 'no-store' }, body: '<a id="next" href="next">Next</a>' }
+  const [page, { seen }] = await show({ html, files: { order } })
   await page.click('#go')
   await page.until(`location.pathname.endsWith('order') && document.hasFocus()`)
   browser.press('F5')
@@ -52,6 +53,17 @@ test('a reload sends a form again only when the user says so', async () => {
   await browser.click('#reload-button')
   await answer('Send the form again?', 'Return')
   await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST'])
+
+  const isNext = `location.pathname.endsWith('next') && document.hasFocus()`
+  await page.click('#next')
+  await page.until(isNext)
+  browser.press('alt+Left')
+  await answer('Send the form again?', 'Escape')
+  await page.until(isNext)
+  assert.equal(seen('order').length, 2)
+  browser.press('alt+Left')
+  await answer('Send the form again?', 'Return')
+  await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST', 'POST'])
 })
 
 const DRAFT = `<a id="go" href="next"></a><script>draft = true; onbeforeunload = event => event.preventDefault()</script>`
