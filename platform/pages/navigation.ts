@@ -84,9 +84,9 @@ export class Navigation {
     const { code, reason } = event.code === FAILED && isFile ? FILE_NOT_FOUND : event
     const failure: PageEvents['did-fail-load'] = [code, reason, fromEngineAddress(url), isMainFrame]
     if (isMainFrame && code !== ABORTED) this.#failure = failure
-    // Its reload asks the user whether to send the form again.
-    if (isMainFrame && code === CACHE_MISS) this.#live.guest.command('reload')
-    else this.tell('did-fail-load', ...failure)
+    if (!isMainFrame || code !== CACHE_MISS) this.tell('did-fail-load', ...failure)
+    // Asks the user whether to send the form again, unless the user has gone on.
+    else if (!this.hasFailed || !this.awaitsDocument) this.#live.guest.command('reload')
   }
 
   /** Raises an event after all that happened before. */
