@@ -79,8 +79,10 @@ test('without Claude Code, and signed out, the card leads to the set-up', async 
     (await runTask(browser)).at(-1),
     'error: Claude Code is not signed in, or its sign-in expired.',
   )
-  home.uninstall()
   await clickButton(browser, 'Agent settings')
+  await becomes(settingsMissIt, false)
+  home.uninstall()
+  await sendTask(browser, 'go')
   await becomes(settingsMissIt, true)
   home.install()
   await clickButton(browser, 'Set up Claude Code')

@@ -151,6 +151,8 @@ function handleEvent(event: AgentEvent): void {
     case 'error':
       log.end()
       log.addError(event, remedies(event))
+      // It may tell of what the settings don't know yet, such as a program that is gone.
+      if (settingsView.isShown()) settingsView.update()
       break
     case 'note':
       log.end('assistant')
