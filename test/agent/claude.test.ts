@@ -44,14 +44,17 @@ after(async () => {
   shop?.close()
 })
 
-test('without a key the task waits in the box; a wrong key is refused and shown nowhere', async () => {
+test('without a key the task waits in the box, or for "Try again"; a wrong key is refused and shown nowhere', async () => {
   await browser.click('#ntp-agent-input')
   await browser.until(`document.activeElement.id === 'ntp-agent-input'`)
   browser.type('buy a teapot')
   browser.press('Return')
   await browser.until(`document.querySelector('.agent-input')?.value === 'buy a teapot'`)
+  await browser.until(IN_COMPOSER)
+  browser.press('Return')
+  await shows('error: No API key is saved. Save one in Agent settings, or pick another engine there.')
   await saveKey('a-wrong-dummy-key')
-  const shown = await watchTask(browser, async () => browser.press('Return'))
+  const shown = await watchTask(browser, () => clickButton(browser, 'Try again'))
   assert.deepEqual(shown, ['error: The API key was rejected. Check it and save it again.'])
   assert.doesNotMatch(await browser.evaluate('document.body.textContent'), /wrong-dummy/)
 

@@ -17,6 +17,7 @@ import { taskPage } from '../tools/selectedTab.ts'
 import { errorInfo } from './errorInfo.ts'
 import { type ClaudeModel, claudeModel } from './models.ts'
 
+const NO_KEY = 'No API key is saved. Save one in Agent settings, or pick another engine there.'
 const MAX_TOKENS = 64_000
 const AGENT_EFFORT = 'high'
 const FALLBACKS = { betas: ['server-side-fallback-2026-07-01'], fallbacks: 'default' as const }
@@ -144,7 +145,10 @@ export const runAgent: Engine = async (run, text, images) => {
   const { session, signal, emit } = run
   const key = await claudeKey.read()
   if (signal.aborted) return
-  if (!key) return emit({ kind: 'need-key' })
+  if (!key) {
+    emit({ kind: 'error', message: NO_KEY })
+    return emit({ kind: 'need-key' })
+  }
 
   const model = claudeModel()
   // Reasoning blocks belong to the model that wrote them.
