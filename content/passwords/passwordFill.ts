@@ -4,7 +4,7 @@ import { watchSubmissions } from './capture.ts'
 import { getBestPasswordField, getBestUsernameField, getLoginFields, isSignInForm } from './fields.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
-import { addFocusListener } from './suggestionList.ts'
+import { addFocusListener, listenForKeys } from './suggestionList.ts'
 
 const TYPING_EVENTS = ['keydown', 'keypress', 'keyup', 'input', 'change']
 /** A page that builds itself is looked at when it has been still for so long. */
@@ -82,6 +82,7 @@ export function passwordFill(): void {
     if (auto) fillUnasked(credentials)
     else fillAsked(credentials)
   })
+  listenForKeys()
   const stopWaiting = corvellaPage.on('password-autofill-enabled', () => {
     stopWaiting()
     watchForSignInForm()

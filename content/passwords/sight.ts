@@ -4,6 +4,10 @@ const SETTLES_IN = 300
 const PAUSE = 100
 /** A page can shrink all that is in it, as wide as it likes. */
 const NARROWEST = 10
+/** Text that is shrunk further can't be read. */
+const SMALLEST_SCALE = 0.6
+/** The engine's measures are not exact to the pixel. */
+const WHOLE = 0.95
 
 /** What the engine adds to the types that we build with. */
 type VisibilityOptions = IntersectionObserverInit & { trackVisibility: boolean; delay: number }
@@ -54,5 +58,28 @@ export function watchSight(popover: HTMLElement, onChange: (isClear: boolean) =>
       observer.disconnect()
       clearInterval(timer)
     },
+  }
+}
+
+/**
+ * Gives a test for whether a row in a popover that is clear has been in sight as a whole for long enough to be read. A
+ * click has to hit what it chooses, but a key can be pressed at a page's word.
+ */
+export function watchRows(rows: readonly HTMLElement[]): (row: HTMLElement) => boolean {
+  const readAt = new Map<Element, number>()
+  const observer = new IntersectionObserver(
+    entries => {
+      for (const { target, intersectionRatio } of entries) {
+        if (intersectionRatio >= WHOLE) readAt.set(target, performance.now() + SETTLES_IN)
+        else readAt.delete(target)
+      }
+    },
+    { threshold: WHOLE },
+  )
+  for (const row of rows) observer.observe(row)
+  return row => {
+    // A frame that its page shrinks has fewer device pixels for each of its own.
+    const scale = row.currentCSSZoom * Math.min(devicePixelRatio, 1)
+    return scale >= SMALLEST_SCALE && performance.now() >= (readAt.get(row) ?? Number.POSITIVE_INFINITY)
   }
 }

@@ -1,7 +1,10 @@
 import type { Login } from '../../messages/passwords.ts'
+import { noteChoice } from '../skills/recorder.ts'
 import { type FloatingBox, floatNear, styled } from './floatingBox.ts'
+import { watchRows } from './sight.ts'
 
 interface SuggestionList extends FloatingBox {
+  readonly field: HTMLElement
   /** Whether the list has a use for a key; what it has none for is the page's. */
   press(key: string): boolean
 }
@@ -21,11 +24,9 @@ function createRow({ username }: Login, isFirst: boolean, choose: () => void): H
   const row = styled({
     minHeight: '34px',
     padding: '8px 12px',
-    overflow: 'hidden',
     color: 'black',
     font: '13px/18px system-ui, sans-serif',
-    whiteSpace: 'nowrap',
-    textOverflow: 'ellipsis',
+    overflowWrap: 'anywhere',
     borderTop: isFirst ? '0' : '1px solid #e4e4e4',
     outlineOffset: '-2px',
   })
@@ -52,6 +53,7 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
   })
   list.role = 'listbox'
   const choose = (login: Login) => {
+    noteChoice(field)
     fill(login)
     field.focus()
     removeAutocompleteList()
@@ -60,6 +62,7 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
   list.append(...rows)
   const box = floatNear(field, list, { id: 'password-autocomplete-list', x: left, y: bottom + 2 })
   list.animate({ scale: [0, 1], opacity: [0, 1] }, 150)
+  const isReadable = watchRows(rows)
 
   let marked = -1
   function mark(index: number): void {
@@ -72,17 +75,18 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
   }
   function press(key: string): boolean {
     const login = logins[marked]
+    const row = rows[marked]
     if (key === 'ArrowDown') mark((marked + 1) % rows.length)
     else if (key === 'ArrowUp') mark((marked > 0 ? marked : rows.length) - 1)
     else if (key === 'Escape') removeAutocompleteList()
-    else if (key !== 'Enter' || !login) {
+    else if (key !== 'Enter' || !login || !row) {
       // Whoever types on means that text, and no longer the row.
       mark(-1)
       return false
-    } else if (box.isClear()) choose(login)
+    } else if (box.isClear() && isReadable(row)) choose(login)
     return true
   }
-  currentAutocompleteList = { ...box, press }
+  currentAutocompleteList = { ...box, field, press }
 }
 
 /** Offers the usernames under a field whenever the user comes to it. */
@@ -100,18 +104,24 @@ export function addFocusListener(
   // It would lie over the field that Tab leads to.
   field.addEventListener('blur', removeAutocompleteList, { signal })
   document.addEventListener('click', ({ target }) => target !== field && removeAutocompleteList(), { signal })
+  if (document.activeElement === field) show()
+}
 
+/** Gives the list its keys. To be called before the page's scripts run: they may listen at the window too. */
+export function listenForKeys(): void {
   /** The key that the page is not to hear of. */
   let taken = ''
   function onKey(event: KeyboardEvent): void {
-    if (!event.isTrusted || event.target !== field) return
-    const { type, key, isComposing } = event
-    if (type === 'keydown') taken = !isComposing && currentAutocompleteList?.press(key) ? key : ''
+    const { type, key, target, isTrusted, isComposing } = event
+    if (!isTrusted) return
+    if (type === 'keydown') {
+      const list = currentAutocompleteList
+      taken = !isComposing && list?.field === target && list.press(key) ? key : ''
+    }
     if (key !== taken) return
     // Some pages send their form as Enter comes up.
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, onKey, { capture: true, signal })
-  if (document.activeElement === field) show()
+  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, onKey, true)
 }

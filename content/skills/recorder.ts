@@ -62,11 +62,13 @@ function reportFilledLogin(form: HTMLFormElement | null): void {
   }
 }
 
-function onWriting({ target }: Event): void {
+function startWriting(target: EventTarget | null): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
   writing = { field: target, before: contentOf(target) }
 }
+
+const onWriting = ({ target }: Event) => startWriting(target)
 
 function clickedControl(target: EventTarget | null): Element | undefined {
   for (let at = target instanceof Element ? target : null; at; at = at.parentElement) {
@@ -144,6 +146,11 @@ function setRecording(isOn: boolean): void {
     if (isOn) addEventListener(type, listener as EventListener, true)
     else removeEventListener(type, listener as EventListener, true)
   }
+}
+
+/** To be called before the browser writes what the user has chosen into a field: it counts as typed. */
+export function noteChoice(field: HTMLElement): void {
+  if (isRecording) startWriting(field)
 }
 
 /** Reports what the user does in this document, once it is told that its tab is recorded. */

@@ -36,6 +36,8 @@ const library = (name: string) =>
 
 const PAGES = {
   scripted: `<form method="post" action="/session">${FIELDS}</form><a id="go" href="#" onclick="document.forms[0].submit()">Go</a>`,
+  eager: `${FORM}<script>addEventListener('keydown', ({ key, isTrusted }) =>
+    isTrusted && key === 'Enter' && document.forms[0].submit(), true)</script>`,
   late: `<button id="open" onclick="this.outerHTML = later.innerHTML">Open</button><template id="later">${FORM}</template>`,
   strict: FORM,
   signUp: `<form>${FIELDS}<input type="password" name="confirm"></form>`,
@@ -242,7 +244,7 @@ test('two logins give a list, which only the user can choose from', async () => 
 })
 
 test('the keys choose from the list too, and send the form only while no login is marked', async () => {
-  const page = await visit(browser, site.at('shop', 'login'))
+  const page = await visit(browser, site.at('shop', 'eager'))
   const sent = site.received.length
   const openList = async () => {
     await page.click('#user')
@@ -254,6 +256,21 @@ test('the keys choose from the list too, and send the form only while no login i
   browser.press('Escape')
   await page.until(`!document.querySelector('${LIST}')`)
   await holds(page, '', '')
+
+  const tricks = [
+    'document.documentElement.style.zoom = 0.3',
+    // Only the list's upper edge is left in sight.
+    `document.documentElement.style.zoom = ''; onscroll = () => scrollTo(0, 0)
+      user.style.cssText = 'position: fixed; bottom: -6px'`,
+  ]
+  for (const trick of tricks) {
+    await page.evaluate(trick)
+    await openList()
+    browser.press('Down', 'Return', 'Escape')
+    await page.until(`!document.querySelector('${LIST}')`)
+    await holds(page, '', '')
+  }
+  await page.evaluate(`user.style.cssText = ''`)
 
   await openList()
   browser.press('Up', 'Up', 'Down', 'Return')
