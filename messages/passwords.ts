@@ -38,8 +38,11 @@ export type SetupResult = { ok: true } | { ok: false; error: string; step: 'inst
 export const passwordMessages = {
   /** A frame has loaded; `password-autofill-enabled` follows when a manager is active. */
   'password-autofill-check': fromContent(),
-  /** Asks for the logins of the sender's own host. `auto`: the user has not asked, so no dialog may open. */
-  'password-autofill': fromContent<{ auto: boolean }>(),
+  /**
+   * Asks for the logins of the sender's own host. `auto`: the user has not asked, so no dialog may open. `username` is
+   * what stands in the field.
+   */
+  'password-autofill': fromContent<{ auto: boolean; username?: string }>(),
   /** In place of that request, from a frame without a username and a password field. */
   'password-form-missing': fromContent(),
   /** A login was submitted or generated. */

@@ -23,7 +23,8 @@ function fillCredentials({ username, password }: Login): void {
 }
 
 function requestAutofill(): void {
-  if (getLoginFields()) corvellaPage.send('password-autofill', { auto: false })
+  const fields = getLoginFields()
+  if (fields) corvellaPage.send('password-autofill', { auto: false, username: fields.username.value })
   else corvellaPage.send('password-form-missing')
 }
 

@@ -59,22 +59,26 @@ const mayFillUnasked = ({ page, frameURL }: FrameSender) =>
 const logFailure = (error: unknown) =>
   console.error(`Failed to get password suggestions: ${(error as Error).message}`)
 
-/** Gives whether the frame has got a login. */
-async function sendLogins(sender: FrameSender, auto: boolean): Promise<boolean> {
+/** Gives how many logins the frame has got. Of several it gets only that of `username`, if there is one. */
+async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown): Promise<number> {
   const name = activeManagerName()
   const asker = askerOf(sender)
-  if (!name || !asker || (auto && !mayFillUnasked(sender))) return false
+  if (!name || !asker || (auto && !mayFillUnasked(sender))) return 0
   const { hostname, window } = asker
   try {
     const logins = await getLogins(await loadManager(name), hostname, auto, window)
-    if (!logins) return false
-    const credentials = logins.map(({ username, password }) => ({ username, password }))
+    if (!logins) return 0
+    const named = logins.filter(login => login.username === username)
+    const credentials = (named.length > 0 ? named : logins).map(login => ({
+      username: login.username,
+      password: login.password,
+    }))
     // Dropped if the frame has gone on to another document meanwhile.
     await sender.page.sendToFrame(sender.frameId, 'password-autofill-match', { credentials, hostname, auto })
-    return credentials.length > 0
+    return credentials.length
   } catch (error) {
     logFailure(error)
-    if (auto) return false
+    if (auto) return 0
     const detail = (error as Error).message
     await showMessageBox({
       parent: window,
@@ -83,24 +87,36 @@ async function sendLogins(sender: FrameSender, auto: boolean): Promise<boolean> 
       detail,
       buttons: ['OK'],
     })
-    return false
+    return 0
   }
 }
 
-/** Who has last asked for a page to be filled, and would wait in vain without a word. */
-const waiting = new WeakMap<PageView, () => void>()
-
-export function fillPage(page: PageView, onNothing: () => void): void {
-  waiting.set(page, onNothing)
-  page.send('password-autofill-shortcut').catch(swallow)
+interface Waiter {
+  onNothing(): void
+  /** The user has to choose one of several logins in the page. */
+  onChoice(): void
 }
 
-export const nothingIsFilled = (page: PageView): void => waiting.get(page)?.()
+/** Who has last asked for a page to be filled, and would wait in vain without a word. */
+const waiting = new WeakMap<PageView, Waiter>()
+
+/** Fills in the login whose name stands in the page, or the only one. Gives what ends the wait. */
+export function fillPage(page: PageView, waiter: Waiter): () => void {
+  waiting.set(page, waiter)
+  page.send('password-autofill-shortcut').catch(swallow)
+  return () => waiting.delete(page)
+}
+
+export const nothingIsFilled = (page: PageView): void => waiting.get(page)?.onNothing()
 
 export async function answerRequest(data: unknown, sender: FrameSender): Promise<void> {
-  const auto = isRecord(data) && data.auto === true
-  const hasLogins = await sendLogins(sender, auto)
-  if (!auto && !hasLogins) nothingIsFilled(sender.page)
+  const { auto, username } = isRecord(data) ? data : {}
+  if (auto === true) return void (await sendLogins(sender, true))
+  const waiter = waiting.get(sender.page)
+  // A user who asks may want another account than the one in the field.
+  const count = await sendLogins(sender, false, waiter && username)
+  if (count === 0) waiter?.onNothing()
+  else if (count > 1) waiter?.onChoice()
 }
 
 /** Has the window offer to save a submitted login, unless it is saved already. */

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { clickButton, entries } from '../agent/panel.ts'
-import { holds, pressKey } from '../passwords/support.ts'
-import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
+import { clickButton, entries, IS_RUNNING } from '../agent/panel.ts'
+import { holds, LIST, pressKey, takesClicks } from '../passwords/support.ts'
+import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -51,4 +51,48 @@ test('a sign-in with the saved login is recorded as one, and replayed', async ()
   await clickButton(browser, 'Run')
   await keepTrying('the end', async () => (await entries(browser)).includes('action: Skill "Club": done'))
   assert.deepEqual(shop.requests, ['GET /club', 'POST /order user=ada&secret=hunter22&stay=on'])
+})
+
+test('of several logins the replay takes the one whose name it has typed, or has the user choose', async () => {
+  const saveLogin = (username: string, password: string) =>
+    invoke(browser, 'credentialStoreSetPassword', { domain: '127.0.0.1', username, password })
+  const chooseLast = async (page: TabPage) => {
+    await page.until(takesClicks(LIST))
+    browser.press('Up', 'Return')
+  }
+  await saveLogin('bo', 'sesame')
+  const page = await visit(browser, `${shop.address}/club`)
+  await showView(browser, 'Skills')
+  await clickButton(browser, 'Record a new skill')
+  await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
+  await pressKey(page)
+  await chooseLast(page)
+  await holds(page, 'bo', 'sesame', 'on')
+  await page.click('button')
+  await page.until(`location.pathname === '/order'`)
+  await clickButton(browser, 'Stop')
+  await fillIn(browser, '.agent-sub-view input[type="text"]', 'Second')
+  browser.press('Return')
+  await browser.until(`document.querySelector('.agent-card[aria-label="Second"]')`)
+
+  const run = async () => {
+    shop.requests.length = 0
+    await showView(browser, 'Skills')
+    await browser.click('.agent-card[aria-label="Second"] button')
+  }
+  await run()
+  await becomes(() => shop.requests, ['GET /club', 'POST /order user=bo&secret=sesame'])
+  await browser.until(`!${IS_RUNNING}`)
+
+  await invoke(browser, 'credentialStoreDeletePassword', { domain: '127.0.0.1', username: 'bo' })
+  await saveLogin('cy', 'open')
+  await run()
+  await keepTrying('the note', async () =>
+    (await entries(browser)).some(entry => entry.startsWith('note: Several logins are saved for this site.')),
+  )
+  await page.click('#pass')
+  await page.click('[name="user"]')
+  await chooseLast(page)
+  await holds(page, 'cy', 'open', 'on')
+  await keepTrying('the next step', async () => (await entries(browser)).at(-1)?.startsWith('action: '))
 })

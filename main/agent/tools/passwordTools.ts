@@ -1,6 +1,8 @@
 import { swallow } from '../../../platform/debug.ts'
 import { inReachOfScript, jsRanSinceLoad } from '../../page/scriptedPages.ts'
 import { fillPage } from '../../passwords/autofill.ts'
+import { listenerOf } from '../../tabs/viewManager.ts'
+import { emit } from '../sessions.ts'
 import { explainSilence, type PageCall } from './pageCall.ts'
 
 const FILL_POLL = 500
@@ -13,6 +15,7 @@ export const LOGIN_FILLED =
   'Filled the saved login. Ask the user before signing in if they have not already said to.'
 const NOTHING_FILLED =
   'Nothing was filled: there is no saved login for this site, the page has no username and password fields, or the password manager was not unlocked.'
+const CHOICE_NOTE = 'Several logins are saved for this site. Choose one under the username field in the page.'
 
 const GUARDED = {
   screenshot: {
@@ -48,15 +51,25 @@ export async function fillSavedLogin(call: PageCall): Promise<string> {
     return 'fill_saved_login is not available on a page where run_javascript has run. Reload the page (navigate to it again), then call fill_saved_login.'
   }
   let deadline = Date.now() + FILL_LIMIT
-  fillPage(page, () => {
-    deadline = 0
+  const stopWaiting = fillPage(page, {
+    onNothing() {
+      deadline = 0
+    },
+    onChoice() {
+      const window = listenerOf(page)
+      if (window) emit(window, { kind: 'note', message: CHOICE_NOTE })
+    },
   })
-  while (Date.now() < deadline) {
-    await call.sleep(FILL_POLL)
-    const state = await call.step(() => page.remote.passwords({ marksThem: true }).catch(swallow))
-    if (state?.isFilled) return LOGIN_FILLED
+  try {
+    while (Date.now() < deadline) {
+      await call.sleep(FILL_POLL)
+      const state = await call.step(() => page.remote.passwords({ marksThem: true }).catch(swallow))
+      if (state?.isFilled) return LOGIN_FILLED
+    }
+    return NOTHING_FILLED
+  } finally {
+    stopWaiting()
   }
-  return NOTHING_FILLED
 }
 
 /** The line break keeps a comment at the code's end from swallowing the rest. */
