@@ -110,13 +110,13 @@ export function addFocusListener(
 /** Gives the list its keys. To be called before the page's scripts run: they may listen at the window too. */
 export function listenForKeys(): void {
   /** The key that the page is not to hear of. */
-  let taken = ''
+  let taken: string | undefined
   function onKey(event: KeyboardEvent): void {
     const { type, key, target, isTrusted, isComposing } = event
     if (!isTrusted) return
     if (type === 'keydown') {
       const list = currentAutocompleteList
-      taken = !isComposing && list?.field === target && list.press(key) ? key : ''
+      taken = !isComposing && list?.field === target && list.press(key) ? key : undefined
     }
     if (key !== taken) return
     // Some pages send their form as Enter comes up.
