@@ -55,8 +55,8 @@ function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
   document.body.append(area)
   areas.set(id, { tabId, area })
   webviews.waitingTabs.set(tabId, () => {
-    const inFront = areaOver(tabId)
-    if (inFront) focusPageDialog(inFront)
+    const latest = areaOver(tabId)
+    if (latest) focusPageDialog(latest)
   })
   return area
 }
