@@ -118,10 +118,12 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
   // First, as it keeps the focus events of a loan from all later listeners.
   const loans = lendKeyboard(elementOf)
 
-  /** When something of the interface last took the keyboard. */
+  /** When something of the interface last took the keyboard. What had it before the window lost it only gets it back. */
   let interfaceFocused = 0
+  let keyboardHolder: EventTarget | null = null
   addEventListener('focusin', ({ target }) => {
-    if (!isPage(target)) interfaceFocused = performance.now()
+    if (!isPage(target) && target !== keyboardHolder) interfaceFocused = performance.now()
+    keyboardHolder = target
   })
   const letGoOfFocus = keepFocusWithPress()
 
