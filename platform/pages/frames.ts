@@ -91,6 +91,8 @@ export class Frames extends EventEmitter<FrameEvents> {
   /** What each new document is told before its own scripts run. */
   readonly #standing = new Map<string, ToFrame>()
   readonly #installed = new Map<Session, Promise<string>>()
+  /** What came from a document whose world is not known yet. */
+  #unplaced: [session: Session, contextId: number, payload: string][] = []
   /** Messages that came before anybody took them. */
   #untaken: FrameEvents['message'][] | undefined = []
 
@@ -319,6 +321,7 @@ export class Frames extends EventEmitter<FrameEvents> {
     })
     if (this.#current.get(frameId) !== document) return 0
     document.contextId = contextId
+    for (const said of this.#unplaced.splice(0)) this.#receive(...said)
     session.tell('Runtime.addBinding', { name: BINDING, executionContextId: contextId })
     const connected = callReceiver({ type: 'connected' })
     const readStatus = "performance.getEntriesByType('navigation')[0]?.responseStatus"
@@ -327,13 +330,17 @@ export class Frames extends EventEmitter<FrameEvents> {
       document,
       `if (globalThis.${RECEIVER}) { ${greeting} } else 'sandboxed'`,
     )
-    if (status !== 'sandboxed') return Number(status) || 0
+    if (status !== 'sandboxed' || this.#current.get(frameId) !== document) return Number(status) || 0
     this.emit('sandboxed')
     return Number(await this.evaluate(document, `${this.#source()};${greeting}`)) || 0
   }
 
   #receive(session: Session, contextId: number, payload: string): void {
-    const document = this.all().find(each => each.session === session && each.contextId === contextId)
+    const documents = this.all().filter(each => each.session === session)
+    const document = documents.find(each => each.contextId === contextId)
+    // The greeting for the document before can arrive in the next one, which speaks at once then.
+    if (!document && documents.some(each => each.contextId === undefined))
+      this.#unplaced.push([session, contextId, payload])
     const message = parse(payload)
     if (!document || !message) return
     this.#untaken?.push([message, document])

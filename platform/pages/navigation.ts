@@ -28,6 +28,8 @@ const RESET_PAUSE = 100
 const FAILED = -2
 /** Of a form's page that the history no longer has. */
 const CACHE_MISS = -400
+/** A call that meets the next load is run in the page which that one brings. */
+const EMPTY_ERROR_PAGE = `if (location.protocol === 'chrome-error:') document.documentElement.innerHTML = ''`
 const FILE_NOT_FOUND = { code: -6, reason: 'ERR_FILE_NOT_FOUND' }
 
 /** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
@@ -171,11 +173,7 @@ export class Navigation {
     }
   }
 
-  #onCommitted(
-    { isMainFrame, frameId, url }: FrameDocument,
-    isError: boolean,
-    status: Promise<number>,
-  ): void {
+  #onCommitted({ isMainFrame, url }: FrameDocument, isError: boolean, status: Promise<number>): void {
     status.catch(swallow)
     if (!isMainFrame) return
     this.#onDocumentGone()
@@ -185,7 +183,7 @@ export class Navigation {
     guest.passedEntries.onDocument(url)
     this.hasFailed = isError
     // The engine's own error page must not flash up before the browser's.
-    if (isError && !this.#outsideLoad) session.tell('Page.setDocumentContent', { frameId, html: '' })
+    if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: EMPTY_ERROR_PAGE })
     this.#told.clear()
     if (this.isQuiet) {
       // Whoever fills the history takes that entry out.
