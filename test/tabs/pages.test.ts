@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { createServer } from 'node:http'
 import { after, before, beforeEach, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
@@ -394,6 +394,7 @@ test('a private tab sees nothing of the others and leaves nothing behind', async
   await showsTabs(browser, 'one', '[jar]')
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
-  const search = ['--recursive', '--files-with-matches', secret, browser.userDataPath]
-  assert.throws(() => execFileSync('grep', search), { status: 1 })
+  // A file that is just being written may go while its folder is read.
+  const found = spawnSync('grep', ['-rl', secret, browser.userDataPath], { encoding: 'utf8' })
+  assert.equal(found.stdout, '')
 })
