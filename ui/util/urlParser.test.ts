@@ -40,6 +40,7 @@ const addresses: Record<string, string> = {
 
   'zuli://settings': 'zuli://app/pages/settings/index.html',
   'zuli:settings': 'zuli://app/pages/settings/index.html',
+  'zuli://settings#x': 'zuli://app/pages/settings/index.html#x',
   'zuli://pdfViewer/index.html?url=x': 'zuli://app/pages/pdfViewer/index.html?url=x',
   'zuli://app/pages/settings/index.html': 'zuli://app/pages/settings/index.html',
 }

@@ -53,10 +53,11 @@ function upgradeToHTTPS(textWithoutScheme: string): string {
 
 /** "zuli://settings" stands for the page in the folder of that name. */
 function expandInternalURL(text: string): string {
-  const [page = '', query] = text.split('?')
+  const [address = '', fragment] = text.split('#')
+  const [page = '', query] = address.split('?')
   const [name, ...file] = page.replace(/zuli:(?:\/\/)?/g, '').split('/')
   const path = file[0] ? file.join('/') : 'index.html'
-  return `zuli://app/pages/${name}/${path}${query ? `?${query}` : ''}`
+  return `zuli://app/pages/${name}/${path}${query ? `?${query}` : ''}${fragment ? `#${fragment}` : ''}`
 }
 
 const isDevelopmentAddress = (text: string): boolean =>
