@@ -296,12 +296,13 @@ class FileChooser {
     const { key } = event
     const isInList = event.target === this.#list.element
     const isCommand = event.ctrlKey || event.metaKey
-    // With files in it, a page could get a whole folder from somebody who only presses Enter twice.
-    const isEmpty = this.#listing?.entries.length === 0
+    // A page could get the folder that is shown first, with all in it, from somebody who only presses Enter twice.
+    const { path, entries } = this.#listing ?? {}
+    const isMeant = path !== this.#request.folder || entries?.length === 0
     if ((key === 'ArrowUp' && event.altKey) || (key === 'Backspace' && isInList)) this.#openParent()
     else if (isCommand && key === 'l') this.#pathBar.edit()
     else if (isCommand && key === 'h') this.#toggleHidden()
-    else if (key === 'Enter' && isInList && isEmpty) this.#choose()
+    else if (key === 'Enter' && isInList && isMeant && !event.defaultPrevented) this.#choose()
     else if (isInList && !isCommand && (key === '/' || key === '~')) this.#pathBar.edit(key)
     else return
     event.preventDefault()
