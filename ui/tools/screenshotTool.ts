@@ -37,11 +37,12 @@ async function waitForView(): Promise<void> {
   }
 }
 
-async function chooseFrom(capture: Capture): Promise<Capture | Failure | undefined> {
-  const { id } = capture
+async function chooseFrom(taking: Promise<Capture | Failure>): Promise<Capture | Failure | undefined> {
   const bounds = webviews.getViewBounds()
-  const rect = await selectArea(capture, bounds)
-  if (rect === 'whole') return capture
+  const rect = await selectArea(taking, bounds)
+  const taken = await taking
+  if ('error' in taken || rect === 'whole') return taken
+  const { id } = taken
   const cropped =
     rect && (await ipc.invoke('tools:crop', { id, rect, viewWidth: bounds.width }).catch(refusal))
   ipc.send('tools:drop-image', { id })
@@ -61,10 +62,10 @@ async function take(mode: CaptureMode): Promise<void> {
       width: Math.ceil(innerWidth * devicePixelRatio),
       height: Math.ceil(innerHeight * devicePixelRatio),
     }
-    const taken = await ipc
+    const taking = ipc
       .invoke('tools:capture', { tabId, mode: mode === 'full' ? mode : 'visible', room })
       .catch(refusal)
-    const chosen = mode === 'region' && !('error' in taken) ? await chooseFrom(taken) : taken
+    const chosen = await (mode === 'region' ? chooseFrom(taking) : taking)
     if (!chosen) return
     if ('error' in chosen) toast(chosen.error || 'The screenshot failed.', true)
     else openPreview(chosen, tabId)

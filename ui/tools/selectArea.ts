@@ -1,5 +1,5 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
-import type { Area, Capture } from '../../messages/tools.ts'
+import type { Area, Capture, Failure } from '../../messages/tools.ts'
 import { openDialog } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { placeAt } from '../elements/placeAt.ts'
@@ -9,8 +9,7 @@ const SMALLEST = 4
 const HOW = 'Drag to select an area. Enter takes the whole view, Esc cancels.'
 
 /** Lets the user drag an area out of a picture that lies exactly on the page. */
-function makeStage({ dataUrl }: Capture, bounds: ViewBounds, take: (area: Area) => void): HTMLElement {
-  const picture = Object.assign(make('img'), { src: dataUrl, alt: '', draggable: false })
+function makeStage(picture: HTMLElement, bounds: ViewBounds, take: (area: Area) => void): HTMLElement {
   const size = make('span', 'shot-size')
   const box = make('div', 'shot-sel', size)
   const stage = make('div', 'shot-stage', picture, box)
@@ -52,18 +51,29 @@ function makeStage({ dataUrl }: Capture, bounds: ViewBounds, take: (area: Area) 
   return stage
 }
 
-/** Gives the chosen area of the page, "whole", or nothing after a cancel. */
-export function selectArea(capture: Capture, bounds: ViewBounds): Promise<Area | 'whole' | undefined> {
+/**
+ * Gives the chosen area of the page, "whole", or nothing after a cancel. It begins before the picture is there: until
+ * then a drag would go to the page.
+ */
+export function selectArea(
+  taking: Promise<Capture | Failure>,
+  bounds: ViewBounds,
+): Promise<Area | 'whole' | undefined> {
   return openDialog<Area | 'whole' | undefined>({
     className: 'shot-region',
     dismissed: undefined,
     draw(panel, answer) {
       const whole = smallButton('Whole view', () => answer('whole'), { icon: 'carbon:fit-to-screen' })
       const cancel = smallButton('Cancel', () => answer(undefined), { icon: 'carbon:close' })
+      const picture = Object.assign(make('img'), { alt: '', draggable: false })
+      taking.then(taken => {
+        if ('error' in taken) answer(undefined)
+        else picture.src = taken.dataUrl
+      })
       whole.autofocus = true
       panel.ariaLabel = 'Select an area of the page'
       panel.append(
-        makeStage(capture, bounds, answer),
+        makeStage(picture, bounds, answer),
         make('div', 'shot-bar', make('span', 'tools-name', HOW), whole, cancel),
       )
       panel.addEventListener('keydown', event => {
