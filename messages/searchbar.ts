@@ -37,4 +37,6 @@ export const searchbarMessages = {
   getSearchSuggestions: fromWindow<{ engine: string; text: string }, string[]>(),
   getRemoteBangs: fromWindow<string, RemoteBang[]>(),
   getInstantAnswer: fromWindow<string, InstantAnswer>(),
+  /** The text that the list answers now, empty once it is closed. */
+  typedText: fromWindow<string>(),
 }

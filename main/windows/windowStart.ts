@@ -107,6 +107,7 @@ export async function startRecordFor(
     hasDebugLog: debug.enabled,
     knownHosts,
     session: start,
+    typedText: entry.state.typedText,
     ...Object.assign({}, ...ofFeatures),
   }
 }
@@ -118,6 +119,9 @@ export function initialize(): void {
     if (!entry || entry.closed) return
     tabStateRelay.change(entry.id, events)
     session.changed(windows.byLastUse)
+  })
+  handle('typedText', (text, win) => {
+    windows.getState(win).typedText = text
   })
   handle('backUpSession', session.backUp)
 }

@@ -15,6 +15,8 @@ export interface WindowEntry {
     selectedView?: string | null
     /** The selected tab, also while an overlay hides its page. */
     selectedTab?: string
+    /** What the user is typing in the address bar. */
+    typedText?: string
   }
   /** From the moment it starts closing. */
   closed?: boolean

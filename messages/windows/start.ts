@@ -25,6 +25,8 @@ export interface StartRecord {
   /** Host names of this computer's hosts file, in lower case. */
   readonly knownHosts: readonly string[]
   readonly session: StartSession
+  /** What stood in the address bar when the window's page crashed. */
+  readonly typedText?: string
   /** Its colour is part of the first paint. */
   readonly profile?: CurrentProfile
   /** True once in a run of the program. */

@@ -89,6 +89,20 @@ test('a window whose own page crashes comes back with its tabs, each time', asyn
   }
 })
 
+test('a text half typed into the address bar outlives a crash of the window, and is typed on', async () => {
+  const holds = (text: string) =>
+    browser.until(`document.activeElement.value === '${text}' && document.hasFocus() && !globalThis.isOld`)
+  browser.press('ctrl+l')
+  browser.type('half a')
+  await holds('half a')
+  await browser.evaluate('globalThis.isOld = true')
+  await browser.kill('window')
+  await holds('half a')
+  browser.type(' text')
+  await holds('half a text')
+  browser.press('Escape')
+})
+
 test('two windows whose pages crash at the same moment keep their own tabs', async () => {
   const { address } = stage.set({ html: '<title>first</title>', files: { other: '<title>second</title>' } })
   await visit(browser, address)

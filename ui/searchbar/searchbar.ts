@@ -1,4 +1,5 @@
 import { createEmitter } from '../util/emitter.ts'
+import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -40,12 +41,14 @@ export const searchbar = {
   hide(): void {
     associatedInput = null
     element.hidden = true
+    ipc.send('typedText', '')
     searchbarPlugins.clearAll()
   },
 
   /** Answers a typed text. */
   showResults(text: string, flags: InputFlags = {}): void {
     if (!associatedInput) return
+    ipc.send('typedText', text)
     searchbarPlugins.run(text, associatedInput, flags)
     element.scrollTop = 0
   },

@@ -124,6 +124,9 @@ export const sessionRestore = {
     }
     isRestored = true
 
+    const selected = tabs.getSelected()
+    if (startRecord.typedText && selected !== null) tabEditor.show(selected, startRecord.typedText)
+
     const opensFresh = !('launch-window' in startRecord.args) && !('initial-task' in startRecord.args)
     if (opensFresh && settings.get('newWindowOption') === SHOW_TASK_LIST) neighbours.taskOverlay?.show()
   },
