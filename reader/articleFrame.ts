@@ -1,4 +1,5 @@
 import type { Theme } from '../pages/shared/viewer/chooseTheme.ts'
+import { documentAddress } from '../pages/shared/viewer/document.ts'
 import type { Article } from './article.ts'
 import { WITHIN_ARTICLE } from './clean.ts'
 import { formatDate } from './date.ts'
@@ -59,6 +60,7 @@ export async function showInFrame(block: HTMLElement): Promise<void> {
 
   const page = frame.contentDocument!
   page.title = document.title
+  page.documentElement.style.setProperty('--article-address', JSON.stringify(documentAddress?.href ?? ''))
   setFrameTheme(theme)
   page.body.append(block)
   page.addEventListener('click', jumpWithinArticle)
