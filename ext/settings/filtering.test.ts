@@ -18,4 +18,8 @@ test('a list of sites may hold whole addresses', () => {
     hostsIn('https://a.org?x, b.org/ ,, localhost:3000\nHTTP://[::1]:81/x c.org.; müller.org, http:// '),
     ['a.org', 'b.org', 'localhost', '[::1]', 'c.org', 'xn--mller-kva.org'],
   )
+  assert.deepEqual(
+    hostsIn(`https://a.org/1,news.html;s=2?at=3,4 https://b.org/,c.org/5,'https://d.org/6','https://e.org'`),
+    ['a.org', 'b.org', 'c.org', 'd.org', 'e.org'],
+  )
 })

@@ -46,9 +46,15 @@ function hostIn(typed: string): string | undefined {
   return start ? WITH_SUBDOMAINS + host : host
 }
 
+/** In the path of an address that was pasted whole, commas and semicolons separate nothing. */
+const HAS_PATH = /:\/\/[^,;]+[/?#][^,;]/
+
 /** The hosts in a typed list, as pages name theirs. */
 export const hostsIn = (text: string): string[] =>
-  text.split(/[\s,;"'\u2018-\u201f]+/).flatMap(typed => hostIn(typed) ?? [])
+  text
+    .split(/[\s"'\u2018-\u201f]+|[,;](?=[a-z]+:\/\/)/i)
+    .flatMap(part => (HAS_PATH.test(part) ? part : part.split(/[,;]/)))
+    .flatMap(typed => hostIn(typed) ?? [])
 
 /** Whether an entry of `exceptionDomains` is about a page's host. */
 export const coversHost = (listed: string, host: string): boolean =>
