@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises'
 import { build } from 'esbuild'
-import { nextEvent } from '../../test/support/wait.ts'
+import { becomes, nextEvent } from '../../test/support/wait.ts'
+import type { Profile } from '../startup/profile.ts'
+import { runProfile } from '../util/program.ts'
 import { parseSession, session } from './session.ts'
 
 const KILLS = 50
@@ -38,6 +40,24 @@ test('a program killed at any moment leaves a complete session', async () => {
       assert.equal(new Set(tabs.map(tab => tab.url)).size, 1)
     }
   }
+})
+
+test('what could not be saved is as soon as it can be, though nothing changes any more', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const dir = mkdtempSync(join(base, 'profile-'))
+  runProfile({ dir } as Profile)
+  const file = join(dir, 'sessionRestore.json')
+  // No file can take the place of a folder.
+  mkdirSync(file)
+  await new Promise<void>(resolve => {
+    session.changed(() => [{ isLoaded: true, ask: async () => ({ tasks: [] }), send: () => resolve() }])
+    t.mock.timers.tick(1000)
+  })
+  rmSync(file, { recursive: true })
+  await turn()
+  t.mock.timers.tick(5000)
+  t.mock.timers.reset()
+  await becomes(() => existsSync(file), true)
 })
 
 test('changes that never pause are saved every second all the same', async t => {

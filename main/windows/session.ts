@@ -11,6 +11,8 @@ import { userDataPath } from '../util/program.ts'
 const VERSION = 2
 /** With the time that a write takes, a killed program loses less than two seconds. */
 const SAVE_DELAY = 1000
+/** After a write that failed. Nobody may change anything before a full disk has room again. */
+const RETRY_DELAY = 5000
 const ANSWER_LIMIT = 1000
 
 type Read = { session?: SavedSession } | { damaged: true }
@@ -21,6 +23,7 @@ const file = () => join(userDataPath, 'sessionRestore.json')
 let readText = ''
 let latest: SavedSession | undefined
 let writtenState = ''
+let hasFailed = false
 let timer: NodeJS.Timeout | undefined
 let writing = Promise.resolve()
 
@@ -66,7 +69,9 @@ async function write(session: SavedSession, from: SessionWindow): Promise<void> 
   try {
     await writeFileAtomic(file(), `{"version":${VERSION},"state":${state},"saveTime":${Date.now()}}`)
     writtenState = state
+    hasFailed = false
   } catch (error) {
+    hasFailed = true
     console.warn('The session could not be saved:', error)
     from.send('session-not-saved')
   }
@@ -105,15 +110,19 @@ export const session = {
   },
 
   /** Something changed: the file follows soon, from the first of the windows that answers. */
-  changed(openWindows: () => readonly SessionWindow[]): void {
+  changed(openWindows: () => readonly SessionWindow[], delay = SAVE_DELAY): void {
     if (timer) return
     timer = setTimeout(async () => {
       timer = undefined
       const windows = openWindows()
-      for (const window of windows) if (await session.saveFrom(window)) return
+      for (const window of windows) {
+        if (!(await session.saveFrom(window))) continue
+        if (hasFailed) session.changed(openWindows, RETRY_DELAY)
+        return
+      }
       // One that hangs, or that the engine is about to open again, knows what is still to be saved.
       if (windows.length > 0) session.changed(openWindows)
-    }, SAVE_DELAY)
+    }, delay)
   },
 
   /** Saves what a window knows, at once; false when it does not tell. */
