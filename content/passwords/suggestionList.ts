@@ -99,10 +99,20 @@ export function addFocusListener(
   listening = new AbortController()
   const { signal } = listening
   const show = () => showList(field, logins, fill)
-  field.addEventListener('focus', show, { signal })
+  /** The page has lost the keyboard, and its field will be told of the focus once more when it gets it back. */
+  let keepsFocus = false
+  const onFocus = () => {
+    if (!keepsFocus) show()
+    keepsFocus = false
+  }
+  const onBlur = () => {
+    keepsFocus = document.activeElement === field
+    // It would lie over the field that Tab leads to.
+    removeAutocompleteList()
+  }
+  field.addEventListener('focus', onFocus, { signal })
   field.addEventListener('click', show, { signal })
-  // It would lie over the field that Tab leads to.
-  field.addEventListener('blur', removeAutocompleteList, { signal })
+  field.addEventListener('blur', onBlur, { signal })
   document.addEventListener('click', ({ target }) => target !== field && removeAutocompleteList(), { signal })
   if (document.activeElement === field) show()
 }

@@ -94,5 +94,7 @@ test('of several logins the replay takes the one whose name it has typed, or has
   await page.click('[name="user"]')
   await chooseLast(page)
   await holds(page, 'cy', 'open', 'on')
-  await keepTrying('the next step', async () => (await entries(browser)).at(-1)?.startsWith('action: '))
+  // The next click brings the page the keyboard back.
+  await browser.click('.agent-input')
+  await becomes(() => shop.requests, ['GET /club', 'POST /order user=cy&secret=open'])
 })
