@@ -15,6 +15,7 @@ export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise
   try {
     await session.send('Network.enable')
     await session.send('Network.setCacheDisabled', { cacheDisabled: true })
+    await session.send('Network.setBypassServiceWorker', { bypass: true })
     const isLoaded = guest.session.next('Page.loadEventFired').catch(swallow)
     await guest.command('reload')
     await isLoaded

@@ -88,6 +88,15 @@ for (const [server, script] of Object.entries({
   })
 }
 
+test("a full reload passes by the page's service worker", async () => {
+  const script = `navigator.serviceWorker.register('worker.js')`
+  const [page, { seen }] = await show({ script, files: { 'worker.js': WORKER } })
+  await page.until('navigator.serviceWorker.controller !== null && document.hasFocus()')
+  browser.press('ctrl+F5')
+  await becomes(() => seen('').length, 2)
+  await page.until('navigator.serviceWorker.controller === null')
+})
+
 test('requests of a hidden tab ask for a sign-in once, when their tab is shown', async () => {
   const locked = { status: 401, headers: { 'WWW-Authenticate': 'Basic realm="files"' } }
   const script = `await new Promise(done => { document.onvisibilitychange = () => document.hidden && done() })
