@@ -116,6 +116,31 @@ test('requests of a hidden tab ask for a sign-in once, when their tab is shown',
   assert.equal(played.seen('one').at(-1)?.authorization, `Basic ${btoa('ann:secret')}`)
 })
 
+test('a hidden tab asks for a security key when it is shown, and leaves the other its keyboard', async () => {
+  const script = `await new Promise(done => { document.onvisibilitychange = () => document.hidden && done() })
+    const answer = navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })
+    // The engine takes a moment to open its dialog.
+    pause(1000).then(() => fetch('asked'))
+    return answer.catch(({ name }) => name)`
+  const played = stage.set({ script })
+  // An address of numbers has no keys.
+  const address = played.address.replace('127.0.0.1', 'localhost')
+  await browser.launchAgain(address)
+  await browser.findPage(address, `document.readyState === 'complete'`)
+  const [page] = await show({ html: '<input id="field">' })
+  await keepTrying('the question', () => played.seen('asked').length)
+  await page.click('#field')
+  browser.type('typed')
+  await page.until(`field.value === 'typed'`)
+
+  await browser.click('.tab-item.active', 2)
+  await keepTrying('the answer', () => {
+    browser.press('Escape')
+    return played.seen('report').length
+  })
+  assert.equal(await played.report(), 'NotAllowedError')
+})
+
 test('a redirect to another program asks, and leaves the page where it is', async () => {
   const files = { done: { status: 302, headers: { Location: 'editor://signed-in' } } }
   const [page, { address }] = await show({ html: '<a id="go" href="done"></a>', files })
