@@ -66,9 +66,10 @@ async function runAction(watcher: Watcher, message: string): Promise<void> {
   if (action === 'agent' && prompt) await startTask(window, agentTask(watcher, message))
   const skill = action === 'skill' && skills.find(skillId)
   if (!skill) return
-  await runSkillInWindow(window, skill, {}, { attended: false }).catch(error =>
-    emitError(window, { message: `Watcher "${name}": ${messageOf(error)}`, retry: false }),
-  )
+  await runSkillInWindow(window, skill, {}, { attended: false }).catch(error => {
+    const message = `Watcher "${name}": ${messageOf(error)}`
+    emitError(window, { title: "Couldn't run the skill", message, retry: false })
+  })
 }
 
 /** Tells the user that a watcher has fired, and starts what is to follow. */
