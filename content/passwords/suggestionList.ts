@@ -7,6 +7,8 @@ interface SuggestionList extends FloatingBox {
   readonly field: HTMLElement
   /** Whether the list has a use for a key; what it has none for is the page's. */
   press(key: string): boolean
+  /** Leaves the logins whose name begins like this; without any the list closes. */
+  narrow(typed: string): void
 }
 
 let currentAutocompleteList: SuggestionList | undefined
@@ -58,35 +60,45 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
     field.focus()
     removeAutocompleteList()
   }
-  const rows = logins.map((login, index) => createRow(login, index === 0, () => choose(login)))
+  const options = logins.map((login, index) => ({
+    login,
+    row: createRow(login, index === 0, () => choose(login)),
+  }))
+  const rows = options.map(({ row }) => row)
   list.append(...rows)
   const box = floatNear(field, list, { id: 'password-autocomplete-list', x: left, y: bottom + 2 })
   list.animate({ scale: [0, 1], opacity: [0, 1] }, 150)
   const isReadable = watchRows(rows)
 
+  let offered = options
   let marked = -1
   function mark(index: number): void {
     marked = index
-    for (const [at, row] of rows.entries()) {
+    for (const [at, { row }] of offered.entries()) {
       row.ariaSelected = String(at === marked)
       row.style.outline = at === marked ? MARK : ''
     }
-    rows[marked]?.scrollIntoView({ block: 'nearest' })
+    offered[marked]?.row.scrollIntoView({ block: 'nearest' })
   }
   function press(key: string): boolean {
-    const login = logins[marked]
-    const row = rows[marked]
-    if (key === 'ArrowDown') mark((marked + 1) % rows.length)
-    else if (key === 'ArrowUp') mark((marked > 0 ? marked : rows.length) - 1)
+    const option = offered[marked]
+    if (key === 'ArrowDown') mark((marked + 1) % offered.length)
+    else if (key === 'ArrowUp') mark((marked > 0 ? marked : offered.length) - 1)
     else if (key === 'Escape') removeAutocompleteList()
-    else if (key !== 'Enter' || !login || !row) {
+    else if (key !== 'Enter' || !option) {
       // Whoever types on means that text, and no longer the row.
       mark(-1)
       return false
-    } else if (box.isClear() && isReadable(row)) choose(login)
+    } else if (box.isClear() && isReadable(option.row)) choose(option.login)
     return true
   }
-  currentAutocompleteList = { ...box, field, press }
+  function narrow(typed: string): void {
+    mark(-1)
+    offered = options.filter(({ login }) => login.username.toLowerCase().startsWith(typed.toLowerCase()))
+    list.replaceChildren(...offered.map(({ row }) => row))
+    if (offered.length === 0) removeAutocompleteList()
+  }
+  currentAutocompleteList = { ...box, field, press, narrow }
 }
 
 /** Offers the usernames under a field whenever the user comes to it. */
@@ -98,7 +110,16 @@ export function addFocusListener(
   listening?.abort()
   listening = new AbortController()
   const { signal } = listening
-  const show = () => showList(field, logins, fill)
+  /** By the user: beside a name that the page or a choice has put there, all stay on offer. */
+  let typed = ''
+  const show = () => {
+    showList(field, logins, fill)
+    currentAutocompleteList?.narrow(typed)
+  }
+  const onInput = ({ isTrusted }: Event) => {
+    typed = isTrusted ? field.value : ''
+    currentAutocompleteList?.narrow(typed)
+  }
   /** The page has lost the keyboard, and its field will be told of the focus once more when it gets it back. */
   let keepsFocus = false
   const onFocus = () => {
@@ -112,6 +133,7 @@ export function addFocusListener(
   }
   field.addEventListener('focus', onFocus, { signal })
   field.addEventListener('click', show, { signal })
+  field.addEventListener('input', onInput, { signal })
   field.addEventListener('blur', onBlur, { signal })
   document.addEventListener('click', ({ target }) => target !== field && removeAutocompleteList(), { signal })
   if (document.activeElement === field) show()

@@ -222,6 +222,9 @@ test('what stands in the fields is not overwritten, and a sign-up form is left a
   }
 })
 
+const offeredNames = async (page: TabPage) =>
+  [...(await insideOf(page, LIST)).matchAll(/role="option"[^>]*>(\w+)/g)].map(([, name]) => name)
+
 test('two logins give a list, which only the user can choose from', async () => {
   await invoke(browser, 'credentialStoreSetPassword', {
     domain: 'shop.localhost',
@@ -230,9 +233,7 @@ test('two logins give a list, which only the user can choose from', async () => 
   })
   const page = await visit(browser, site.at('shop', 'login'))
   await page.click('#user')
-  const names = async () =>
-    [...(await insideOf(page, LIST)).matchAll(/role="option"[^>]*>(\w+)/g)].map(([, name]) => name)
-  await becomes(names, ['ada', 'cy'])
+  await becomes(() => offeredNames(page), ['ada', 'cy'])
   await page.until(takesClicks(LIST))
   assert.equal(await page.evaluate(`document.querySelector('${LIST}').textContent`), '')
   await page.evaluate(`document.querySelector('${LIST}').click()`)
@@ -241,6 +242,19 @@ test('two logins give a list, which only the user can choose from', async () => 
   await page.click(LIST)
   await holds(page, 'cy', 'second')
   assert.equal(await page.evaluate(`document.querySelector('${LIST}')`), null)
+})
+
+test('the list narrows to what is typed, and lies over no field once another name is', async () => {
+  const page = await visit(browser, site.at('shop', 'login'))
+  await page.click('#user')
+  await page.until(takesClicks(LIST))
+  browser.type('C')
+  await becomes(() => offeredNames(page), ['cy'])
+  browser.type('leo')
+  await page.until(`!document.querySelector('${LIST}')`)
+  await page.click('#user')
+  await focusField(page, '#pass')
+  await holds(page, 'Cleo', '')
 })
 
 test('the keys choose from the list too, and send the form only while no login is marked', async () => {
