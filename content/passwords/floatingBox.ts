@@ -14,6 +14,14 @@ export function styled(style: Partial<CSSStyleDeclaration>): HTMLElement {
   return element
 }
 
+interface Spot {
+  id: string
+  x: number
+  y: number
+  /** Its lower edge instead, when the view has room for it only there. */
+  endAbove?: number
+}
+
 /**
  * Shows something above all of the page, at a point of the view that then scrolls with the document. The page can
  * neither read nor restyle it, and it hears no click that the user can't have meant for it.
@@ -21,7 +29,7 @@ export function styled(style: Partial<CSSStyleDeclaration>): HTMLElement {
 export function floatNear(
   field: HTMLElement,
   content: HTMLElement,
-  { id, x, y }: { id: string; x: number; y: number },
+  { id, x, y, endAbove }: Spot,
 ): FloatingBox {
   const host = document.createElement('div')
   const root = host.attachShadow({ mode: 'closed' })
@@ -58,6 +66,11 @@ export function floatNear(
   const parent = field.closest('dialog:modal') ?? document.body
   parent.append(host)
   host.showPopover()
+  const { bottom, height } = host.getBoundingClientRect()
+  if (endAbove !== undefined && bottom > innerHeight && height <= endAbove) {
+    style.setProperty('top', `${scrollY + endAbove}px`, 'important')
+    style.setProperty('translate', '0 -100%', 'important')
+  }
   return {
     content,
     isClear: sight.isClear,

@@ -14,6 +14,7 @@ interface SuggestionList extends FloatingBox {
 let currentAutocompleteList: SuggestionList | undefined
 /** Apart from the grey under the pointer, which Enter does not take. */
 const MARK = '2px solid #0b57d0'
+const GAP = 2
 /** Ends the listeners of the last answer. */
 let listening: AbortController | undefined
 
@@ -42,7 +43,7 @@ function createRow({ username }: Login, isFirst: boolean, choose: () => void): H
 
 function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login) => void): void {
   removeAutocompleteList()
-  const { left, bottom, width } = field.getBoundingClientRect()
+  const { left, top, bottom, width } = field.getBoundingClientRect()
   const list = styled({
     minWidth: `${width}px`,
     maxWidth: `${Math.max(width, 400)}px`,
@@ -66,7 +67,12 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
   }))
   const rows = options.map(({ row }) => row)
   list.append(...rows)
-  const box = floatNear(field, list, { id: 'password-autocomplete-list', x: left, y: bottom + 2 })
+  const box = floatNear(field, list, {
+    id: 'password-autocomplete-list',
+    x: left,
+    y: bottom + GAP,
+    endAbove: top - GAP,
+  })
   list.animate({ scale: [0, 1], opacity: [0, 1] }, 150)
   const isReadable = watchRows(rows)
 

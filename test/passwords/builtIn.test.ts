@@ -275,7 +275,7 @@ test('the keys choose from the list too, and send the form only while no login i
     'document.documentElement.style.zoom = 0.3',
     // Only the list's upper edge is left in sight.
     `document.documentElement.style.zoom = ''; onscroll = () => scrollTo(0, 0)
-      user.style.cssText = 'position: fixed; bottom: -6px'`,
+      user.style.cssText = 'position: fixed; top: 0; margin: 0; box-sizing: border-box; height: calc(100vh - 10px)'`,
   ]
   for (const trick of tricks) {
     await page.evaluate(trick)
@@ -284,8 +284,9 @@ test('the keys choose from the list too, and send the form only while no login i
     await page.until(`!document.querySelector('${LIST}')`)
     await holds(page, '', '')
   }
-  await page.evaluate(`user.style.cssText = ''`)
 
+  // Where the view has no room below it.
+  await page.evaluate(`user.style.cssText = 'position: fixed; bottom: 0'`)
   await openList()
   browser.press('Up', 'Up', 'Down', 'Return')
   await holds(page, 'cy', 'second')
