@@ -78,8 +78,9 @@ export function watchRows(rows: readonly HTMLElement[]): (row: HTMLElement) => b
   )
   for (const row of rows) observer.observe(row)
   return row => {
-    // A frame that its page shrinks has fewer device pixels for each of its own.
-    const scale = row.currentCSSZoom * Math.min(devicePixelRatio, 1)
+    // A frame that its page shrinks has fewer device pixels for each of its own. The top one has so by the user's zoom.
+    const frameScale = corvellaPage.isTopFrame ? 1 : Math.min(devicePixelRatio, 1)
+    const scale = row.currentCSSZoom * frameScale
     return scale >= SMALLEST_SCALE && performance.now() >= (readAt.get(row) ?? Number.POSITIVE_INFINITY)
   }
 }

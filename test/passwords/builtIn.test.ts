@@ -285,11 +285,15 @@ test('the keys choose from the list too, and send the form only while no login i
     await holds(page, '', '')
   }
 
-  // Where the view has no room below it.
+  // Where the view has no room below it, and as small as the user wants to read it.
   await page.evaluate(`user.style.cssText = 'position: fixed; bottom: 0'`)
+  browser.press('ctrl+minus', 'ctrl+minus', 'ctrl+minus', 'ctrl+minus')
+  await page.until('devicePixelRatio === 0.5')
   await openList()
   browser.press('Up', 'Up', 'Down', 'Return')
   await holds(page, 'cy', 'second')
+  browser.press('ctrl+0')
+  await page.until('devicePixelRatio === 1')
   assert.equal(site.received.length, sent)
 
   await openList()
