@@ -76,7 +76,8 @@ export function floatNear(
     isClear: sight.isClear,
     remove() {
       sight.end()
-      host.remove()
+      // A page that replaces its form blurs the field midway, and fails if what follows the form goes just then.
+      queueMicrotask(() => host.remove())
     },
   }
 }

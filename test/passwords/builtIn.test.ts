@@ -188,6 +188,9 @@ test('a cancel ends the request; the PIN fills, and the server receives the logi
   await becomes(() => site.received.at(-1), `shop.localhost ada ${SECRET}`)
 })
 
+/** As a page does whose script builds the form that its server has sent. */
+const REDRAW = 'document.forms[0].outerHTML = document.forms[0].outerHTML'
+
 test('forms fill by themselves: plain, under Trusted Types, late, and in React', async () => {
   await holds(await visit(browser, site.at('www.shop.localhost', 'login')), 'ada', SECRET)
   assert.equal(await bar(), null, 'the login that was sent before is saved already')
@@ -255,6 +258,8 @@ test('the list narrows to what is typed, and lies over no field once another nam
   await page.click('#user')
   await focusField(page, '#pass')
   await holds(page, 'Cleo', '')
+
+  await page.evaluate(REDRAW)
 })
 
 test('the keys choose from the list too, and send the form only while no login is marked', async () => {
