@@ -1,3 +1,5 @@
+import { redactPasswords } from '../passwords/handedOut.ts'
+
 /** Model requests in one task. */
 export const MAX_STEPS = 50
 
@@ -25,5 +27,5 @@ Safety rules
 /** Goes in front of the user's task. */
 export const tabLine = (page: { title: string; url: string } | undefined): string =>
   page
-    ? `Current tab: ${page.title || 'untitled'} (${page.url || 'blank'})\n\n`
+    ? redactPasswords(`Current tab: ${page.title || 'untitled'} (${page.url || 'blank'})\n\n`)
     : 'There is no page open yet. Use navigate to open one.\n\n'

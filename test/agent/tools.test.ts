@@ -27,6 +27,7 @@ const PAGES = {
   logs: `<script>for (let i = 0; i < 2000; i++) console.log('line ' + i)
     console.debug('__CORV_REC_secret'); console.warn('careful'); missing()</script>`,
   login: `<input aria-label="User"><input id="secret" type="password"><button onclick="secret.type = 'text'">Show</button>`,
+  sent: `<form action="second"><input name="user"><input name="code" type="password"><button>Sign in</button></form>`,
   showing: `<input id="secret" type="password"><p id="plain"></p>
     <button onclick="secret.type = 'text'">Change</button>
     <button onclick="secret.replaceWith(Object.assign(document.createElement('input'), { value: secret.value }))">Swap</button>
@@ -236,6 +237,21 @@ test('scripts run in the page, but never beside a password', async () => {
     ['screenshot', {}, /^screenshot is disabled while a filled password/],
     ['run_javascript', { code: 'secret.value' }, disabled],
   ])
+})
+
+test('a saved password stays unread when its form puts it into the address', async () => {
+  const { id } = await open('sent')
+  const address = `${site.address}/second?user=ada&code=REDACTED`
+  await answers([
+    ['fill_saved_login', {}, /^Filled the saved login\./],
+    ['click', { id: id('Sign in') }, `Clicked element ${id('Sign in')}. Now on: ${address}`],
+    ['run_javascript', { code: 'location.href' }, JSON.stringify(address)],
+  ])
+  for (const tool of ['read_page', 'list_tabs', 'get_network_log']) {
+    const answer = await browser.tool(tool)
+    assert.ok(answer.includes(address), answer)
+    assert.doesNotMatch(answer, /hunter22/)
+  }
 })
 
 test("a sign-in form that the model's code has made is not filled by itself", async () => {

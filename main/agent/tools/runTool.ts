@@ -1,5 +1,7 @@
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../../neighbours.ts'
+import { redactPasswords } from '../../passwords/handedOut.ts'
+import { messageOf } from '../../util/errors.ts'
 import { getConsoleLogs, listTabs, searchHistory, switchTab } from './browserTools.ts'
 import type { ToolOutput } from './catalogue.ts'
 import { type ExtensionHost, extensionErrors, listExtensions, reloadExtension } from './extensionTools.ts'
@@ -59,11 +61,23 @@ const runners = new Map<string, Runner<NativeWindow>>([
   ['ext_errors', withExtensions(extensionErrors)],
 ])
 
-/** Carries out a call that has passed `checkInput`. Fails with the sentence for the model. */
-export async function runTool(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
+async function outputOf(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
   const registered = PLUGIN_TOOLS.get(name)
   if (registered) return registered.run(input as never, toolContext(window, registered))
   const run = runners.get(name)
   if (!run) throw new Error(`Unknown tool ${name}`)
   return run(window, input as never)
+}
+
+/** Carries out a call that has passed `checkInput`. Fails with the sentence for the model. */
+export async function runTool(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
+  try {
+    const output = await outputOf(window, name, input)
+    if (typeof output === 'string') return redactPasswords(output)
+    return output.map(block =>
+      block.type === 'text' ? { ...block, text: redactPasswords(block.text) } : block,
+    )
+  } catch (error) {
+    throw new Error(redactPasswords(messageOf(error)), { cause: error })
+  }
 }

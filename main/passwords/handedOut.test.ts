@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { redactPasswords, rememberHandedOut } from './handedOut.ts'
+
+test('a password that a page has got is struck from text, JSON and addresses', () => {
+  const password = 'a "ü+/(1'
+  const address = `http://shop.test/in?${new URLSearchParams({ user: 'ada', code: password })}`
+  assert.equal(redactPasswords(address), address)
+  rememberHandedOut(password)
+  const cases: [text: string, redacted: string][] = [
+    [`Now on: ${address}`, 'Now on: http://shop.test/in?user=ada&code=REDACTED'],
+    [`/in/${encodeURIComponent(password)}/2`, '/in/REDACTED/2'],
+    [`You wrote ${password}.`, 'You wrote REDACTED.'],
+    [JSON.stringify({ password }), '{"password":"REDACTED"}'],
+  ]
+  for (const [text, redacted] of cases) assert.equal(redactPasswords(text), redacted)
+})
+
+test('one like a word is struck only where it is a whole value', () => {
+  rememberHandedOut('postgres')
+  rememberHandedOut('12')
+  const text = 'See http://postgres.test/12?db=postgres-12&n=123'
+  assert.equal(redactPasswords(text), text)
+  assert.equal(redactPasswords('(/in?pin=12&code=postgres)'), '(/in?pin=REDACTED&code=REDACTED)')
+})
+
+test("after a restart a parameter's name tells of the password", () => {
+  const cases: [text: string, redacted?: string][] = [
+    ['ada (http://a.test/?user=ada&password=s3cret)', 'ada (http://a.test/?user=ada&password=REDACTED)'],
+    ['/in?login%5BPassword%5D=a.b&next=/', '/in?login%5BPassword%5D=REDACTED&next=/'],
+    ['/meeting?pwd=abc&key=1#password'],
+    ['/reset?password_reset_token=abc'],
+  ]
+  for (const [text, redacted = text] of cases) assert.equal(redactPasswords(text), redacted)
+})

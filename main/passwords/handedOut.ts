@@ -1,0 +1,35 @@
+const REDACTED = 'REDACTED'
+
+/** Shorter passwords and plain words would be found in ordinary text, and be guessed by the gaps. */
+const isUnlikeText = (password: string) => password.length >= 8 && !/^(\p{L}+|\d+)$/u.test(password)
+
+/** A page keeps the address of a form that was sent with its fields, and so does the history after a restart. */
+const PASSWORD_PARAMETER =
+  /(?<=[?&#][^\s=&#]*passw(?:or)?d(?:\]|%5D)?=)[^\s&#"'<>]+?(?=\)?(?:[\s&#"'<>]|$))/gi
+
+/** By the passwords that pages have got since the program's start. They are not kept anywhere else. */
+const patterns = new Map<string, RegExp>()
+
+/** Matches a character as it stands in text, in JSON or in an address. */
+function written(char: string): string {
+  if (/[a-z\d]/i.test(char)) return char
+  const encoded = [...Buffer.from(char)].map(byte => `%${byte.toString(16).padStart(2, '0')}`).join('')
+  const forms = [char, JSON.stringify(char).slice(1, -1), encoded, encoded.toUpperCase()]
+  if (char === ' ') forms.push('+')
+  return `(?:${forms.map(form => form.replace(/[^\p{L}\d]/gu, '\\$&')).join('|')})`
+}
+
+function patternOf(password: string): RegExp {
+  const pattern = [...password].map(written).join('')
+  return new RegExp(isUnlikeText(password) ? pattern : `(?<==)${pattern}(?![\\w%+-]|\\.\\w)`, 'g')
+}
+
+export function rememberHandedOut(password: string): void {
+  if (password && !patterns.has(password)) patterns.set(password, patternOf(password))
+}
+
+/** For every text about pages that goes to a model. The site may have put a password into its address, or write it out. */
+export function redactPasswords(text: string): string {
+  const rest = text.replace(PASSWORD_PARAMETER, REDACTED)
+  return [...patterns.values()].reduce((left, pattern) => left.replace(pattern, REDACTED), rest)
+}
