@@ -128,6 +128,8 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean): TypingFault | null
   /** False when there is no such option. */
   choose(option: string): boolean
+  /** Whether there are fields for a saved login. */
+  hasLoginForm(): boolean
 }
 
 /** Its name in the agent's world. */

@@ -1,6 +1,7 @@
 import { SKILL_PAGE_SCRIPT, type SkillPageScript } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOption, takesInsertedText, typeInto } from '../agent/controls.ts'
+import { getLoginFields } from '../passwords/fields.ts'
 import { findTarget } from './locate.ts'
 
 const MARK = 'data-corv-skill-target'
@@ -60,5 +61,7 @@ const script: SkillPageScript = {
     if (chosen) chooseOption(select, chosen)
     return chosen !== undefined
   },
+
+  hasLoginForm: () => getLoginFields() !== undefined,
 }
 Object.assign(globalThis, { [SKILL_PAGE_SCRIPT]: script })

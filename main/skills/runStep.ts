@@ -41,19 +41,32 @@ async function ask<Name extends keyof SkillPageScript>(
 const locate = async (call: PageCall, target: StepTarget) =>
   isWebAddress(call.page.url) ? ask(call, 'locate', target).catch(swallow) : undefined
 
+/** Looks again and again until the page has what is looked for. */
+async function waitFor<Found>(
+  call: PageCall,
+  look: () => Promise<Found | undefined>,
+): Promise<Found | undefined> {
+  for (const deadline = Date.now() + FIND_LIMIT; Date.now() < deadline; await call.sleep(FIND_PAUSE)) {
+    const found = await look()
+    if (found) return found
+  }
+  return undefined
+}
+
 /** Waits for an element, and gives its place once it has come to rest. */
 async function findOnPage(
   call: PageCall,
   target: StepTarget,
   isReady = (_place: TargetPlace) => true,
 ): Promise<TargetPlace> {
-  for (const deadline = Date.now() + FIND_LIMIT; Date.now() < deadline; await call.sleep(FIND_PAUSE)) {
-    if (!(await locate(call, target))) continue
+  const found = await waitFor(call, async () => {
+    if (!(await locate(call, target))) return undefined
     await call.sleep(SCROLL_PAUSE)
     // One that has gone meanwhile has left its place to something else.
     const place = await locate(call, target)
-    if (place && isReady(place)) return place
-  }
+    return place && isReady(place) ? place : undefined
+  })
+  if (found) return found
   throw new Error(`could not find ${describeTarget(target)} on the page`)
 }
 
@@ -72,17 +85,18 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues): Promis
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
 }
 
+async function fillLogin(call: PageCall): Promise<void> {
+  const hasForm = await waitFor(call, () => ask(call, 'hasLoginForm').catch(swallow))
+  // The next step would send an empty form.
+  if (!hasForm || (await fillSavedLogin(call)) !== LOGIN_FILLED) throw new Error('no saved login was filled')
+}
+
 /** Does one step in the page that is there. Fails with the reason when the page does not match it. */
 export async function runStep(
   call: PageCall,
   step: Exclude<SkillStep, { t: 'navigate' }>,
   params: SkillValues,
 ): Promise<void> {
-  if (step.t === 'login') {
-    // The next step would send an empty form.
-    if ((await fillSavedLogin(call)) !== LOGIN_FILLED) throw new Error('no saved login was filled')
-    return
-  }
   await call.settle(SETTLE_LIMIT)
   switch (step.t) {
     case 'key':
@@ -93,6 +107,8 @@ export async function runStep(
       return call.settle()
     case 'type':
       return type(call, step, params)
+    case 'login':
+      return fillLogin(call)
     case 'select':
       await findOnPage(call, step.el)
       if (await ask(call, 'choose', step.value)) return

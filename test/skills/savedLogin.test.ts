@@ -53,6 +53,20 @@ test('a sign-in with the saved login is recorded as one, and replayed', async ()
   assert.deepEqual(shop.requests, ['GET /club', 'POST /order user=ada&secret=hunter22&stay=on'])
 })
 
+test('a replay waits for a sign-in form that a script draws after the load', async () => {
+  const steps = [
+    { t: 'navigate', url: `${shop.address}/late` },
+    { t: 'login' },
+    { t: 'click', el: { tag: 'button', text: 'Sign in' } },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Late', steps: steps.map(step => ({ step })) })
+  shop.requests.length = 0
+  await showView(browser, 'Skills')
+  await browser.click('.agent-card[aria-label="Late"] button')
+  await becomes(() => shop.requests, ['GET /late', 'POST /order user=ada&secret=hunter22'])
+  await browser.until(`!${IS_RUNNING}`)
+})
+
 test('of several logins the replay takes the one whose name it has typed, or has the user choose', async () => {
   const saveLogin = (username: string, password: string) =>
     invoke(browser, 'credentialStoreSetPassword', { domain: '127.0.0.1', username, password })

@@ -20,6 +20,10 @@ function pages(layout: Shop['layout']): Record<string, string> {
   const gift = `<input type="checkbox" name="gift" ${id('gift')}><label for=${id('gift').slice(3)}>Gift wrap</label>`
   const row = (name: string) =>
     `<li>${name} <button type="button" onclick="fetch('/add?${name}')">Add</button>`
+  // A "new" password is filled only on request.
+  const club = `<form action="/order" method="post"><input name="user" placeholder="User">
+    <input type="password" name="secret" id="pass" autocomplete="new-password">
+    <label><input type="checkbox" name="stay" hidden><span role="switch">Stay</span></label><button>Sign in</button></form>`
   return {
     '/': `<form action="/search"><input name="q" ${id('q')} placeholder="Search"><button>Go</button></form>`,
     '/search': `<ul>${['pot', 'cup', 'tray'].map(row).join('')}</ul>
@@ -41,10 +45,9 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/account': `<form action="/pay" method="post"><input name="user" placeholder="User">
       <input type="password" name="secret">
       <button type="button" class="show" onclick="this.form.secret.type = 'text'">Show</button><button>Sign in</button></form>`,
-    // A "new" password is filled only on request.
-    '/club': `<form action="/order" method="post"><input name="user" placeholder="User">
-      <input type="password" name="secret" id="pass" autocomplete="new-password">
-      <label><input type="checkbox" name="stay" hidden><span role="switch">Stay</span></label><button>Sign in</button></form>`,
+    '/club': club,
+    '/late': `<template>${club}</template>
+      <script>setTimeout(() => document.body.append(document.querySelector('template').content), 3000)</script>`,
     '/return': `<button onclick="if (confirm('Sure?')) location = '/feedback'">Return</button>
       <p onclick="fetch('/accepted')" style="position: fixed; inset: 0; margin: 0; background: #fffd">Cookies?</p>
       <script>setTimeout(() => document.querySelector('p').remove(), 3000)</script>`,
