@@ -1,4 +1,5 @@
 import { page } from './line.ts'
+import { isHidden, onceShown } from './visibility.ts'
 import { standIn, wrapMethod } from './wrap.ts'
 
 /**
@@ -26,15 +27,14 @@ function holdClose(target: Window): () => void {
 export function printWhenShown(): void {
   let isWaiting = false
   wrapMethod(window, 'print', print => {
-    if (!document.hidden) return print()
+    if (!isHidden()) return print()
     if (isWaiting) return
     isWaiting = true
     const letClose = holdClose(page ?? window)
-    const printNow = () => {
+    onceShown(() => {
       isWaiting = false
       print()
       letClose()
-    }
-    document.addEventListener('visibilitychange', printNow, { once: true })
+    })
   })
 }

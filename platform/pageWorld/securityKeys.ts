@@ -1,3 +1,4 @@
+import { isHidden, onceHidden, onceShown } from './visibility.ts'
 import { wrapMethod } from './wrap.ts'
 
 /** What a site hears too when the user cancels. */
@@ -14,11 +15,9 @@ export function askForKeysWhenShown(): void {
         const options = args[0] as CredentialRequestOptions | undefined
         // Those in the list of a field's suggestions need no dialog.
         if (!options?.publicKey || options.mediation === 'conditional') return ask()
-        const visibilityChange = () =>
-          new Promise(resolve => document.addEventListener('visibilitychange', resolve, { once: true }))
-        if (document.hidden) await visibilityChange()
+        if (isHidden()) await new Promise<void>(onceShown)
         const leaving = new AbortController()
-        visibilityChange().then(() => leaving.abort(refusal()))
+        onceHidden(() => leaving.abort(refusal()))
         const signals = [leaving.signal, ...(options.signal ? [options.signal] : [])]
         args[0] = { ...options, signal: AbortSignal.any(signals) }
         return ask()

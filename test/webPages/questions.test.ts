@@ -118,7 +118,10 @@ test('requests of a hidden tab ask for a sign-in once, when their tab is shown',
 
 test('a hidden tab asks for a security key when it is shown, and leaves the other its keyboard', async () => {
   const script = `await new Promise(done => { document.onvisibilitychange = () => document.hidden && done() })
+    // A page may say that it is shown, but that does not make it so.
+    Object.defineProperty(document, 'hidden', { value: false })
     const answer = navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })
+    document.dispatchEvent(new Event('visibilitychange'))
     // The engine takes a moment to open its dialog.
     pause(1000).then(() => fetch('asked'))
     return answer.catch(({ name }) => name)`
@@ -204,7 +207,12 @@ test('a middle click opens its tab behind the shown one, with the address that i
 test('a receipt behind the shown tab is printed when its tab is shown, and closes only then', async () => {
   const receipt = `<title>receipt</title><script>
     onbeforeprint = () => report('is printed')
-    onload = () => setTimeout(() => { print(); close(); document.title = 'waits' })</script>`
+    onload = () => setTimeout(() => {
+      print()
+      close()
+      document.dispatchEvent(new Event('visibilitychange'))
+      document.title = 'waits'
+    })</script>`
   const [page, played] = await show({
     html: '<title>shop</title><a id="go" href="receipt"></a>',
     files: { receipt },
