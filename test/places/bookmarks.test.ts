@@ -221,6 +221,18 @@ test('Ctrl+D leaves a bookmark the name that it has', async () => {
   assert.equal((await readBookmarks()).find(bookmark => bookmark.url === url)?.title, 'My name')
 })
 
+test('Ctrl+D finds nothing to save in an empty private tab', async () => {
+  const before = await readBookmarks()
+  browser.press('ctrl+shift+p')
+  await browser.findPage('/newtab/index.html', `document.readyState === 'complete'`)
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+  browser.press('ctrl+d')
+  await visitPage('green')
+  assert.deepEqual(await readBookmarks(), before)
+  browser.press('ctrl+w')
+  await browser.until(`document.querySelectorAll('.tab-item').length === 1`)
+})
+
 test('a page in the background reaches the history unseen, also when a picture of it never comes', async () => {
   const page = await visit(browser, `${site.address}/opener`)
   await page.evaluate(`document.body.innerHTML = '<a href="unseen">a link</a>'`)

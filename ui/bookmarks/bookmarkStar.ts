@@ -2,6 +2,7 @@ import { l } from '../../localization/index.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
+import { isNewTab } from '../navbar/tabElement.ts'
 import { neighbours } from '../neighbours.ts'
 import { deletePlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
@@ -24,8 +25,9 @@ const isBoundTo = (star: HTMLElement, tabId: string) =>
 /** Saves the page of the tab, and offers tags for it at the top of the result list. */
 async function onClick(star: HTMLElement): Promise<void> {
   const tabId = star.dataset.tab ?? ''
-  const { url, title } = tabs.get(tabId) ?? {}
-  if (!url) return
+  const tab = tabs.get(tabId)
+  if (!tab || isNewTab(tab)) return
+  const { url, title } = tab
   searchbarPlugins.clearAll()
   // A bookmark may have a name that the user gave it.
   const isKnown = (await places.getItem(url).catch(swallow))?.isBookmarked
@@ -62,11 +64,11 @@ const bookmarkStar = {
   },
 
   async update(tabId: string, star: HTMLElement): Promise<void> {
-    const url = tabs.get(tabId)?.url ?? ''
+    const tab = tabs.get(tabId)
     star.dataset.tab = tabId
-    star.hidden = url === ''
-    if (!url) return
-    const place = await places.getItem(url)
+    star.hidden = !tab || isNewTab(tab)
+    if (!tab || star.hidden) return
+    const place = await places.getItem(tab.url)
     if (star.dataset.tab === tabId) showState(star, place?.isBookmarked === true)
   },
 }

@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import { toast } from '../elements/toast.ts'
 import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
+import { isNewTab } from '../navbar/tabElement.ts'
 import { neighbours } from '../neighbours.ts'
 import { clearHistory } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
@@ -40,8 +41,9 @@ async function exportBookmarks(): Promise<void> {
 
 /** Keeps the tags that the bookmark has. */
 async function addBookmark(tabId: string, text: string): Promise<void> {
-  const { url, title } = tabs.get(tabId)!
-  if (!url) return
+  const tab = tabs.get(tabId)!
+  if (isNewTab(tab)) return
+  const { url, title } = tab
   const words = text.split(/\s+/).map(word => word.replace('#', ''))
   const known = await places.getItem(url)
   const tags = new Set([...(known?.tags ?? []), ...words.filter(Boolean)])
