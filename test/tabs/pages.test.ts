@@ -14,6 +14,8 @@ const pages = {
   two: FIELD,
   three: FIELD,
   files: '<a id="file" href="things.zip">Things</a> <input id="upload" type="file">',
+  asks: `<input id="upload" type="file">
+    <button id="behind" onclick="upload.click(); setTimeout(() => { document.title = confirm() }, 100)">Ask</button>`,
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
@@ -344,6 +346,21 @@ test('a hidden tab brings neither a dialog nor full screen over the tab in use',
   await browser.until(`${dialog}?.contains(document.activeElement)`)
   browser.press('Escape')
   await browser.until(`!${dialog}`)
+})
+
+test('Escape closes a file chooser, and then what its page has asked behind it', async () => {
+  const chooser = `document.querySelector('.file-chooser')`
+  await open('asks')
+  await showsTabs(browser, 'one', '[asks]')
+  const page = await browser.findPage('/asks')
+  await page.click('#behind')
+  await browser.until(
+    `${chooser}?.contains(document.activeElement) && document.querySelector('.page-dialog')`,
+  )
+  browser.press('Escape')
+  await browser.until(`!${chooser} && document.activeElement.closest('.page-dialog')`)
+  browser.press('Escape')
+  await showsTabs(browser, 'one', '[false]')
 })
 
 test('a download leaves the tab the address of the page that it shows', async () => {

@@ -38,8 +38,6 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
   dialog.addEventListener('keydown', event => {
     if (!host) keepKey(event)
     if (event.key === 'Tab') trapTab(dialog, event)
-    // The engine closes only modal dialogs by itself.
-    if (event.key === 'Escape' && host) dialog.close()
   })
 
   if (options.title) {
@@ -61,6 +59,13 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
       resolve(value)
     }
     options.draw(dialog, answer)
+    // Behind the panel's own keys. The engine gives Escape to the dialog that opened last, also when a page's is below.
+    dialog.addEventListener('keydown', event => {
+      const isTaken = event.defaultPrevented || event.isComposing || dialog.querySelector('select:open')
+      if (event.key !== 'Escape' || isTaken) return
+      event.preventDefault()
+      dialog.close()
+    })
     dialog.addEventListener('close', () => answer(options.dismissed))
     if (host) {
       host.append(dialog)
