@@ -13,7 +13,6 @@ import { hearExtensionEvents } from './services/extensionEvents.ts'
 import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
 import { createNativeTheme, type NativeTheme } from './services/nativeTheme.ts'
 import { hostWindows, type WindowHost } from './windows/host.ts'
-import type { NativeWindow } from './windows/nativeWindow.ts'
 
 export { StartError } from './engine/process.ts'
 
@@ -42,8 +41,8 @@ export interface PlatformOptions {
   originalOf?: PageContext['originalOf']
   /** No page sees these presses: they raise "reservedKey" on their window, whatever has the keyboard there. */
   reservedKeys?: readonly BoundKey[]
-  /** Lets the user choose files for a page, which lives in this window and need not be shown. */
-  chooseFiles?(wanted: OpenDialogOptions, window: NativeWindow, page?: PageView): Promise<string[]>
+  /** Lets the user choose files for a page, which need not be shown. */
+  chooseFiles?(wanted: OpenDialogOptions, page: PageView): Promise<string[]>
 }
 
 /** The running engine and all that hangs on it. A program has one; it is there from `startPlatform` on. */
@@ -72,12 +71,16 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
     contentScript,
     pageWorldScript,
     originalOf,
-    onSession(session, window) {
+    onSession(session) {
       theme.applyTo(session)
       if (!chooseFiles) return
       // A program that drives the page chooses its files itself.
       const isForUser = (frameId: string): boolean => !pages.withFrame(frameId)?.remote.isDriven
-      const choose: ChooseFiles = (wanted, frameId) => chooseFiles(wanted, window, pages.withFrame(frameId))
+      const choose: ChooseFiles = async (wanted, frameId) => {
+        const page = pages.withFrame(frameId)
+        // One that stood still when it asked may have been closed since.
+        return page ? chooseFiles(wanted, page) : []
+      }
       answerFileInputs(session, choose, isForUser).catch(swallow)
     },
   })

@@ -84,11 +84,11 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
   const asking = () => page?.window ?? (appWindow?.isClosed === false ? appWindow : owner())
   saveQueue.add(download, page, {
     window: asking,
-    async show(isUnexpected) {
+    async show(isUnexpected, signal) {
       const parent = asking()
-      const options = { parent, defaultPath: basename(download.name), isUnexpected }
+      const options = { parent, defaultPath: basename(download.name), isUnexpected, signal }
       const path = parent && (await showSaveDialog(options))
-      if (page) leaveEmptyPage(page)
+      if (page && !signal.aborted) leaveEmptyPage(page)
       return path
     },
   })

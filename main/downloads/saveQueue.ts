@@ -22,8 +22,8 @@ interface PageState {
 interface SaveDialog {
   /** Where it would come up now. */
   window(): NativeWindow | undefined
-  /** Gives the place that the user chose, or nothing. */
-  show(isUnexpected: boolean): Promise<string | undefined>
+  /** Gives the place that the user chose, or nothing. The signal takes the question back. */
+  show(isUnexpected: boolean, signal: AbortSignal): Promise<string | undefined>
 }
 
 /**
@@ -32,6 +32,9 @@ interface SaveDialog {
  */
 const isBehind = (page: PageView | undefined): page is PageView =>
   page !== undefined && !page.window && !page.isDestroyed && (page.url !== '' || isBehind(page.opener))
+
+/** The tabs in which the user can be asked. */
+const tabsOf = (page: PageView): PageView[] => (page.url === '' && page.opener ? [page, page.opener] : [page])
 
 /** Asks for the place of one download after the other, and keeps a page from burying the window in questions. */
 export function createSaveQueue(onFlood: (page: PageView) => void) {
@@ -73,28 +76,38 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
       /** The user has done something else between the click for the file and the dialog. */
       let isUnexpected = false
 
-      async function choosePlace(): Promise<void> {
-        if (state?.isRefused) return void download.cancel()
-        if (download.isOver || download.failure) return void download.fail()
-        const path = await dialog.show(isUnexpected)
-        if (path !== undefined) return void download.saveTo(path)
-        download.cancel()
-        if (state) state.isRefused = state.isFlooding
+      /** Asks for as long as the tab is in front. Gives whether it was left without an answer. */
+      async function choosePlace(): Promise<boolean> {
+        const left = new AbortController()
+        const onHidden = () => isBehind(page) && left.abort()
+        const tabs = page ? tabsOf(page) : []
+        for (const tab of tabs) tab.on('hidden', onHidden)
+        const path = await dialog.show(isUnexpected, left.signal)
+        for (const tab of tabs) tab.off('hidden', onHidden)
+
+        if (path !== undefined) download.saveTo(path)
+        else if (left.signal.aborted) return true
+        else {
+          download.cancel()
+          if (state) state.isRefused = state.isFlooding
+        }
+        return false
       }
 
       /** A tab that isn't shown holds up no other, and can be left again before its dialog comes. */
       async function takeTurn(): Promise<void> {
         while (isBehind(page)) {
           isUnexpected = true
-          const tabs = page.url === '' && page.opener ? [page, page.opener] : [page]
-          await Promise.race(tabs.map(whenShown))
+          await Promise.race(tabsOf(page).map(whenShown))
         }
         const turn = last.then(async () => {
           const window = dialog.window()
           if (window && (await outwaitTyping(window))) isUnexpected = true
-          const isLeft = isBehind(page)
-          if (!isLeft) await choosePlace()
-          return isLeft
+          if (isBehind(page)) return true
+          if (state?.isRefused) download.cancel()
+          else if (download.isOver || download.failure) download.fail()
+          else return choosePlace()
+          return false
         })
         last = turn.catch(swallow)
         if (await turn) await takeTurn()

@@ -1,16 +1,24 @@
 import type { OpenDialogOptions } from '../../messages/windows/windows.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { outwaitTyping } from './attention.ts'
 import { showOpenDialog } from './dialogs.ts'
 
-/** Lets the user choose files for a page. One that isn't shown hears of a cancel, as in every browser of the engine. */
-export async function chooseFiles(
-  wanted: OpenDialogOptions,
-  window: NativeWindow,
-  page?: PageView,
-): Promise<string[]> {
-  if (!page) return showOpenDialog({ ...wanted, parent: window })
-  const isUnexpected = page.window && (await outwaitTyping(page.window))
-  return page.window ? showOpenDialog({ ...wanted, parent: page.window, isUnexpected }) : []
+/** Another window that shows the page makes its document anew. */
+const INPUT_IS_GONE = ['hidden', 'shown', 'document-gone', 'destroyed'] as const
+
+/**
+ * Lets the user choose files for a page while it is in front. One that isn't shown hears of a cancel, as in every
+ * browser of the engine.
+ */
+export async function chooseFiles(wanted: OpenDialogOptions, page: PageView): Promise<string[]> {
+  if (!page.window) return []
+  const gone = new AbortController()
+  const end = () => gone.abort()
+  for (const event of INPUT_IS_GONE) page.on(event, end)
+  try {
+    const isUnexpected = await outwaitTyping(page.window)
+    return await showOpenDialog({ ...wanted, parent: page.window, isUnexpected, signal: gone.signal })
+  } finally {
+    for (const event of INPUT_IS_GONE) page.off(event, end)
+  }
 }

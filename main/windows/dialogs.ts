@@ -18,7 +18,10 @@ interface InWindow {
   parent?: NativeWindow
 }
 
-interface Chooser extends InWindow, Pick<FileChooserRequest, 'isUnexpected'> {}
+interface Chooser extends InWindow, Pick<FileChooserRequest, 'isUnexpected'> {
+  /** Takes the chooser away, as if the user had cancelled it. */
+  signal?: AbortSignal
+}
 
 const appWindow = () =>
   platform.windows.all().find(({ kind, isClosing }) => kind === 'appWindow' && !isClosing)
@@ -43,24 +46,28 @@ export async function createPrompt({ parent, ...options }: PromptOptions & InWin
 }
 
 const chooserIn =
-  ({ isUnexpected, ...options }: Chooser): ShowChooser =>
-  request =>
-    windowFor(options)
-      .ask('showFileChooser', { ...request, isUnexpected })
-      .catch(() => [])
+  ({ isUnexpected, signal, ...options }: Chooser): ShowChooser =>
+  async request => {
+    if (signal?.aborted) return []
+    const window = windowFor(options)
+    signal?.addEventListener('abort', () => window.send('endFileChooser', request.session))
+    return window.ask('showFileChooser', { ...request, isUnexpected }).catch(() => [])
+  }
 
 /** Gives the chosen paths; none after a cancel. */
 export const showOpenDialog = ({
   parent,
   isUnexpected,
+  signal,
   ...options
 }: OpenDialogOptions & Chooser): Promise<string[]> =>
-  chooseToOpen(options, chooserIn({ parent, isUnexpected }))
+  chooseToOpen(options, chooserIn({ parent, isUnexpected, signal }))
 
 /** Gives the chosen path, about which the user was asked if a file is there already; nothing after a cancel. */
 export const showSaveDialog = ({
   parent,
   isUnexpected,
+  signal,
   ...options
 }: SaveDialogOptions & Chooser): Promise<string | undefined> =>
-  chooseToSave(options, chooserIn({ parent, isUnexpected }))
+  chooseToSave(options, chooserIn({ parent, isUnexpected, signal }))

@@ -33,6 +33,8 @@ export interface PageEvents {
   focus: []
   /** A window has begun to show the page. */
   shown: []
+  /** No window shows the page any more. */
+  hidden: []
   /** A busy page tells of a press when it gets to it: `age` milliseconds later. */
   'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown'; age: number }]
   /** What all frames logged since the last time, uncaught errors included; of a flood only the end. */

@@ -70,7 +70,7 @@ export interface PageHostOptions {
   pageWorldScript: string
   originalOf: PageContext['originalOf']
   /** Told of every protocol session of a page, for services that reach into pages. */
-  onSession?(session: Session, window: NativeWindow): void
+  onSession?(session: Session): void
 }
 
 /** Makes the pages of tabs. Make the host after the request pipeline, which holds only in documents that follow. */
@@ -91,10 +91,10 @@ export function hostPages(options: PageHostOptions): PageHost {
     pageWorld: `${readScript('pageWorld.js')}\n${pageWorldScript}`,
   }
   const sessions = new Set<Session>()
-  const livePages = keepLivePages(engine, targets, internalPages, scripts, (session, window) => {
+  const livePages = keepLivePages(engine, targets, internalPages, scripts, session => {
     sessions.add(session)
     session.onEnd(() => sessions.delete(session))
-    onSession(session, window)
+    onSession(session)
   })
   const questions = new Questions()
   const creationListeners: ((page: PageView) => void)[] = []

@@ -71,7 +71,7 @@ export function keepLivePages(
   targets: GuestTargets,
   internalPages: InternalPages,
   scripts: FrameScripts,
-  onSession: (session: Session, window: NativeWindow) => void,
+  onSession: (session: Session) => void,
 ): LivePages {
   const maker = makeGuests(engine, targets)
   const live = new Map<Guest, Frames>()
@@ -95,14 +95,14 @@ export function keepLivePages(
     guest: Guest,
     { isAdopted = false, isHeld = false, standing }: GuestKind,
   ): { page: LivePage; isSet: Promise<void> } {
-    const { session, targetId, window } = guest
+    const { session, targetId } = guest
     const frames = new Frames(engine, targetId, internalPages, source, each => {
       each.tell('Page.addScriptToEvaluateOnNewDocument', {
         source: pageWorldSource(guest),
         runImmediately: true,
       })
       worlds.serve(each, guest.partition, isAdopted && each === session)
-      onSession(each, window)
+      onSession(each)
     })
     for (const [name, message] of standing ?? []) frames.tellAll(name, message, true)
     live.set(guest, frames)

@@ -199,6 +199,7 @@ export class PageView extends EventEmitter<PageEvents> {
     if (!this.#shownIn) return
     this.#shownIn = undefined
     this.#command('hide')
+    this.emit('hidden')
   }
 
   /** In pixels of the window's content; kept while the page is hidden. */

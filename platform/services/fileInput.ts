@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { FileFilter, OpenDialogOptions } from '../../messages/windows/windows.ts'
+import { swallow } from '../debug.ts'
 import type { Session } from '../protocol/session.ts'
 
 /** Gives the chosen paths, none after a cancel. The frame is the one with the input. */
@@ -66,6 +67,11 @@ async function answer(
     await page.send('DOM.setFileInputFiles', { backendNodeId, files })
     return
   }
+  // A page that is gone needs no answer.
+  await tellOfCancel(page, backendNodeId).catch(swallow)
+}
+
+async function tellOfCancel(page: Session, backendNodeId: number): Promise<void> {
   const { object } = await page.send('DOM.resolveNode', { backendNodeId })
   await page.send('Runtime.callFunctionOn', {
     objectId: object.objectId,

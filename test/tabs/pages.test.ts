@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { createServer } from 'node:http'
 import { after, before, beforeEach, test } from 'node:test'
-import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { hasKeyboard, openTab, showsTabs, tabTitles, typeAddress, visit } from '../support/tabs.ts'
@@ -15,7 +15,8 @@ const pages = {
   three: FIELD,
   files: '<a id="file" href="things.zip">Things</a> <input id="upload" type="file">',
   asks: `<input id="upload" type="file">
-    <button id="behind" onclick="upload.click(); setTimeout(() => { document.title = confirm() }, 100)">Ask</button>`,
+    <button id="behind" onclick="upload.click(); setTimeout(() => { document.title = confirm() }, 100)">Ask</button>
+    <button id="still" onclick="upload.click(); alert()">Stand still</button>`,
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
@@ -317,8 +318,20 @@ test('a page whose process ends can be brought back with its history, and one th
   await showsTabs(browser, '[one]')
 })
 
+const dialog = `document.querySelector('dialog[open]')`
+
+/** Fails when a dialog comes over the page and takes what is typed. */
+async function typesOnIn(page: TabPage): Promise<void> {
+  for (const text of ['first', 'second', 'third']) {
+    await page.click('#field')
+    browser.press('ctrl+a')
+    browser.type(text)
+    await page.until(`field.value === '${text}'`)
+  }
+  assert.equal(await browser.evaluate(dialog), null)
+}
+
 test('a hidden tab brings neither a dialog nor full screen over the tab in use', async () => {
-  const dialog = `document.querySelector('dialog[open]')`
   await open('files')
   await showsTabs(browser, 'one', '[files]')
   const hidden = await browser.findPage('/files')
@@ -333,22 +346,22 @@ test('a hidden tab brings neither a dialog nor full screen over the tab in use',
   await hidden.until('!document.fullscreenElement')
   await afterClick(`new Promise(resolve => { upload.oncancel = resolve; upload.click() })`)
   await afterClick('file.click()')
-  for (const text of ['first', 'second', 'third']) {
-    await inUse.click('#field')
-    browser.press('ctrl+a')
-    browser.type(text)
-    await inUse.until(`field.value === '${text}'`)
-  }
-  assert.equal(await browser.evaluate(dialog), null)
+  await typesOnIn(inUse)
 
-  browser.press('ctrl+2')
-  await showsTabs(browser, 'one', '[files]')
-  await browser.until(`${dialog}?.contains(document.activeElement)`)
+  const comesBack = async () => {
+    browser.press('ctrl+2')
+    await browser.until(`${dialog}?.contains(document.activeElement)`)
+  }
+  await comesBack()
+  await afterClick(`window.open('two')`)
+  await showsTabs(browser, 'one', 'files', '[two]')
+  await hasKeyboard(browser, '/two')
+  await comesBack()
   browser.press('Escape')
   await browser.until(`!${dialog}`)
 })
 
-test('Escape closes a file chooser, and then what its page has asked behind it', async () => {
+test('a file chooser goes with its page, and leaves Escape to what the page asks behind it', async () => {
   const chooser = `document.querySelector('.file-chooser')`
   await open('asks')
   await showsTabs(browser, 'one', '[asks]')
@@ -361,6 +374,18 @@ test('Escape closes a file chooser, and then what its page has asked behind it',
   await browser.until(`!${chooser} && document.activeElement.closest('.page-dialog')`)
   browser.press('Escape')
   await showsTabs(browser, 'one', '[false]')
+
+  await page.click('#upload')
+  await browser.until(`${chooser}?.contains(document.activeElement)`)
+  await page.evaluate('location.reload()')
+  await browser.until(`!${chooser}`)
+  await hasKeyboard(browser, '/asks')
+
+  await page.click('#still')
+  await browser.until(`document.activeElement.closest('.page-dialog')`)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  await typesOnIn(await browser.findPage('/one'))
 })
 
 test('a download leaves the tab the address of the page that it shows', async () => {

@@ -11,5 +11,9 @@ export const dialogs = {
       const { showFileChooser } = await import('../elements/fileChooser/fileChooser.ts')
       return showFileChooser(request)
     })
+    ipc.on('endFileChooser', async session => {
+      const { endFileChooser } = await import('../elements/fileChooser/fileChooser.ts')
+      endFileChooser(session)
+    })
   },
 }

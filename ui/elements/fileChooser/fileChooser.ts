@@ -43,10 +43,14 @@ export function showFileChooser(request: FileChooserRequest): Promise<string[]> 
     dismissed: [],
     draw(panel, answer) {
       if (request.isUnexpected) ignoreTyping(panel)
+      panel.dataset.session = request.session
       new FileChooser(request, answer).draw(panel)
     },
   })
 }
+
+export const endFileChooser = (session: string): void =>
+  document.querySelector<HTMLDialogElement>(`.file-chooser[data-session="${session}"]`)?.close()
 
 class FileChooser {
   readonly #request: FileChooserRequest
