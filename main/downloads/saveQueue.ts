@@ -27,8 +27,8 @@ interface SaveDialog {
 }
 
 /**
- * A download outlives the document that began it, and its tab. A tab without any document was opened for the file, by a
- * page that may be hidden itself, or by the user.
+ * A download outlives the document that began it, and a tab that is closed in front. A tab without any document was
+ * opened for the file, by a page that may be hidden itself, or by the user.
  */
 const isBehind = (page: PageView | undefined): page is PageView =>
   page !== undefined && !page.window && !page.isDestroyed && (page.url !== '' || isBehind(page.opener))
@@ -98,7 +98,10 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
       async function takeTurn(): Promise<void> {
         while (isBehind(page)) {
           isUnexpected = true
-          await Promise.race(tabsOf(page).map(whenShown))
+          const tabs = tabsOf(page)
+          await Promise.race(tabs.map(whenShown))
+          // Over the tab in use nobody would know whose file it is. The list of downloads can fetch it again.
+          if (tabs.some(tab => tab.isDestroyed)) return void download.fail('Its tab was closed.')
         }
         const turn = last.then(async () => {
           const window = dialog.window()

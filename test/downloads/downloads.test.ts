@@ -210,6 +210,20 @@ test('a broken transfer fails, and keeps its entry until a retry with the cookie
   await forgetAll()
 })
 
+test('a file from a hidden tab that is closed unseen asks for no place, and can be fetched again', async () => {
+  await openTab(browser, `${server.address}/page/second`)
+  await showsTabs(browser, 'Files', '[Files]')
+  const second = await browser.findPage('/page/second')
+  await second.until('globalThis.gone')
+  browser.press('ctrl+1')
+  await second.until(`document.visibilityState === 'hidden'`)
+  await second.evaluate(`save('/slow/unasked.zip')`)
+  await becomes(() => readdirSync(join(userDataPath, 'downloads')).length, 1)
+  await browser.click('.tab-item:last-child', 2)
+  await becomes(server.running, 0)
+  assert.deepEqual(await historyNames(), ['unasked.zip'])
+})
+
 test('a folder that takes no file fails the download with a sentence', async () => {
   await page.evaluate(`save('/small/nowhere.txt')`)
   await answerSaveDialog(browser, '/proc/nowhere.txt')
