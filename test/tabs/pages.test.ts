@@ -14,9 +14,7 @@ const pages = {
   two: FIELD,
   three: FIELD,
   files: '<a id="file" href="things.zip">Things</a> <input id="upload" type="file">',
-  asks: `<input id="upload" type="file">
-    <button id="behind" onclick="upload.click(); setTimeout(() => { document.title = confirm() }, 100)">Ask</button>
-    <button id="still" onclick="upload.click(); alert()">Stand still</button>`,
+  asks: '<input id="upload" type="file"> <button id="still" onclick="upload.click(); alert()">Stand still</button>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
@@ -366,10 +364,10 @@ test('a file chooser goes with its page, and leaves Escape to what the page asks
   await open('asks')
   await showsTabs(browser, 'one', '[asks]')
   const page = await browser.findPage('/asks')
-  await page.click('#behind')
-  await browser.until(
-    `${chooser}?.contains(document.activeElement) && document.querySelector('.page-dialog')`,
-  )
+  await page.click('#upload')
+  await browser.until(`${chooser}?.contains(document.activeElement)`)
+  await page.evaluate('setTimeout(() => { document.title = confirm() })')
+  await browser.until(`document.querySelector('.page-dialog')`)
   browser.press('Escape')
   await browser.until(`!${chooser} && document.activeElement.closest('.page-dialog')`)
   browser.press('Escape')
