@@ -7,11 +7,19 @@ import { createPrompt } from '../windows/dialogs.ts'
 
 type Answer = ReturnType<SignIn>
 
+interface Question {
+  answer: Answer
+  /** How many requests wait for it. */
+  waiting: number
+  /** None does any more. */
+  over: AbortController
+}
+
 /** A page's pictures all ask at once: one answer serves them. */
-const underWay = new WeakMap<object, Map<string, Answer>>()
+const underWay = new WeakMap<object, Map<string, Question>>()
 const WITHOUT_PAGE = {}
 
-async function ask(origin: string, page: PageView | undefined): Answer {
+async function ask(origin: string, page: PageView | undefined, signal: AbortSignal): Answer {
   if (page && !(await whenShown(page))) return undefined
   // A picture can ask for it at any time, and words meant for the page would go to the picture's site.
   const isUnexpected = page?.window && (await outwaitTyping(page.window))
@@ -28,6 +36,7 @@ async function ask(origin: string, page: PageView | undefined): Answer {
     width: 400,
     height: 200,
     isUnexpected,
+    signal,
   })
   if (answer === '') return undefined
   const { username = '', password = '' } = answer
@@ -46,10 +55,22 @@ export async function signIn({ origin, scheme, realm, isProxy, request }: SignIn
   // A service worker asks without a page.
   if (!isProxy && !page && !isOfShownSite()) return undefined
 
-  const answers = underWay.get(page ?? WITHOUT_PAGE) ?? new Map<string, Answer>()
-  underWay.set(page ?? WITHOUT_PAGE, answers)
+  const questions = underWay.get(page ?? WITHOUT_PAGE) ?? new Map<string, Question>()
+  underWay.set(page ?? WITHOUT_PAGE, questions)
   const key = `${origin} ${realm}`
-  const answer = answers.get(key) ?? ask(origin, page).finally(() => answers.delete(key))
-  answers.set(key, answer)
-  return answer
+  const over = new AbortController()
+  const question = questions.get(key) ?? { answer: ask(origin, page, over.signal), waiting: 0, over }
+  questions.set(key, question)
+  question.waiting++
+  // The next page may have asked the same by now.
+  const forget = () => questions.get(key) === question && questions.delete(key)
+  const stop = platform.pages.onceLeft(request.frameId, () => {
+    if (--question.waiting > 0) return
+    forget()
+    question.over.abort()
+  })
+  return question.answer.finally(() => {
+    stop()
+    forget()
+  })
 }

@@ -38,11 +38,20 @@ export async function showMessageBox({ parent, ...options }: MessageBoxOptions &
   return options.limit ? withinLimit(answer, options.limit, cancelled) : answer
 }
 
+interface Prompt extends InWindow, Omit<PromptOptions, 'id'> {
+  /** Takes the question back. */
+  signal?: AbortSignal
+}
+
+let lastPrompt = 0
+
 /** Asks for texts, or for a confirmation when it has no fields. Everything but OK answers the empty text. */
-export async function createPrompt({ parent, ...options }: PromptOptions & InWindow): Promise<PromptAnswer> {
-  return windowFor({ parent })
-    .ask('showPrompt', options)
-    .catch(() => '')
+export async function createPrompt({ parent, signal, ...options }: Prompt): Promise<PromptAnswer> {
+  if (signal?.aborted) return ''
+  const window = windowFor({ parent })
+  const id = ++lastPrompt
+  signal?.addEventListener('abort', () => window.send('endPrompt', id))
+  return window.ask('showPrompt', { ...options, id }).catch(() => '')
 }
 
 const chooserIn =

@@ -142,6 +142,24 @@ export class Frames extends EventEmitter<FrameEvents> {
     return this.all().find(document => document.number === number)
   }
 
+  /** Calls back once when the frame is gone or shows another document, and so does its page. Gives what prevents that. */
+  onceLeft(frameId: string, callBack: () => void): () => void {
+    const isOf = (id: string) => id === frameId || id === this.#mainFrameId
+    const onCommitted = (document: FrameDocument) => isOf(document.frameId) && end()
+    const onEnded = (id: string) => isOf(id) && end()
+    const stop = () => {
+      this.off('committed', onCommitted)
+      this.off('ended', onEnded)
+    }
+    const end = () => {
+      stop()
+      callBack()
+    }
+    this.on('committed', onCommitted)
+    this.on('ended', onEnded)
+    return stop
+  }
+
   /** Puts the scripts into a session's frames, also those that are there already. Settles when all is in place. */
   async watch(session: Session, limit?: number): Promise<void> {
     session.on('Page.frameNavigated', ({ frame }) => this.#onNavigated(session, frame))

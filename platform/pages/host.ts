@@ -15,6 +15,7 @@ import type { PageContext } from './context.ts'
 import { keepFeatures } from './featurePolicy.ts'
 import { keepInside } from './fence.ts'
 import type { FrameStep } from './frameSteps.ts'
+import type { Frames } from './frames.ts'
 import { type Initiators, trackInitiators } from './initiators.ts'
 import { keepLivePages } from './livePage.ts'
 import { type PageOptions, PageView } from './pageView.ts'
@@ -44,6 +45,8 @@ export interface PageHost {
   shownIn(window: NativeWindow): PageView[]
   /** The page of the frame that a request names. */
   withFrame(frameId: string): PageView | undefined
+  /** Calls back once when the document that a request names is gone. Gives what prevents that. */
+  onceLeft: Frames['onceLeft']
   /** Whose request it is; for steps of the request pipeline. */
   initiatorOf: Initiators['of']
   /** Whether a page shows the answer to a form that was posted: its address alone would give another. */
@@ -191,6 +194,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     addWorld: livePages.addWorld,
     shownIn,
     withFrame,
+    onceLeft: (frameId, callBack) => owners.get(frameId)?.frames.onceLeft(frameId, callBack) ?? (() => {}),
     initiatorOf: initiators.of,
     wasPosted: initiators.wasPosted,
     forgetHeldFiles() {

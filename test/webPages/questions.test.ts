@@ -144,6 +144,23 @@ test('a hidden tab asks for a security key when it is shown, and leaves the othe
   assert.equal(await played.report(), 'NotAllowedError')
 })
 
+test('a question for a sign-in goes with the frame or the page that needs it', async () => {
+  const files = {
+    locked: { status: 401, headers: { 'WWW-Authenticate': 'Basic realm="letters"' } },
+    asker: `<script>fetch('locked')</script>`,
+  }
+  const [page] = await show({ html: '<iframe src="asker"></iframe>', files })
+  const isAsked = `${QUESTION}?.innerText.includes('Sign in to 127.0.0.1')`
+  await browser.until(isAsked)
+  await page.evaluate(`document.querySelector('iframe').remove()`)
+  await browser.until(`!${QUESTION}`)
+  await page.evaluate(`void fetch('locked')`)
+  await browser.until(isAsked)
+  await page.evaluate(`location = 'next'`)
+  await page.until(`location.pathname.endsWith('next') && document.hasFocus()`)
+  assert.equal(await browser.evaluate(`Boolean(${QUESTION})`), false)
+})
+
 test('a redirect to another program asks, and leaves the page where it is', async () => {
   const files = { done: { status: 302, headers: { Location: 'editor://signed-in' } } }
   const [page, { address }] = await show({ html: '<a id="go" href="done"></a>', files })

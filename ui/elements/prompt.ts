@@ -13,6 +13,7 @@ export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
     dismissed: '',
     draw(panel, answer) {
       if (options.isUnexpected) ignoreTyping(panel)
+      if (options.id) panel.dataset.promptId = String(options.id)
       const fields = (options.values ?? []).map(drawField)
       const confirm = () => answer(Object.fromEntries(fields.map(field => [field.id, field.value])))
       for (const [index, field] of fields.entries()) {

@@ -6,6 +6,9 @@ import { ipc } from '../util/ipc.ts'
 export const dialogs = {
   initialize(): void {
     ipc.handle('showPrompt', showPrompt)
+    ipc.on('endPrompt', id =>
+      document.querySelector<HTMLDialogElement>(`dialog[data-prompt-id="${id}"]`)?.close(),
+    )
     ipc.handle('showMessageBox', showMessageBox)
     ipc.handle('showFileChooser', async request => {
       const { showFileChooser } = await import('../elements/fileChooser/fileChooser.ts')
