@@ -42,9 +42,12 @@ export function ask(question: PageAsk): Promise<unknown> {
   if (!page) return Promise.resolve()
   return new Promise(resolve => {
     const id = newId()
+    const withdraw = () => send({ type: 'withdraw', id })
+    addEventListener.call(window, 'pagehide', withdraw)
     const stop = listen(message => {
       if (message.type !== 'answer' || message.id !== id) return
       stop()
+      removeEventListener.call(window, 'pagehide', withdraw)
       resolve(message.value)
     })
     send({ type: 'ask', id, ask: question })

@@ -25,6 +25,8 @@ export type PageAsk =
 
 export type FromWorld =
   | { type: 'ask'; id: number; ask: PageAsk }
+  /** The frame that asked goes away. */
+  | { type: 'withdraw'; id: number }
   /** A request for devices begins, and with no `mediaTypes` it has ended. */
   | { type: 'media'; id: number; mediaTypes?: MediaType[] }
   /** The page wants its position once. */

@@ -32,6 +32,8 @@ export class PagePermissions {
   readonly #context: PageContext
   readonly #page: PageView
   readonly #live: LivePage
+  /** What the page's own world asks for, by its numbers. */
+  readonly #asked = new Map<unknown, AbortController>()
   #hasLockedPointer = false
   #stopFollowingLocation: (() => void) | undefined
   #isLocationWithheld = false
@@ -72,7 +74,7 @@ export class PagePermissions {
     }
 
     const asked = await this.#reportedMediaTypes()
-    if (!(await this.#request('media', origin, asked))) return reply(false)
+    if (!(await this.#request('media', origin, undefined, asked))) return reply(false)
     // What the page may have anyway stays, or it could no longer list those devices.
     const checks = await Promise.all(MEDIA_TYPES.map(type => this.#check(DEVICES[type])))
     const allowed = MEDIA_TYPES.filter((type, index) => asked.includes(type) || checks[index] === 'granted')
@@ -110,8 +112,12 @@ export class PagePermissions {
     return MEDIA_TYPES.filter(type => !Array.isArray(reported) || reported.includes(type))
   }
 
-  async #request(permission: string, origin: string, mediaTypes?: MediaType[]): Promise<boolean> {
-    const waiting = new AbortController()
+  async #request(
+    permission: string,
+    origin: string,
+    waiting = new AbortController(),
+    mediaTypes?: MediaType[],
+  ): Promise<boolean> {
     const request: PermissionRequest = {
       permission,
       details: {
@@ -138,20 +144,29 @@ export class PagePermissions {
   async #receive(message: FromWorld, hasGesture: boolean, document: FrameDocument): Promise<void> {
     if (message.type === 'location' && this.#isLocationWithheld) this.#refuseLocation()
     if (message.type === 'unlockPointer') await this.#live.guest.command('unlockPointer')
+    if (message.type === 'withdraw') this.#asked.get(message.id)?.abort()
     if (message.type !== 'ask') return
-    const value = await this.#answerAsk(message.ask, hasGesture, document).catch(swallow)
+    const waiting = new AbortController()
+    this.#asked.set(message.id, waiting)
+    const value = await this.#answerAsk(message.ask, hasGesture, document, waiting).catch(swallow)
+    this.#asked.delete(message.id)
     this.tellPageWorld({ type: 'answer', id: message.id, value }, document)
   }
 
-  async #answerAsk(ask: PageAsk, hasGesture: boolean, document: FrameDocument): Promise<unknown> {
+  async #answerAsk(
+    ask: PageAsk,
+    hasGesture: boolean,
+    document: FrameDocument,
+    waiting: AbortController,
+  ): Promise<unknown> {
     switch (ask.kind) {
       case 'check':
         return this.#check(ask.name)
       case 'notifications':
-        return this.#request('notifications', document.origin)
+        return this.#request('notifications', document.origin, waiting)
       case 'pointerLock': {
         if (!hasGesture || !this.#page.window) return false
-        if (!(await this.#request('pointerLock', document.origin))) return false
+        if (!(await this.#request('pointerLock', document.origin, waiting))) return false
         const { guest, frames } = this.#live
         if (frames.main !== document) return false
         this.#hasLockedPointer = true

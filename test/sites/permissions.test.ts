@@ -219,6 +219,14 @@ test('a game gets the mouse after a click and the grant, and Escape frees it', a
   await browser.until('document.pointerLockElement === null')
 })
 
+test("a frame's request goes with the frame", async () => {
+  const page = await visit(browser, `${web.origin('framing')}/`)
+  await page.evaluate('void newFrame().Notification.requestPermission()')
+  await showsButtons('chat')
+  await page.evaluate('frames[0].frameElement.remove()')
+  await showsButtons()
+})
+
 test('what no site can be allowed is refused at once', async () => {
   const page = await visit(browser, `${web.origin('gadgets')}/`)
   const refusals = {
