@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
@@ -31,36 +32,53 @@ export class Dialogs {
   #waiting = 0
   /** When the page's process was ended for the next page. */
   #endedAt: number | undefined
+  /** The engine still waits for the answer to a question whose document is gone. */
+  #isAnswerMissing = false
+  /** What we have the page ask. */
+  readonly #ownMessage: string = randomUUID()
 
   constructor(engine: Engine, page: PageView, live: LivePage, onAnswered: () => void) {
     this.#engine = engine
     this.#page = page
     this.#live = live
     const { frames, guest } = live
-    guest.session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+    guest.session.on('Page.javascriptDialogOpening', ({ type, frameId, message }) => {
       if (type === 'beforeunload') return
+      if (this.isOwn(message)) return this.#sendRefusal()
       this.#askerId = frameId
       this.#waiting++
       this.#onOpening()
     })
     guest.session.on('Page.javascriptDialogClosed', () => {
+      this.#isAnswerMissing = false
       if (!this.#isOpen || --this.#waiting > 0) return
       this.#state = 'over'
       onAnswered()
     })
-    const orphan = () => {
+    /** Frames also end as the next page comes, which has to be there first. */
+    const orphan = (isPageThere: Promise<unknown> = Promise.resolve()) => {
+      this.#isAnswerMissing ||= this.#state === 'open'
       this.#state = 'orphaned'
       this.#waiting = 0
-      onAnswered()
+      isPageThere.then(() => this.#endWait()).catch(swallow)
     }
     const isAsking = (frameId: string) => this.#state === 'open' && frameId === this.#askerId
-    frames.on('ended', frameId => isAsking(frameId) && orphan())
+    frames.on('ended', frameId => {
+      if (!isAsking(frameId)) return
+      orphan()
+      onAnswered()
+    })
     // A new window that stands still on a question of its own can't be looked into.
-    frames.on('found', ({ frameId }) => (this.#state === 'unheard' || isAsking(frameId)) && orphan())
-    frames.on('committed', ({ isMainFrame }) => {
+    frames.on('found', ({ frameId }, _isError, status) => {
+      if (this.#state !== 'unheard' && !isAsking(frameId)) return
+      orphan(status)
+      onAnswered()
+    })
+    frames.on('committed', ({ isMainFrame }, _isError, status) => {
       if (!isMainFrame) return
-      this.#state = this.#state === 'refused' ? 'over' : 'orphaned'
-      this.#waiting = 0
+      const isRefused = this.#state === 'refused'
+      orphan(status)
+      if (isRefused) this.#state = 'over'
       this.#passOnKeyboard().catch(swallow)
       this.#beginAnew()
     })
@@ -90,6 +108,11 @@ export class Dialogs {
     return this.#state === 'orphaned'
   }
 
+  /** Whether the question is ours, which has its answer already. */
+  isOwn(message: string): boolean {
+    return message === this.#ownMessage
+  }
+
   /** The user goes on to another page, which would wait for the answer, and for a script that asks in a loop. */
   async leave(): Promise<void> {
     if (this.#isOpen || this.#asked >= ENDLESS) await this.#endAsking()
@@ -103,6 +126,16 @@ export class Dialogs {
     if (this.#asked === 0) return
     await this.#live.guest.command('hide')
     await this.#endAsking()
+  }
+
+  /**
+   * While the engine waits for an answer it holds back what frames load, and where scripts go. The end of any other
+   * question ends the wait.
+   */
+  async #endWait(): Promise<void> {
+    const { frames } = this.#live
+    if (!this.#isAnswerMissing || this.#isOpen || !frames.main) return
+    await frames.evaluate(frames.main, `alert('${this.#ownMessage}')`)
   }
 
   async #endAsking(): Promise<void> {
@@ -196,6 +229,10 @@ export class Dialogs {
   #refuse(): void {
     if (!this.#isOpen) return
     this.#state = 'refused'
+    this.#sendRefusal()
+  }
+
+  #sendRefusal(): void {
     this.#live.guest.session.tell('Page.handleJavaScriptDialog', { accept: false })
   }
 }

@@ -88,7 +88,7 @@ export function runPage(
       case 'question':
         if (event.kind === 'permission')
           permissions.answer(event.question, event.permission, event.url).catch(swallow)
-        else {
+        else if (event.kind !== 'dialog' || !dialogs.isOwn(event.message)) {
           if (event.kind === 'dialog' && !dialogs.isOver) {
             // Another frame may be asking. As in Chromium, its question gives way to this one.
             navigation.tellAtOnce('dialog-closed')

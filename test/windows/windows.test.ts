@@ -271,6 +271,28 @@ test('a question ends with the document that asked it, and its page can ask agai
   await asksAgain('/deletes', 'home', 'asksInNext')
 })
 
+test('frames load after one has gone with its question', async () => {
+  const script = `new Promise(done => {
+    const frame = document.createElement('iframe')
+    Object.assign(frame, { src: '${site.address.replace('127.0.0.1', 'localhost')}/linked', onload: () => done(true) })
+    document.body.append(frame)
+  })`
+  for (const [expression, shown] of [
+    [`document.querySelector('iframe').remove()`, '/framed'],
+    [`location = 'linked'`, '/linked'],
+  ] as const) {
+    await open('framed')
+    await browser.until(`${dialog}?.contains(document.activeElement)`)
+    const page = await browser.findPage('/framed', `document.querySelector('iframe')`)
+    await page.command('Runtime.evaluate', { expression, userGesture: true })
+    await browser.until(`!${dialog}`)
+    assert.equal(await (await browser.findPage(shown)).evaluate(script), true)
+    assert.equal(await browser.evaluate(`Boolean(${dialog})`), false)
+    browser.press('ctrl+w')
+    await showsTabs(browser, '[home]')
+  }
+})
+
 test('a page can be loaded anew and left while it asks something', async () => {
   await open('asks')
   await showsTabs(browser, 'home', '[asks]')
