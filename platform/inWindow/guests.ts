@@ -125,6 +125,10 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
     if (!isPage(target) && target !== keyboardHolder) interfaceFocused = performance.now()
     keyboardHolder = target
   })
+  addEventListener('focusout', ({ target }) => {
+    // The window as a whole loses the keyboard without a change of the active element.
+    if (target !== document.activeElement) keyboardHolder = null
+  })
   const letGoOfFocus = keepFocusWithPress()
 
   function take<Name extends keyof GuestElementEvents>(

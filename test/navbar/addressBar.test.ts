@@ -6,15 +6,20 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
-import { type Browser, freePort, startBrowser, xdotool } from '../support/browser.ts'
+import { type Browser, freePort, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
 let wasAskedOnce = false
-const server = createServer((request, response) => {
+let answerLate: (() => void) | undefined
+const server = createServer(async (request, response) => {
   if (request.url === '/never' || (request.url === '/once' && wasAskedOnce)) return
   wasAskedOnce ||= request.url === '/once'
+  if (request.url === '/late')
+    await new Promise<void>(resolve => {
+      answerLate = resolve
+    })
   response.setHeader('Content-Type', 'text/html')
   response.setHeader('Cache-Control', 'no-store')
   response.end(`<!doctype html><title>${request.url}</title>
@@ -232,6 +237,23 @@ test('the field of a first page gets the keyboard and keeps it', async () => {
   browser.type('typed at once')
   await titleIs('typed at once')
   assert.equal(await page.evaluate(`document.querySelector('input').dataset.isLeft`), undefined)
+  browser.press('ctrl+w')
+  await titleIs('typed into the page')
+})
+
+test('what is typed while a page comes stays in the bar', async () => {
+  await openTab(browser, `http://localhost:${port}/late`)
+  await keepTrying('the page is asked for', () => answerLate)
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement === ${field}`)
+  await browser.evaluate(`${field}.addEventListener('blur', () => { globalThis.hasLostKeys = true }); 0`)
+  browser.type('next')
+  answerLate?.()
+  await titleIs('/late')
+  browser.type(' page')
+  await browser.until(`${field}.value === 'next page'`)
+  assert.equal(await browser.evaluate('globalThis.hasLostKeys ?? false'), false)
+  browser.press('Escape')
   browser.press('ctrl+w')
   await titleIs('typed into the page')
 })
