@@ -44,7 +44,10 @@ export class FrameMessages {
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
-    live.frames.on('ended', frameId => this.#setFocus(frameId, false))
+    live.frames.on('ended', frameId => {
+      if (this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
+      this.#setFocus(frameId, false)
+    })
   }
 
   get hasFocus(): boolean {
@@ -131,6 +134,12 @@ export class FrameMessages {
     } catch (error) {
       console.warn(`"${name}" from ${document.url} failed:`, error instanceof Error ? error.message : error)
     }
+  }
+
+  /** The keys for a frame that is gone would go to the window, unless its page has chosen another place for them. */
+  async #passOnKeyboard(): Promise<void> {
+    const { frames } = this.#live
+    if (frames.main) await frames.evaluate(frames.main, 'document.hasFocus() || window.focus()')
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {

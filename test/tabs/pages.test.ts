@@ -9,6 +9,7 @@ import { hasKeyboard, openTab, showsTabs, tabTitles, typeAddress, visit } from '
 import { keepTrying } from '../support/wait.ts'
 
 const FIELD = '<input id="field">'
+const REMOVES_BOX = `<script>onmessage = () => document.querySelector('iframe').remove()</script>`
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -16,6 +17,9 @@ const pages = {
   files: '<a id="file" href="things.zip">Things</a> <input id="upload" type="file">',
   asks: '<input id="upload" type="file"> <button id="still" onclick="upload.click(); alert()">Stand still</button>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
+  box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
+  asksHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
+  asksElsewhere: `<iframe src="OTHER/box"></iframe>${FIELD}${REMOVES_BOX}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
@@ -82,6 +86,19 @@ test('a page that a link opens in a tab of its own has the keyboard', async () =
   browser.type('typed')
   await page.until(`field.value === 'typed'`)
 })
+
+for (const name of ['asksHere', 'asksElsewhere']) {
+  test(`a page has the keyboard once the box that had it is gone (${name})`, async () => {
+    await open(name)
+    await showsTabs(browser, 'one', `[${name}]`)
+    const page = await browser.findPage(`/${name}`, `document.readyState === 'complete'`)
+    await page.click('iframe')
+    await page.until(`!document.querySelector('iframe') && document.hasFocus()`)
+    browser.press('Tab')
+    browser.type('typed')
+    await page.until(`field.value === 'typed'`)
+  })
+}
 
 test('a window that a page opens and writes at once has the title that was written', async () => {
   await open('writes')
