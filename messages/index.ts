@@ -55,11 +55,7 @@ import { type UserscriptNotices, userscriptMessages } from './userscripts.ts'
 import { type ViewerNotices, viewerMessages } from './viewers.ts'
 import { type WatcherNotices, type WatcherPageNotices, watcherMessages } from './watchers.ts'
 import { droppedFileMessages } from './windows/droppedFile.ts'
-import {
-  type FileChooserNotices,
-  type FileChooserQuestions,
-  fileChooserMessages,
-} from './windows/fileChooser.ts'
+import { type FileChooserQuestions, fileChooserMessages } from './windows/fileChooser.ts'
 import { type SessionQuestions, sessionMessages } from './windows/session.ts'
 import { signInWindowMessages } from './windows/signInWindow.ts'
 import { textFileMessages } from './windows/textFile.ts'
@@ -120,7 +116,6 @@ export interface ToWindow
     TabStateNotices,
     PageNotices,
     PageDialogNotices,
-    FileChooserNotices,
     PlacesNotices,
     AgentNotices,
     SkillNotices,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { FileChooserRequest } from '../../messages/windows/fileChooser.ts'
 import type {
   MessageBoxOptions,
@@ -18,10 +19,12 @@ interface InWindow {
   parent?: NativeWindow
 }
 
-interface Chooser extends InWindow, Pick<FileChooserRequest, 'isUnexpected'> {
-  /** Takes the chooser away, as if the user had cancelled it. */
+interface Revocable extends InWindow {
+  /** Takes the dialog away, as if the user had cancelled it. */
   signal?: AbortSignal
 }
+
+interface Chooser extends Revocable, Pick<FileChooserRequest, 'isUnexpected'> {}
 
 const appWindow = () =>
   platform.windows.all().find(({ kind, isClosing }) => kind === 'appWindow' && !isClosing)
@@ -38,19 +41,16 @@ export async function showMessageBox({ parent, ...options }: MessageBoxOptions &
   return options.limit ? withinLimit(answer, options.limit, cancelled) : answer
 }
 
-interface Prompt extends InWindow, Omit<PromptOptions, 'id'> {
-  /** Takes the question back. */
-  signal?: AbortSignal
-}
-
-let lastPrompt = 0
-
 /** Asks for texts, or for a confirmation when it has no fields. Everything but OK answers the empty text. */
-export async function createPrompt({ parent, signal, ...options }: Prompt): Promise<PromptAnswer> {
+export async function createPrompt({
+  parent,
+  signal,
+  ...options
+}: PromptOptions & Revocable): Promise<PromptAnswer> {
   if (signal?.aborted) return ''
   const window = windowFor({ parent })
-  const id = ++lastPrompt
-  signal?.addEventListener('abort', () => window.send('endPrompt', id))
+  const id = randomUUID()
+  signal?.addEventListener('abort', () => window.send('endDialog', id))
   return window.ask('showPrompt', { ...options, id }).catch(() => '')
 }
 
@@ -59,7 +59,7 @@ const chooserIn =
   async request => {
     if (signal?.aborted) return []
     const window = windowFor(options)
-    signal?.addEventListener('abort', () => window.send('endFileChooser', request.session))
+    signal?.addEventListener('abort', () => window.send('endDialog', request.session))
     return window.ask('showFileChooser', { ...request, isUnexpected }).catch(() => [])
   }
 

@@ -60,11 +60,6 @@ export const fileChooserMessages = {
   createFolder: fromAnyWindow<{ session: string; folder: string; name: string }, string>(),
 }
 
-export interface FileChooserNotices {
-  /** By its session: nobody waits for the files any more. */
-  endFileChooser: string
-}
-
 /** Drawn by the window above its pages; the answer holds the chosen paths, none after a cancel. */
 export interface FileChooserQuestions {
   showFileChooser: { data: FileChooserRequest; answer: string[] }

@@ -39,8 +39,8 @@ export interface PromptOptions {
   title?: string
   /** Nobody in the window has asked for it. What the user goes on typing is not for it. */
   isUnexpected?: boolean
-  /** By which `endPrompt` takes the question back. */
-  id?: number
+  /** By which `endDialog` takes the question back. */
+  id?: string
 }
 
 /** What was typed, by field id; the empty text after every way of closing other than OK. */
@@ -105,7 +105,8 @@ export interface WindowNotices {
   /** The user has asked the engine itself for a reload. */
   reloadTab: undefined
   'session-not-saved': undefined
-  endPrompt: number
+  /** Nobody waits for the answer any more: a prompt by its `id`, a file chooser by its `session`. */
+  endDialog: string
 }
 
 /** Drawn by the window above its pages. */

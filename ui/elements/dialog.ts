@@ -3,6 +3,8 @@ import { closeMenu } from './menu.ts'
 import { FOCUS_SETTLES, keepKey, rememberFocus, topHost } from './topLayer.ts'
 
 export interface DialogOptions<Answer> {
+  /** For who may close it from elsewhere. */
+  id?: string
   title?: string
   /** Read out with the title when the dialog opens. */
   description?: string
@@ -34,6 +36,7 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
   // A press on the panel itself leaves the keyboard in it.
   dialog.tabIndex = -1
   dialog.className = `dialog ${options.className ?? ''}`
+  if (options.id) dialog.dataset.id = options.id
   if (options.width) dialog.style.width = `${options.width}px`
   dialog.addEventListener('keydown', event => {
     if (!host) keepKey(event)
@@ -77,6 +80,9 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     }
   })
 }
+
+export const closeDialog = (id: string): void =>
+  document.querySelector<HTMLDialogElement>(`dialog[data-id="${id}"]`)?.close()
 
 /** A page that was given the keyboard just before the dialog opened takes it only afterwards. */
 function takeBackFocus(dialog: HTMLElement): void {

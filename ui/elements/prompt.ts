@@ -7,13 +7,13 @@ import { textField } from './textField.ts'
 /** Asks for typed answers; the empty text stands for every way of closing other than OK. */
 export function showPrompt(options: PromptOptions): Promise<PromptAnswer> {
   return openDialog<PromptAnswer>({
+    id: options.id,
     title: options.title,
     description: options.text,
     width: options.width ?? 360,
     dismissed: '',
     draw(panel, answer) {
       if (options.isUnexpected) ignoreTyping(panel)
-      if (options.id) panel.dataset.promptId = String(options.id)
       const fields = (options.values ?? []).map(drawField)
       const confirm = () => answer(Object.fromEntries(fields.map(field => [field.id, field.value])))
       for (const [index, field] of fields.entries()) {

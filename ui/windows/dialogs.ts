@@ -1,3 +1,4 @@
+import { closeDialog } from '../elements/dialog.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { showPrompt } from '../elements/prompt.ts'
 import { ipc } from '../util/ipc.ts'
@@ -6,17 +7,16 @@ import { ipc } from '../util/ipc.ts'
 export const dialogs = {
   initialize(): void {
     ipc.handle('showPrompt', showPrompt)
-    ipc.on('endPrompt', id =>
-      document.querySelector<HTMLDialogElement>(`dialog[data-prompt-id="${id}"]`)?.close(),
-    )
     ipc.handle('showMessageBox', showMessageBox)
+    let fileChooser: Promise<typeof import('../elements/fileChooser/fileChooser.ts')> | undefined
     ipc.handle('showFileChooser', async request => {
-      const { showFileChooser } = await import('../elements/fileChooser/fileChooser.ts')
-      return showFileChooser(request)
+      fileChooser ??= import('../elements/fileChooser/fileChooser.ts')
+      return (await fileChooser).showFileChooser(request)
     })
-    ipc.on('endFileChooser', async session => {
-      const { endFileChooser } = await import('../elements/fileChooser/fileChooser.ts')
-      endFileChooser(session)
+    ipc.on('endDialog', async id => {
+      // It may still be on its way.
+      await fileChooser
+      closeDialog(id)
     })
   },
 }

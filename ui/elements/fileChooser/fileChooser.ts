@@ -37,20 +37,17 @@ export function showFileChooser(request: FileChooserRequest): Promise<string[]> 
   const usualTitle =
     request.mode === 'save' ? 'Save as' : request.canChoose.files ? 'Open' : 'Choose a folder'
   return openDialog<string[]>({
+    id: request.session,
     title: request.title || usualTitle,
     width: 800,
     className: 'file-chooser',
     dismissed: [],
     draw(panel, answer) {
       if (request.isUnexpected) ignoreTyping(panel)
-      panel.dataset.session = request.session
       new FileChooser(request, answer).draw(panel)
     },
   })
 }
-
-export const endFileChooser = (session: string): void =>
-  document.querySelector<HTMLDialogElement>(`.file-chooser[data-session="${session}"]`)?.close()
 
 class FileChooser {
   readonly #request: FileChooserRequest
