@@ -29,7 +29,11 @@ Object.defineProperty(globalThis, 'corvellaWindow', {
 })
 
 // Lets the main process decide when the user closes the window.
-addEventListener('beforeunload', event => event.preventDefault())
+addEventListener('beforeunload', event => {
+  event.preventDefault()
+  // By then the engine has asked, if only for a frame in this page: it asks once for all of them.
+  setTimeout(() => send({ type: 'askedToLeave' }))
+})
 // The interface must never be replaced by a file or link dropped on it.
 for (const type of ['dragover', 'drop']) {
   addEventListener(type, event => {

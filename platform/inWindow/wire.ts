@@ -23,6 +23,8 @@ export type FromPage =
   | { type: 'theme'; isDark: boolean }
   /** The Control key went down or up while the interface had the keyboard. */
   | { type: 'control'; isHeld: boolean }
+  /** The window is about to close or to load anew, unless the answer to the engine's question was no. */
+  | { type: 'askedToLeave' }
   | { type: 'guest'; id: string; event: GuestEvent }
 
 export type ToPage =

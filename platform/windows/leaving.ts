@@ -1,27 +1,53 @@
 import type { Session } from '../protocol/session.ts'
 
 interface Leaving {
+  /** The window's own page. */
+  frameId: string
   /** The program itself loads the page anew. */
   isWanted(): boolean
   onReload(): void
   onClose(): void
 }
 
-/** The engine asks the same question before it closes a window and before it reloads it. Neither is left to it. */
-export function decideLeaving(session: Session, { isWanted, onReload, onClose }: Leaving): void {
+/**
+ * The engine asks the same question before it closes a window and before it reloads it. Neither is left to it. Call what
+ * this gives when the window's page was asked whether it may go.
+ */
+export function decideLeaving(
+  session: Session,
+  { frameId: ownId, isWanted, onReload, onClose }: Leaving,
+): () => void {
   let isReload = false
+  let isDecided = false
+  /** It may be for a page of its own, which is the user's to answer, or first to be asked for the whole window. */
+  let isFrameAsking = false
+
+  function decide(): void {
+    const act = isReload ? onReload : onClose
+    isReload = false
+    // Chromium shows a question of its own until it is answered; the decision is ours, and takes its time.
+    session.tell('Page.handleJavaScriptDialog', { accept: isWanted() })
+    if (!isDecided && !isWanted()) act()
+    isDecided = true
+  }
+
   session.on('Page.frameStartedNavigating', ({ navigationType }) => {
     isReload = navigationType === 'reload' || navigationType === 'reloadBypassingCache'
   })
   session.on('Page.frameNavigated', () => {
     isReload = false
+    isDecided = false
   })
-  session.on('Page.javascriptDialogOpening', ({ type }) => {
+  session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
     if (type !== 'beforeunload') return
-    const act = isReload ? onReload : onClose
-    isReload = false
-    // Chromium shows a question of its own until it is answered; the decision is ours, and takes its time.
-    session.tell('Page.handleJavaScriptDialog', { accept: isWanted() })
-    if (!isWanted()) act()
+    if (frameId === ownId) decide()
+    else isFrameAsking = true
   })
+  session.on('Page.javascriptDialogClosed', () => {
+    isFrameAsking = false
+  })
+  return () => {
+    if (isFrameAsking) decide()
+    isDecided = false
+  }
 }

@@ -90,6 +90,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #early: Deliver[] | undefined = []
   #record: StartRecords[WindowKind] | undefined
   #recordScript = ''
+  #onAskedToLeave = () => {}
   #isLoaded = false
   #isReloading = false
   #isClosing = false
@@ -318,7 +319,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     // An app's page comes at once, and keeps back the load event of its window for as long as its server takes.
     const isThere = this.kind === 'window' ? 'Page.loadEventFired' : 'Page.domContentEventFired'
     session.on(isThere, () => this.#onLoaded())
-    decideLeaving(session, {
+    this.#onAskedToLeave = decideLeaving(session, {
+      frameId: targetId,
       isWanted: () => this.#isReloading,
       onReload: () => this.emit('reloadRefused'),
       onClose: () => this.close(),
@@ -392,6 +394,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
         break
       case 'control':
         this.emit('control', message.isHeld)
+        break
+      case 'askedToLeave':
+        this.#onAskedToLeave()
         break
       case 'guest':
         this.emit('guest', message.id, message.event)
