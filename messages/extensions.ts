@@ -1,4 +1,4 @@
-import { fromContent, fromWindow, type Outcome } from './define.ts'
+import { fromAnyWindow, fromContent, fromWindow, type Outcome } from './define.ts'
 import type { ContextMenuFacts } from './tabs/pageEvents.ts'
 
 /** For every frame of a window that shows an extension's page: its APIs work, and it can't take the window. */
@@ -134,6 +134,10 @@ export const extensionMessages = {
   'extensions:clickAction': fromWindow<{ id: string; anchor: Anchor }, Outcome>(),
   /** With the name that the popup was opened under. */
   'extensions:popupClosed': fromWindow<string>(),
+  /** The window has lost the keyboard while its popup had it. */
+  'extensions:popupLeft': fromWindow(),
+  /** Answered once no frame of the window asks anything: only then can one be removed. */
+  'extensions:refuseQuestions': fromAnyWindow(),
   'extensions:setEnabled': fromWindow<Switch, Outcome>(),
   'extensions:remove': fromWindow<string, Outcome<{ warning?: string }>>(),
   'extensions:reload': fromWindow<string, Outcome>(),

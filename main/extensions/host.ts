@@ -27,7 +27,7 @@ import { showExtensionWindow } from './surfaces.ts'
 
 export { chooseMenuItem } from './api/contextMenus.ts'
 export { reloadById } from './loading.ts'
-export { popupClosed } from './surfaces.ts'
+export { popupClosed, popupLeft, refuseQuestions } from './surfaces.ts'
 export { actionsFor, clickAction } from './toolbar.ts'
 
 const OK = { ok: true } as const

@@ -69,6 +69,8 @@ export async function initialize(): Promise<void> {
   )
   handle('extensions:menuClicked', async key => (await starting)?.chooseMenuItem(key))
   handle('extensions:popupClosed', async name => (await starting)?.popupClosed(name))
+  handle('extensions:popupLeft', async (_, win) => (await starting)?.popupLeft(win))
+  handle('extensions:refuseQuestions', async (_, win) => (await starting)?.refuseQuestions(win))
   handle('extensions:setDeveloperMode', on => setMode('developerMode', on))
   handle('extensions:setNetworking', on => setMode('extensionNetworking', on))
   handle('extensions:reload', reload)

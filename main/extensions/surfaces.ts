@@ -11,6 +11,7 @@ import { idFromUrl } from '../../platform/extensions/shared/wire.ts'
 import { coverStandIn } from '../../platform/extensions/tabPage.ts'
 import type { FrameDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
+import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
 import type { Methods } from './api/caller.ts'
@@ -77,6 +78,14 @@ export const rememberAnchor = (id: string, anchor: Anchor): void => void anchors
 export function popupClosed(name: string): void {
   if (popup?.name === name) popup.surface.close()
 }
+
+/** What the popup itself has opened, such as a file chooser, does not close it. Where nobody can tell, it stays too. */
+export async function popupLeft(win: NativeWindow): Promise<void> {
+  const left = popup
+  if ((await windowManager.isActive(win).catch(swallow)) === false && popup === left) left?.surface.close()
+}
+
+export const refuseQuestions = (win: NativeWindow): Promise<void> => engine.contexts.refuseQuestions(win)
 
 /** There is one popup in the whole program. It hangs where the extension's button was last clicked. */
 export async function openPopup(win: NativeWindow, ext: Extension, path: string): Promise<void> {

@@ -3,6 +3,7 @@ import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { followQuestions } from './frameQuestions.ts'
 import { attachTo } from './hiddenTarget.ts'
 import { Line, type LineHost, type LineKind, parseMessages } from './line.ts'
 import { fromFramedAddress } from './shared/framedPages.ts'
@@ -41,11 +42,14 @@ export interface Contexts {
   serveFramedPage(session: Session, name: string): void
   /** Call it before the window shows its first frame with such a page. */
   serveFramesOf(window: NativeWindow): Promise<unknown>
+  /** Call it before such a frame is hidden or removed. */
+  refuseQuestions(window: NativeWindow): Promise<void>
   /** The extension whose worker or page makes a request. */
   ownerOf(frameId: string): string | undefined
 }
 
 interface Context {
+  session: Session
   extensionId: string
   uniqueId: string
   frameId: string
@@ -62,6 +66,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
   const workers = new Map<string, string>()
   const served = new WeakMap<Session, Promise<unknown>>()
   const framed = new WeakSet<Session>()
+  const refusals = new WeakMap<Session, () => Promise<void>>()
 
   /** A paused target answers some calls only once it runs, but keeps their order: nothing here waits. */
   function listen(
@@ -92,7 +97,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
       const extensionId = idFromUrl(isFramed ? fromFramedAddress(origin) : origin)
       if (!extensionId || auxData?.isDefault === false) return
       forget(id)
-      const context = { extensionId, uniqueId, frameId: auxData?.frameId ?? targetId }
+      const context = { session, extensionId, uniqueId, frameId: auxData?.frameId ?? targetId }
       contexts.set(id, context)
       // The frame can show a site next, which must not find the binding.
       if (isFramed) session.tell('Runtime.addBinding', { name: BINDING, executionContextId: id })
@@ -185,8 +190,16 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
       [...owners.values()].some(({ line }) => line?.kind === 'worker' && line.extensionId === extensionId),
 
     serveFramesOf({ session }) {
-      if (!served.has(session)) served.set(session, serveFrames(session))
+      if (!served.has(session)) {
+        served.set(session, serveFrames(session))
+        refusals.set(
+          session,
+          followQuestions(session, frameId => owners.get(frameId)?.session),
+        )
+      }
       return served.get(session)!
     },
+
+    refuseQuestions: async ({ session }) => refusals.get(session)?.(),
   }
 }

@@ -12,7 +12,12 @@ export interface Cover {
   remove(): void
 }
 
-export function coverGuest(guest: HTMLElement, page: { url: string; name: string }): Cover {
+/** `refuseQuestions` ends what the page asks, which the engine shows on top of the whole window. */
+export function coverGuest(
+  guest: HTMLElement,
+  page: { url: string; name: string },
+  refuseQuestions: () => Promise<void>,
+): Cover {
   const frame = document.createElement('iframe')
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
   function focus(): void {
@@ -30,7 +35,9 @@ export function coverGuest(guest: HTMLElement, page: { url: string; name: string
   // The page comes in a process of its own, to which the keyboard does not follow.
   frame.addEventListener('load', () => document.activeElement === frame && focus())
   const follow = () => {
+    const wasShown = frame.style.visibility === ''
     frame.style.cssText = `${guest.style.cssText};background:Canvas`
+    if (wasShown && frame.style.visibility !== '') refuseQuestions()
   }
   // The engine can give the guest the keyboard long after it was asked to, and no element is told of it.
   const timer = setInterval(() => document.activeElement === guest && focus(), LOOK_EVERY)
@@ -42,7 +49,8 @@ export function coverGuest(guest: HTMLElement, page: { url: string; name: string
     remove() {
       const hadFocus = document.activeElement === frame
       clearInterval(timer)
-      frame.remove()
+      frame.style.visibility = 'hidden'
+      refuseQuestions().finally(() => frame.remove())
       if (hadFocus) guest.focus()
     },
   }

@@ -106,7 +106,10 @@ function whenBody(): Promise<void> {
 }
 
 /** Owns the elements that hold the pages of tabs. An element is never moved: that would load its page anew. */
-export function ownGuests(send: (message: FromPage) => void): GuestCommands {
+export function ownGuests(
+  send: (message: FromPage) => void,
+  refuseQuestions: () => Promise<void>,
+): GuestCommands {
   const guests = new Map<string, Guest>()
   /** The engine answers a question with "no" when its event is collected: these stay until they are answered. */
   const questions = new Map<number, Event>()
@@ -327,7 +330,7 @@ export function ownGuests(send: (message: FromPage) => void): GuestCommands {
       const guest = guests.get(id)
       if (!guest) return
       guest.cover?.remove()
-      guest.cover = page ? coverGuest(guest.element, page) : undefined
+      guest.cover = page ? coverGuest(guest.element, page, refuseQuestions) : undefined
     },
     async lockPointer(id) {
       const guest = guests.get(id)

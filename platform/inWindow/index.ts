@@ -41,7 +41,8 @@ for (const type of ['dragover', 'drop']) {
   })
 }
 
-Object.defineProperty(globalThis, GUESTS, { value: ownGuests(send) })
+const refuseQuestions = () => endpoint.invoke('extensions:refuseQuestions').catch(() => {})
+Object.defineProperty(globalThis, GUESTS, { value: ownGuests(send, refuseQuestions) })
 keepKeysFromEngine(send)
 endFullScreenForInterface()
 reportPlace(send)

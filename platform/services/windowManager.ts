@@ -28,7 +28,7 @@ export const windowManager = {
     if (!knownIds.has(window.session)) await act(display => nativeId(display, window))
   },
 
-  /** Whether the window has the keyboard, of which a crashed page can't tell; nothing where the desktop can't either. */
+  /** Whether the window, or a dialog of it, has the keyboard, of which a crashed page can't tell; nothing where the desktop can't either. */
   isActive: (window: NativeWindow): Promise<boolean | undefined> =>
     act(async display => display.isActive(await nativeId(display, window))),
 

@@ -79,6 +79,11 @@ function describe(client: Client, root: number): Display {
     })
   }
 
+  async function readWindow(window: number, name: string): Promise<number | undefined> {
+    const value = await read(window, name)
+    return value.length >= 4 ? value.readUInt32LE() : undefined
+  }
+
   return {
     async findByTitle(part) {
       const list = await read(root, '_NET_CLIENT_LIST')
@@ -90,8 +95,8 @@ function describe(client: Client, root: number): Display {
     },
 
     async isActive(window) {
-      const active = await read(root, '_NET_ACTIVE_WINDOW')
-      return active.length >= 4 && active.readUInt32LE() === window
+      const active = await readWindow(root, '_NET_ACTIVE_WINDOW')
+      return active === window || (!!active && (await readWindow(active, 'WM_TRANSIENT_FOR')) === window)
     },
 
     async setState(window, state, isOn) {

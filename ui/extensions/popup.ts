@@ -1,6 +1,7 @@
 import { type Anchor, EXTENSION_SANDBOX, type ExtensionNotices } from '../../messages/extensions.ts'
 import { make } from '../elements/make.ts'
 import { tasks } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -35,8 +36,14 @@ function close(): void {
   shown = undefined
   timers.forEach(clearTimeout)
   const hadFocus = document.activeElement === frame && document.hasFocus()
-  frame.remove()
+  frame.blur()
+  frame.hidePopover()
+  frame.className = ''
   ipc.send('extensions:popupClosed', name)
+  ipc
+    .invoke('extensions:refuseQuestions')
+    .catch(swallow)
+    .finally(() => frame.remove())
   if (hadFocus) webviews.focus()
 }
 
@@ -62,7 +69,12 @@ function followFocus(): void {
   const isUnmeant = activeElement === document.body || (webviews.isPage(activeElement) && isPointedAt)
   if (activeElement === frame && document.hasFocus()) shown.misses = 0
   else if (isUnmeant || performance.now() - since < JUST_SHOWN) takeKeyboard(frame)
-  else if (++shown.misses === MAX_MISSES) close()
+  else if (++shown.misses < MAX_MISSES) return
+  else if (activeElement !== frame) close()
+  else {
+    shown.misses = 0
+    ipc.send('extensions:popupLeft')
+  }
 }
 
 function place(wanted: { width: number; height: number }): void {
