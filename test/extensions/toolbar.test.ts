@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { startOtherProgram } from '../support/otherProgram.ts'
 import { showsTabs, visit } from '../support/tabs.ts'
-import { becomes } from '../support/wait.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 import {
   askHost,
   type Context,
@@ -63,6 +65,18 @@ let worker: Context
 
 const TAB_ID = '(await chrome.tabs.query({ active: true }))[0].id'
 const HAS_POPUP = `document.querySelector('.ext-popup.is-sized') !== null`
+
+/** In this time a popup that has lost the keyboard is closed. */
+const POPUP_LEAVES = 3000
+
+/** The engine asks in the window itself, and takes the keyboard for that. */
+async function ask(context: Context, question: string): Promise<{ answer: Promise<unknown> }> {
+  await context.until('document.hasFocus()')
+  const answer = context.evaluate(question)
+  answer.catch(() => {})
+  await browser.until('!document.hasFocus()')
+  return { answer }
+}
 
 async function openPopup(): Promise<Context> {
   await browser.click(pinnedButton(withPopup))
@@ -159,6 +173,22 @@ test('a popup hangs under its button, follows its content and closes on a click 
   await browser.until(`!(${HAS_POPUP})`)
 })
 
+test('a popup stays while it asks something, and its question goes with it', async () => {
+  const popup = await openPopup()
+  await browser.evaluate('void (window.isSame = true)')
+  const { answer } = await ask(popup, `confirm('Sure?')`)
+  await sleep(POPUP_LEAVES)
+  browser.press('Return')
+  assert.equal(await answer, true)
+  await ask(popup, `confirm('Sure?') || confirm('Really not?')`)
+  browser.press('ctrl+t')
+  await showsTabs(browser, 'second', '[New Tab]')
+  await browser.until(`document.querySelector('.ext-popup, iframe') === null`)
+  browser.press('Return', 'ctrl+w')
+  await showsTabs(browser, '[second]')
+  assert.equal(await browser.evaluate('window.isSame'), true)
+})
+
 test("a popup's link becomes a tab", async () => {
   const popup = await openPopup()
   await popup.evaluate(`document.querySelector('a').href = '${web.at('linked')}'`)
@@ -228,6 +258,28 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   browser.press('Escape')
 })
 
+test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await clickInFrame(browser, inTab, 'input')
+  await inTab.evaluate(`void addEventListener('beforeunload', event => event.preventDefault())`)
+  const value = () => inTab.evaluate(`document.querySelector('input').value`)
+  browser.type('work')
+  await becomes(value, 'work')
+  const reload = 'void setTimeout(() => location.reload())'
+  await ask(inTab, reload)
+  browser.press('Escape')
+  assert.equal(await value(), 'work')
+  await ask(inTab, reload)
+  browser.press('Return')
+  await becomes(value, '')
+  const { answer } = await ask(inTab, `confirm('Sure?')`)
+  browser.press('ctrl+Tab')
+  await showsTabs(browser, '[second]', 'linked', 'Choices')
+  assert.equal(await answer, false)
+  browser.press('ctrl+shift+Tab')
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+})
+
 test("in an extension's own window the keys for reloading, zooming and closing are about that window", async () => {
   const before = await browser.countWindows()
   await askHost(browser, 'openOptions', withPopup.id)
@@ -261,4 +313,23 @@ test('turning an extension off closes its tab and its one options window', async
   await becomes(browser.countWindows, before)
   await showsTabs(browser, 'second', '[linked]')
   await browser.until(`document.querySelector('${pinnedButton(withPopup)}') === null`)
+})
+
+test('the user can close the window while a page of an extension in it has unsaved work', async () => {
+  await askHost(browser, 'setEnabled', { id: withPopup.id, on: true })
+  const own = await workerOf(browser, withPopup)
+  await own.evaluate(`chrome.tabs.create({ url: 'options.html?last' })`)
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+  const inTab = await browser.findInExtension('options.html?last')
+  await clickInFrame(browser, inTab, 'input')
+  await inTab.evaluate(`void addEventListener('beforeunload', event => event.preventDefault())`)
+  const window = Number(xdotool('getactivewindow'))
+  const taskbar = await startOtherProgram()
+  // Each page is asked by the engine, and the busy one answers last.
+  await browser.evaluate(
+    'void setTimeout(() => { for (const end = performance.now() + 1000; performance.now() < end; ); })',
+  )
+  taskbar.closeWindow(window)
+  await keepTrying('the end of the program', async () => (await browser.countWindows().catch(() => 0)) === 0)
+  taskbar.end()
 })
