@@ -4,6 +4,7 @@ import { isRecord } from '../../messages/define.ts'
 import { isHostPattern, type Manifest, recordsOf, textsOf } from '../../platform/extensions/manifest.ts'
 import type { LocaleMessage } from '../../platform/extensions/shared/wire.ts'
 import { fileInside } from '../../platform/files.ts'
+import { messageOf } from '../util/errors.ts'
 import { parseJson } from './state.ts'
 
 /** Gives the text of a file by its path from the extension's root. */
@@ -53,7 +54,12 @@ export const textOr = <Other>(value: unknown, other: Other): string | Other =>
 export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 export function parseManifest(text: string): Manifest {
-  const manifest = parseJson(text)
+  let manifest: unknown
+  try {
+    manifest = parseJson(text)
+  } catch (error) {
+    throw new Error(`manifest.json is not valid JSON: ${messageOf(error)}`)
+  }
   if (!isRecord(manifest)) throw new Error('manifest.json does not hold an object.')
   return manifest
 }
