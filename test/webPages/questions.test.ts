@@ -118,9 +118,9 @@ test('requests of a hidden tab ask for a sign-in once, when their tab is shown',
 
 test('a hidden tab asks for a security key when it is shown, and leaves the other its keyboard', async () => {
   const script = `await new Promise(done => { document.onvisibilitychange = () => document.hidden && done() })
+    const answer = navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })
     // A page may say that it is shown, but that does not make it so.
     Object.defineProperty(document, 'hidden', { value: false })
-    const answer = navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })
     document.dispatchEvent(new Event('visibilitychange'))
     // The engine takes a moment to open its dialog.
     pause(1000).then(() => fetch('asked'))
