@@ -46,8 +46,9 @@ function fillAsked(logins: Login[]): void {
     fillCredentials(first)
     getBestPasswordField()?.focus()
   } else if (username) {
-    addFocusListener(username, logins, fillCredentials)
+    // Without the keyboard the page hears of no focus, and the list opens because the field has it already.
     username.focus()
+    addFocusListener(username, logins, fillCredentials)
   }
 }
 

@@ -126,7 +126,7 @@ export function addFocusListener(
     typed = isTrusted ? field.value : ''
     currentAutocompleteList?.narrow(typed)
   }
-  /** The page has lost the keyboard, and its field will be told of the focus once more when it gets it back. */
+  /** The page is without the keyboard, and its field will be told of the focus once more when it gets it back. */
   let keepsFocus = false
   const onFocus = () => {
     if (!keepsFocus) show()
@@ -142,7 +142,9 @@ export function addFocusListener(
   field.addEventListener('input', onInput, { signal })
   field.addEventListener('blur', onBlur, { signal })
   document.addEventListener('click', ({ target }) => target !== field && removeAutocompleteList(), { signal })
-  if (document.activeElement === field) show()
+  if (document.activeElement !== field) return
+  show()
+  keepsFocus = !document.hasFocus()
 }
 
 /** Gives the list its keys. To be called before the page's scripts run: they may listen at the window too. */
