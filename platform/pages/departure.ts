@@ -25,8 +25,6 @@ export class Departure {
   #form: string | undefined
   #heldForm: string | undefined
   #asksToResend: Promise<boolean> | undefined
-  /** The document shown, or its failure, is the answer to a form. */
-  answersForm = false
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
 
@@ -40,7 +38,7 @@ export class Departure {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
     })
     guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId !== guest.targetId) return
+      if (frameId !== guest.targetId || /sameDocument/i.test(navigationType)) return
       // A form's page comes back from the cache alone, unless that is off.
       this.#isRepeated =
         navigationType.startsWith('reload') ||
@@ -48,9 +46,7 @@ export class Departure {
       this.#form = undefined
     })
     frames.on('committed', ({ isMainFrame }) => {
-      if (!isMainFrame) return
-      this.#hasUnsavedWork = false
-      this.answersForm = this.#form !== undefined
+      if (isMainFrame) this.#hasUnsavedWork = false
     })
     frames.on('message', ({ type }, document) => {
       if (!document.isMainFrame) return
@@ -74,6 +70,11 @@ export class Departure {
     this.#hasUnsavedWork = false
     this.#isRepeated = false
     return losesWork || sendsAgain ? this.#ask(losesWork, sendsAgain && id) : undefined
+  }
+
+  /** What the last load has brought, or its failure, is the answer to a form. */
+  get answersForm(): boolean {
+    return this.#form !== undefined
   }
 
   /** The user did not let the last load send its form again. */

@@ -82,12 +82,13 @@ export class PageLoads {
     return true
   }
 
-  /** Whoever has come back to a form, and does not send it again, stays on the page after it. */
-  async #leaveForm({ guest, departure }: RunningPage): Promise<boolean> {
+  /** Whoever has gone to a form's page, and does not send the form again, stays on the page before. */
+  async #leaveForm({ guest, navigation, departure }: RunningPage): Promise<boolean> {
     if (!departure.holdsForm) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
-    if (!entries[activeIndex + 1]) return false
-    await goToEntry(guest, this.#context.internalPages, 1)
+    const { lastPlace } = navigation
+    if (lastPlace === activeIndex || !entries[lastPlace]) return false
+    await goToEntry(guest, this.#context.internalPages, lastPlace - activeIndex)
     return true
   }
 

@@ -98,6 +98,8 @@ export class FrameMessages {
         this.#live.guest.passedEntries.onPageAdds()
         break
       case 'title':
+        // The engine's own error page is not shown.
+        if (this.#navigation.hasFailed) break
         tell(
           'page-title-updated',
           message.title || document.url.replace(/^https?:\/\//, ''),

@@ -46,6 +46,8 @@ export class Navigation {
   awaitsDocument = false
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
+  /** Where in the history the last page is that could be shown. */
+  lastPlace = -1
   #failure: PageEvents['did-fail-load'] | undefined
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
@@ -204,7 +206,9 @@ export class Navigation {
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
       if (isError) return
-      const address = (history && entryOf(url, history)?.url) ?? url
+      const entry = history && entryOf(url, history)
+      if (entry) this.lastPlace = history.activeIndex
+      const address = entry?.url ?? url
       this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
       if (code === undefined) this.tellOfStandstill().catch(swallow)
     })
@@ -231,7 +235,10 @@ export class Navigation {
     this.#live.guest.passedEntries.onAddress(url)
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {
-      readHistory(this.#live.guest).then(this.#onHistory, swallow)
+      readHistory(this.#live.guest).then(history => {
+        if (!this.hasFailed) this.lastPlace = history.activeIndex
+        this.#onHistory(history)
+      }, swallow)
     }, HISTORY_DELAY)
   }
 }

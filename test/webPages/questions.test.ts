@@ -64,6 +64,16 @@ test('a reload or Back sends a form again only when the user says so', async () 
   browser.press('alt+Left')
   await answer('Send the form again?', 'Return')
   await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST', 'POST'])
+
+  // Whoever says no stays where he was, also before the form's page.
+  const isForm = `document.getElementById('go') && document.hasFocus()`
+  await page.until(`location.pathname.endsWith('order') && document.readyState === 'complete'`)
+  browser.press('alt+Left')
+  await page.until(isForm)
+  browser.press('alt+Right')
+  await answer('Send the form again?', 'Escape')
+  await page.until(isForm)
+  assert.equal(seen('order').length, 3)
 })
 
 const DRAFT = `<a id="go" href="next"></a><script>draft = true; onbeforeunload = event => event.preventDefault()</script>`
