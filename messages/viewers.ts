@@ -1,8 +1,10 @@
-import { fromContent, fromInternal } from './define.ts'
+import { fromContent, fromInternal, fromWindow } from './define.ts'
 
 export const viewerMessages = {
   /** A viewer asks for the document that its own address names, and for no other. `documentPart` answers. */
   readDocument: fromInternal(),
+  /** Whether a tab shows or loads an address as the answer to a form. A viewer would ask without what was sent. */
+  wasPosted: fromWindow<{ tabId: string; url: string }, boolean>(),
   /** The page looks like an article. */
   canReader: fromContent(),
   /** The reader has found an article in its document. */

@@ -12,6 +12,7 @@ import type { FrameSender, PageView } from '../../platform/pages/pageView.ts'
 import type { PageRequest, Verdict } from '../../platform/requests.ts'
 import { handle } from '../../platform/router.ts'
 import type { LoadOptions } from '../../platform/services/resourceLoader.ts'
+import { getView } from '../tabs/viewManager.ts'
 import { requestResource } from '../util/resources.ts'
 import { isThisComputer } from '../util/serviceAddress.ts'
 
@@ -67,6 +68,10 @@ async function plainPicture(request: PageRequest): Promise<Verdict> {
 /** Gives the reader and the PDF viewer their documents, which their own origin may not read. */
 export function initialize(): void {
   handle('readDocument', (_, sender) => serveDocument(sender))
+  handle('wasPosted', ({ tabId, url }) => {
+    const page = getView(tabId)
+    return page !== undefined && platform.pages.wasPosted(page, url)
+  })
   platform.internalPages.provide(PLAIN_PICTURE, plainPicture)
   platform.internalPages.widenPolicy(READER, {
     'img-src': 'https:',

@@ -21,7 +21,8 @@ export interface Initiators {
   /** Must see every document's request. */
   note(request: PageRequest): undefined
   of(request: PageRequest): Initiator
-  wasPosted(page: PageView): boolean
+  /** Whether the page has asked for the address with what a form sends. The address alone may bring another page. */
+  wasPosted(page: PageView, url?: string): boolean
 }
 
 /** The kinds of target that pages have beside their frames. */
@@ -101,7 +102,11 @@ export function trackInitiators(
       leaving.set(page, page.url)
     },
 
-    wasPosted: page => topFrames.get(page.live?.guest.targetId ?? '')?.method === 'POST',
+    wasPosted(page, url = page.url) {
+      const asked = topFrames.get(page.live?.guest.targetId ?? '')
+      // What a service worker answers leaves the request before it here.
+      return asked?.method === 'POST' && asked.url === url.replace(/#.*/s, '')
+    },
 
     of(request) {
       const { frameId, type } = request

@@ -62,6 +62,9 @@ export const articles: Record<string, Route> = {
   'news.example/shop': `<title>Shop</title>${paragraphs(30, 'Socks, 3 €')}`,
   'news.example/empty': '',
   'news.example/second': article('Second'),
+  'news.example/form': '<title>Form</title><form method="post" action="sent"><button>Send</button></form>',
+  'news.example/sent': (response, { method }) =>
+    response.writeHead(200, HTML).end(article(method === 'POST' ? 'Sent' : 'Not sent')),
   'news.example/secret': article('Secret'),
   'news.example/hostile': HOSTILE,
   'news.example/detour': redirect(RESERVED.replace('https:', 'HTTPS:')),

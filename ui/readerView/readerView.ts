@@ -6,6 +6,7 @@ import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
+import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { createViewer } from '../viewers/viewer.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
@@ -37,16 +38,21 @@ function toggle(tabId: string): void {
 const buttonOf = (tabId: string) =>
   document.querySelector<HTMLElement>(`.reader-button[data-tab="${CSS.escape(tabId)}"]`)
 
-function onNavigationStart(tabId: string, url: string, isInPlace: boolean, isMainFrame: boolean): void {
+const wasPosted = (tabId: string, url: string) => ipc.invoke('wasPosted', { tabId, url })
+
+function onNavigationStart(tabId: string, _url: string, isInPlace: boolean, isMainFrame: boolean): void {
   if (isInPlace || !isMainFrame || !tabs.has(tabId)) return
-  if (shouldRedirect(tabId, url) === 1) readerView.enter(tabId, url)
-  else updateTab(tabId, { readerable: false })
+  updateTab(tabId, { readerable: false })
+}
+
+function onRequest(tabId: string, url: string): void {
+  if (tabs.has(tabId) && shouldRedirect(tabId, url) === 1) viewer.open(tabId, url)
 }
 
 /** A quick page says so before the tab's record has its address. */
-function onCanReader(tabId: string, url: string): void {
-  if (!tabs.has(tabId) || !isViewable(url)) return
-  if (!readerView.isReader(tabId) && shouldRedirect(tabId, url) >= 0) readerView.enter(tabId, url)
+async function onCanReader(tabId: string, url: string): Promise<void> {
+  if (!tabs.has(tabId) || !isViewable(url) || (await wasPosted(tabId, url))) return
+  if (!readerView.isReader(tabId) && shouldRedirect(tabId, url) >= 0) viewer.open(tabId, url)
   updateTab(tabId, { readerable: true })
 }
 
@@ -76,8 +82,9 @@ export const readerView = {
     if (!isReader) button.classList.toggle('can-reader', tabRecord(tabId)?.readerable === true)
   },
 
-  enter(tabId: string, url = tabRecord(tabId)?.url ?? ''): void {
-    if (isViewable(url)) viewer.open(tabId, url)
+  /** The answer to a form stays: it would be lost. */
+  async enter(tabId: string, url = tabRecord(tabId)?.url ?? ''): Promise<void> {
+    if (isViewable(url) && !(await wasPosted(tabId, url))) viewer.open(tabId, url)
   },
 
   /** The article no longer opens in reader view by itself, until it is read there again. */
@@ -100,6 +107,7 @@ export const readerView = {
   initialize(): void {
     viewer.guardAddress()
     webviews.bindEvent('did-start-navigation', onNavigationStart)
+    webviews.bindEvent('did-request', onRequest)
     webviews.bindIPC('canReader', (tabId, _data, _frameId, url) => onCanReader(tabId, url))
     webviews.bindIPC('articleFound', (tabId, _data, _frameId, readerURL) => {
       const article = documentOfViewer(readerURL)
