@@ -13,9 +13,10 @@ export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise
   const session = engine.session(sessionId)
   guest.ignoresCache = true
   try {
-    await session.send('Network.enable')
-    await session.send('Network.setCacheDisabled', { cacheDisabled: true })
-    await session.send('Network.setBypassServiceWorker', { bypass: true })
+    // They hold at once, but are answered only by the next document if one is on its way.
+    session.tell('Network.enable')
+    session.tell('Network.setCacheDisabled', { cacheDisabled: true })
+    session.tell('Network.setBypassServiceWorker', { bypass: true })
     const isLoaded = guest.session.next('Page.loadEventFired').catch(swallow)
     await guest.command('reload')
     await isLoaded

@@ -178,6 +178,32 @@ for (const [which, start] of Object.entries(firstLoads)) {
   })
 }
 
+test('a full reload joins the one for which a form may have to be sent again', async () => {
+  const { site, open, pages, window } = layer
+  const page = await open(`${site}/form`)
+  const isSent = next(page, 'did-finish-load')
+  page.executeJavaScript(`document.body.innerHTML = '<form method="post">'; document.forms[0].submit()`)
+  await isSent
+  let asked = 0
+  let sendAgain = () => {}
+  const answer = new Promise<boolean>(resolve => {
+    sendAgain = () => resolve(true)
+  })
+  pages.answer('resend', () => {
+    asked++
+    return answer
+  })
+  page.reload()
+  await keepTrying('the question', () => asked)
+  const isLoadedAnew = page.reloadIgnoringCache()
+  await keepTrying('the full reload', () => page.live?.guest.ignoresCache)
+  await window.evaluate('0')
+  sendAgain()
+  await isLoadedAnew
+  assert.equal(asked, 1)
+  page.close()
+})
+
 test('a page that hangs can be left and closed', async () => {
   const { site, open } = layer
   const hung = await open(`${site}/hung`)
