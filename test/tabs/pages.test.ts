@@ -120,7 +120,7 @@ test('the keys of the browser work while a page that a link has opened waits for
   )
   try {
     await open('leads')
-    const page = await browser.findPage('/leads', `document.readyState === 'complete'`)
+    const page = await browser.findPage('/leads', `document.getElementById('link')`)
     await page.evaluate(`link.href = 'http://127.0.0.1:${slow.port}/'`)
     await page.click('#link')
     await showsTabs(browser, 'one', 'leads', '[New Tab]')
