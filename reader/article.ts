@@ -28,12 +28,17 @@ export function extractArticle(page: Document, address: URL): Article | undefine
   const date = extractDate(page, address)
   const found = new Readability(page).parse()
   if (!found?.content) return undefined
+  const title = found.title ?? ''
+  const content = cleanArticle(found.content, address)
+  // The parser knows a title again only by its Latin letters.
+  const heading = content.querySelector('h1, h2')
+  if (heading?.textContent.trim() === title) heading.remove()
   return {
-    title: found.title ?? '',
+    title,
     byline: found.byline ?? '',
     date: parseDate(found.publishedTime) ?? date,
     language: found.lang ?? '',
     direction: found.dir ?? 'auto',
-    content: cleanArticle(found.content, address),
+    content,
   }
 }

@@ -163,7 +163,9 @@ test('it reads behind a login, after a redirect, and in the character set that t
     await moved.evaluate(`${ARTICLE}.getElementById('onward').href`),
     'http://other.example/long/next',
   )
-  assert.equal(await textOf(await read(`${NEWS}/cyrillic`), '.article-title'), 'Маяк')
+  const cyrillic = await read(`${NEWS}/cyrillic`)
+  assert.equal(await textOf(cyrillic, '.article-title'), 'Маяк')
+  assert.equal(await cyrillic.evaluate(`${ARTICLE}.querySelectorAll('h1, h2').length`), 1)
 })
 
 test('connected apps read the article, and get it as Markdown', async () => {
