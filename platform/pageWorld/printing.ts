@@ -26,15 +26,25 @@ function holdClose(target: Window): () => void {
 /** The engine's print dialog covers the window and takes its keyboard, whichever tab is shown there. */
 export function printWhenShown(): void {
   let isWaiting = false
-  wrapMethod(window, 'print', print => {
-    if (!isHidden()) return print()
-    if (isWaiting) return
-    isWaiting = true
-    const letClose = holdClose(page ?? window)
-    onceShown(() => {
-      isWaiting = false
-      print()
-      letClose()
-    })
+  function whenShown(print: () => unknown): void {
+    if (!isHidden()) print()
+    else if (!isWaiting) {
+      isWaiting = true
+      const letClose = holdClose(page ?? window)
+      onceShown(() => {
+        isWaiting = false
+        print()
+        letClose()
+      })
+    }
+  }
+  wrapMethod(window, 'print', whenShown)
+  wrapMethod<Document, boolean>(Document.prototype, 'execCommand', (run, _self, args) => {
+    // Read only once: an object may name another command the next time.
+    const command = String(args[0])
+    args[0] = command
+    if (command.toLowerCase() !== 'print') return run()
+    whenShown(run)
+    return true
   })
 }
