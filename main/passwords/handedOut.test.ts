@@ -16,18 +16,18 @@ test('a password that a page has got is struck from text, JSON and addresses', (
   for (const [text, redacted] of cases) assert.equal(redactPasswords(text), redacted)
 })
 
-test('one like a word is struck only where it is a whole value', () => {
+test('one like a word spoils no other text', () => {
   rememberHandedOut('postgres')
   rememberHandedOut('12')
-  const text = 'See http://postgres.test/12?db=postgres-12&n=123'
+  const text = 'See http://postgres.test/12?db=postgres&page=12'
   assert.equal(redactPasswords(text), text)
-  assert.equal(redactPasswords('(/in?pin=12&code=postgres)'), '(/in?pin=REDACTED&code=REDACTED)')
 })
 
 test("after a restart a parameter's name tells of the password", () => {
   const cases: [text: string, redacted?: string][] = [
     ['ada (http://a.test/?user=ada&password=s3cret)', 'ada (http://a.test/?user=ada&password=REDACTED)'],
     ['/in?login%5BPassword%5D=a.b&next=/', '/in?login%5BPassword%5D=REDACTED&next=/'],
+    ['/in?pass=s3cret', '/in?pass=REDACTED'],
     ['/meeting?pwd=abc&key=1#password'],
     ['/reset?password_reset_token=abc'],
   ]

@@ -1,11 +1,11 @@
 const REDACTED = 'REDACTED'
 
-/** Shorter passwords and plain words would be found in ordinary text, and be guessed by the gaps. */
+/** Shorter passwords and plain words are found in ordinary text and addresses, and could be guessed by the gaps. */
 const isUnlikeText = (password: string) => password.length >= 8 && !/^(\p{L}+|\d+)$/u.test(password)
 
 /** A page keeps the address of a form that was sent with its fields, and so does the history after a restart. */
 const PASSWORD_PARAMETER =
-  /(?<=[?&#][^\s=&#]*passw(?:or)?d(?:\]|%5D)?=)[^\s&#"'<>]+?(?=\)?(?:[\s&#"'<>]|$))/gi
+  /(?<=[?&#](?:pass|[^\s=&#]*passw(?:or)?d(?:\]|%5D)?)=)[^\s&#"'<>]+?(?=\)?(?:[\s&#"'<>]|$))/gi
 
 /** By the passwords that pages have got since the program's start. They are not kept anywhere else. */
 const patterns = new Map<string, RegExp>()
@@ -19,13 +19,9 @@ function written(char: string): string {
   return `(?:${forms.map(form => form.replace(/[^\p{L}\d]/gu, '\\$&')).join('|')})`
 }
 
-function patternOf(password: string): RegExp {
-  const pattern = [...password].map(written).join('')
-  return new RegExp(isUnlikeText(password) ? pattern : `(?<==)${pattern}(?![\\w%+-]|\\.\\w)`, 'g')
-}
-
 export function rememberHandedOut(password: string): void {
-  if (password && !patterns.has(password)) patterns.set(password, patternOf(password))
+  if (isUnlikeText(password) && !patterns.has(password))
+    patterns.set(password, new RegExp([...password].map(written).join(''), 'g'))
 }
 
 /** For every text about pages that goes to a model. The site may have put a password into its address, or write it out. */
