@@ -85,9 +85,16 @@ export async function answerFileInputs(
   choose: ChooseFiles,
   isForUser = (_frameId: string) => true,
 ): Promise<void> {
+  let isChoosing = false
   page.on('Page.fileChooserOpened', event => {
-    if (!isForUser(event.frameId)) return
-    answer(page, event, choose).catch(error => console.warn('A file input got no answer:', error))
+    // Each further click or key on the input asks again, until the chooser has the keyboard.
+    if (isChoosing || !isForUser(event.frameId)) return
+    isChoosing = true
+    answer(page, event, choose)
+      .catch(error => console.warn('A file input got no answer:', error))
+      .finally(() => {
+        isChoosing = false
+      })
   })
   // All at once: a new window answers only when its server has.
   await Promise.all([
