@@ -32,6 +32,9 @@ const columns: [SortKey, string][] = [
   ['modified', 'Modified'],
 ]
 
+/** An Enter that comes sooner after a key or another folder was meant for what was there before. */
+const PAUSE = 500
+
 /** Lets the user choose files or folders of this computer, or a name to save under. */
 export function showFileChooser(request: FileChooserRequest): Promise<string[]> {
   const usualTitle =
@@ -69,6 +72,8 @@ class FileChooser {
   #listing: FolderListing | undefined
   /** Counts the folders asked for: of several answers only the last one's is shown. */
   #visits = 0
+  /** When a key was pressed or a folder shown last. */
+  #changedAt = 0
 
   constructor(request: FileChooserRequest, answer: (paths: string[]) => void) {
     this.#request = request
@@ -172,6 +177,7 @@ class FileChooser {
     const listing = await this.#ask(ipc.invoke('listFolder', { session: this.#request.session, path }))
     if (!listing || visit !== this.#visits) return
     this.#listing = listing
+    this.#changedAt = performance.now()
     this.#pathBar.show(listing.crumbs)
     for (const place of this.#places.querySelectorAll<HTMLElement>('.file-place')) {
       place.ariaCurrent = String(place.dataset.path === listing.path)
@@ -294,16 +300,18 @@ class FileChooser {
   }
 
   #onKey(event: KeyboardEvent): void {
-    const { key } = event
+    const { key, timeStamp, repeat } = event
     const isInList = event.target === this.#list.element
     const isCommand = event.ctrlKey || event.metaKey
     // A page could get the folder that is shown first, with all in it, from somebody who only presses Enter twice.
     const { path, entries } = this.#listing ?? {}
-    const isMeant = path !== this.#request.folder || entries?.length === 0
+    const isOther = path !== this.#request.folder || entries?.length === 0
+    const isSeen = this.#list.selected.length > 0 || (!repeat && timeStamp - this.#changedAt > PAUSE)
+    this.#changedAt = timeStamp
     if ((key === 'ArrowUp' && event.altKey) || (key === 'Backspace' && isInList)) this.#openParent()
     else if (isCommand && key === 'l') this.#pathBar.edit()
     else if (isCommand && key === 'h') this.#toggleHidden()
-    else if (key === 'Enter' && isInList && isMeant && !event.defaultPrevented) this.#choose()
+    else if (key === 'Enter' && isInList && isOther && isSeen && !event.defaultPrevented) this.#choose()
     else if (isInList && !isCommand && (key === '/' || key === '~')) this.#pathBar.edit(key)
     else return
     event.preventDefault()

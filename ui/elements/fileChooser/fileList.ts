@@ -25,7 +25,7 @@ export class FileList {
   #current = -1
   /** Where a selection with Shift begins. */
   #anchor = 0
-  readonly #findTyped = createTypeAhead()
+  #findTyped = createTypeAhead()
 
   constructor(options: FileListOptions) {
     this.#options = options
@@ -54,6 +54,7 @@ export class FileList {
     this.#selected.clear()
     this.#current = -1
     this.#anchor = 0
+    this.#findTyped = createTypeAhead()
     this.element.removeAttribute('aria-activedescendant')
     this.element.replaceChildren(...this.#rows)
     this.element.parentElement?.scrollTo(0, 0)
