@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import type { FileFilter, OpenDialogOptions } from '../../messages/windows/windows.ts'
 import { swallow } from '../debug.ts'
@@ -55,27 +57,75 @@ async function answer(
   if (backendNodeId === undefined) return
   const { node } = await page.send('DOM.describeNode', { backendNodeId })
   const attributes = attributesOf(node)
+  const isForFolder = attributes.has('webkitdirectory')
   const wanted: OpenDialogOptions = {
     filters: filtersFor(attributes.get('accept') ?? ''),
     properties: [
-      attributes.has('webkitdirectory') ? 'openDirectory' : 'openFile',
+      isForFolder ? 'openDirectory' : 'openFile',
       ...(mode === 'selectMultiple' ? (['multiSelections'] as const) : []),
     ],
   }
-  const files = await choose(wanted, frameId)
-  if (files.length > 0) {
-    await page.send('DOM.setFileInputFiles', { backendNodeId, files })
+  const chosen = await choose(wanted, frameId)
+  const files = isForFolder ? (await Promise.all(chosen.map(filesIn))).flat() : chosen
+  if (files.length === 0) {
+    // A page that is gone needs no answer.
+    await callInput(page, backendNodeId, TELL_OF_CANCEL).catch(swallow)
     return
   }
-  // A page that is gone needs no answer.
-  await tellOfCancel(page, backendNodeId).catch(swallow)
+  if (isForFolder) {
+    const base = path.dirname(chosen[0]!)
+    const places = files.map(file => path.relative(base, file).replaceAll(path.sep, '/'))
+    await callInput(page, backendNodeId, EXPECT_FOLDER, places)
+  }
+  await page.send('DOM.setFileInputFiles', { backendNodeId, files })
 }
 
-async function tellOfCancel(page: Session, backendNodeId: number): Promise<void> {
+/** Links are left out, as in the engine: they could lead to any other file. */
+async function filesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const found = entries.map(entry => {
+    const full = path.join(folder, entry.name)
+    if (entry.isDirectory()) return filesIn(full)
+    return entry.isFile() ? [full] : []
+  })
+  return (await Promise.all(found)).flat()
+}
+
+const TELL_OF_CANCEL = `function () { this.dispatchEvent(new Event('cancel', { bubbles: true })) }`
+
+/**
+ * The engine reads no folder for a guest. So the input takes single files for a moment, and each is given its place in the
+ * folder before the page hears of it. Files that the input has already would raise no event. A form names what it sends
+ * by that place.
+ */
+const EXPECT_FOLDER = `function (places) {
+  const { multiple } = this
+  Object.assign(this, { value: '', webkitdirectory: false, multiple: true })
+  this.addEventListener('input', () => {
+    Object.assign(this, { webkitdirectory: true, multiple })
+    places.forEach((value, index) => Object.defineProperty(this.files[index], 'webkitRelativePath', { value }))
+  }, { capture: true, once: true })
+  this.form?.addEventListener('formdata', ({ formData }) => {
+    const entries = [...formData]
+    for (const [name] of entries) formData.delete(name)
+    for (const [name, value] of entries) {
+      if (value.webkitRelativePath) formData.append(name, value, value.webkitRelativePath)
+      else formData.append(name, value)
+    }
+  }, true)
+}`
+
+async function callInput(
+  page: Session,
+  backendNodeId: number,
+  code: string,
+  value?: string[],
+): Promise<void> {
   const { object } = await page.send('DOM.resolveNode', { backendNodeId })
   await page.send('Runtime.callFunctionOn', {
     objectId: object.objectId,
-    functionDeclaration: `function () { this.dispatchEvent(new Event('cancel', { bubbles: true })) }`,
+    functionDeclaration: code,
+    arguments: [{ value }],
   })
 }
 

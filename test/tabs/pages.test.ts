@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openSite, type Site } from '../support/site.ts'
@@ -16,6 +21,8 @@ const pages = {
   three: FIELD,
   files: '<a id="file" href="things.zip">Things</a> <input id="upload" type="file">',
   asks: '<input id="upload" type="file"> <button id="still" onclick="upload.click(); alert()">Stand still</button>',
+  folder: `<form><input id="upload" name="files" type="file" webkitdirectory
+    onchange="document.title = Array.from(this.files, file => file.webkitRelativePath)"></form>`,
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
   asksHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
@@ -403,6 +410,37 @@ test('a file chooser goes with its page, and leaves Escape to what the page asks
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
   await typesOnIn(await browser.findPage('/one'))
+})
+
+test('a page gets the files of the folder to which the user has typed their way', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'corvella-folders-'))
+  for (const name of ['exts/alpha', 'exts/beta/deep']) {
+    mkdirSync(join(root, name), { recursive: true })
+    writeFileSync(join(root, name, 'a.txt'), 'text')
+  }
+  const showsFirst = (name: string) =>
+    browser.until(`document.querySelector('.file-row .file-name')?.textContent === '${name}'`)
+  await open('folder')
+  await showsTabs(browser, 'one', '[folder]')
+  const page = await browser.findPage('/folder')
+  await page.click('#upload')
+  await browser.until(`document.activeElement.matches('.file-list')`)
+  browser.type(root)
+  browser.press('Return')
+  await showsFirst('exts')
+  browser.type('ex')
+  browser.press('Return')
+  await showsFirst('alpha')
+  browser.type('be')
+  browser.press('Return')
+  await showsFirst('deep')
+  // An Enter that follows at once would not count.
+  await sleep(700)
+  browser.press('Return')
+  await showsTabs(browser, 'one', '[beta/deep/a.txt]')
+  const sent = await page.evaluate<string>('new Response(new FormData(upload.form)).text()')
+  assert.match(sent, /filename="beta\/deep\/a\.txt"/)
+  removeFolder(root)
 })
 
 test('a download leaves the tab the address of the page that it shows', async () => {
