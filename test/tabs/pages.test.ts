@@ -25,8 +25,8 @@ const pages = {
     onchange="document.title = Array.from(this.files, file => file.webkitRelativePath)"></form>`,
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
-  asksHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
-  asksElsewhere: `<iframe src="OTHER/box"></iframe>${FIELD}${REMOVES_BOX}`,
+  consentHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
+  consentElsewhere: `<iframe src="OTHER/box"></iframe>${FIELD}${REMOVES_BOX}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
@@ -94,7 +94,7 @@ test('a page that a link opens in a tab of its own has the keyboard', async () =
   await page.until(`field.value === 'typed'`)
 })
 
-for (const name of ['asksHere', 'asksElsewhere']) {
+for (const name of ['consentHere', 'consentElsewhere']) {
   test(`a page has the keyboard once the box that had it is gone (${name})`, async () => {
     await open(name)
     await showsTabs(browser, 'one', `[${name}]`)
