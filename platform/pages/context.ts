@@ -5,6 +5,7 @@ import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { Departure } from './departure.ts'
 import type { FrameStep } from './frameSteps.ts'
 import type { Frames } from './frames.ts'
+import type { Initiators } from './initiators.ts'
 import type { LivePage, LivePages } from './livePage.ts'
 import type { PageOptions, PageView } from './pageView.ts'
 import type { PermissionOverrides } from './permissionOverrides.ts'
@@ -28,6 +29,7 @@ export interface PageContext {
   livePages: LivePages
   internalPages: InternalPages
   originalOf(url: string): Original | undefined
+  mayRepeatForm: Initiators['mayRepeatForm']
   questions: Questions
   permissionOverrides: PermissionOverrides
   findScript: string

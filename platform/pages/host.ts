@@ -111,6 +111,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     livePages,
     internalPages,
     originalOf: options.originalOf,
+    mayRepeatForm: initiators.mayRepeatForm,
     questions,
     permissionOverrides: overridePermissions(engine),
     sandboxedScript: readScript('inPageSandboxed.js'),
@@ -171,7 +172,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     targets.isAt(url, frameId)
     return NEVER
   })
-  requests.use('initiators', initiators.note)
+  requests.use('initiators', initiators.note, ['*'])
   requests.use('leaving', request =>
     request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,
   )

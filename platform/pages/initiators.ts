@@ -18,11 +18,13 @@ export interface Initiator {
 }
 
 export interface Initiators {
-  /** Must see every document's request. */
+  /** Must see every document's request, and those of service workers. */
   note(request: PageRequest): undefined
   of(request: PageRequest): Initiator
   /** Whether the page has asked for the address with what a form sends. The address alone may bring another page. */
   wasPosted(page: PageView, url?: string): boolean
+  /** Whether a form was ever sent there, so that to load the page again may send it again. */
+  mayRepeatForm(url: string): boolean
 }
 
 /** The kinds of target that pages have beside their frames. */
@@ -34,6 +36,7 @@ const ACCEPTED: [start: string, type: PageRequest['type']][] = [
   ['text/html,application/xhtml+xml', 'Document'],
 ]
 
+const withoutHash = (url: string) => url.replace(/#.*/s, '')
 const originOf = (url: string | undefined) => (url && URL.canParse(url) ? new URL(url).origin : undefined)
 
 /** Make it before targets are discovered. */
@@ -45,6 +48,8 @@ export function trackInitiators(
   const workers = new Map<string, string>()
   /** Every top frame, with the document that it asked for last. */
   const topFrames = new Map<string, PageRequest | undefined>()
+  /** Where forms were sent. True for an address that a service worker has asked for last, and with a form. */
+  const posted = new Map<string, boolean>()
   /** Pages whose next document is on its way, with the address that they showed then. */
   const leaving = new WeakMap<PageView, string>()
 
@@ -56,6 +61,7 @@ export function trackInitiators(
   function start(): void {
     workers.clear()
     topFrames.clear()
+    posted.clear()
     engine.browser.on('Target.targetCreated', onTarget)
     engine.browser.on('Target.targetInfoChanged', onTarget)
     engine.browser.on('Target.targetDestroyed', ({ targetId }) => {
@@ -92,8 +98,14 @@ export function trackInitiators(
 
   return {
     note(request) {
-      const { type, frameId } = request
-      if (type !== 'Document' || !topFrames.has(frameId)) return
+      const { frameId, url, method } = request
+      const script = workers.get(frameId)
+      const isOfWorker = script !== undefined
+      const { type } = isOfWorker ? ofWorker(request, script) : request
+      if (type !== 'Document') return
+      const isForm = method === 'POST'
+      if (isForm || posted.has(url)) posted.set(url, isForm && isOfWorker)
+      if (!topFrames.has(frameId)) return
       topFrames.set(frameId, request)
       const page = withFrame(frameId)
       if (!page) return
@@ -104,9 +116,13 @@ export function trackInitiators(
 
     wasPosted(page, url = page.url) {
       const asked = topFrames.get(page.live?.guest.targetId ?? '')
+      const address = withoutHash(url)
       // What a service worker answers leaves the request before it here.
-      return asked?.method === 'POST' && asked.url === url.replace(/#.*/s, '')
+      const isOwn = asked?.method === 'POST' && asked.url === address
+      return isOwn || posted.get(address) === true
     },
+
+    mayRepeatForm: url => posted.has(withoutHash(url)),
 
     of(request) {
       const { frameId, type } = request

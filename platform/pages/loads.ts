@@ -6,7 +6,7 @@ import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
 import { goToEntry, leadOn, navigate, readHistory, replaceEntry, replaceFromWithin } from './history.ts'
 import type { PageView } from './pageView.ts'
-import { reloadIgnoringCache } from './reload.ts'
+import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
 import { restoreHistory } from './restoreHistory.ts'
 import type { RunningPage } from './runningPage.ts'
@@ -126,11 +126,24 @@ export class PageLoads {
   }
 
   reload(): Promise<void> {
-    return this.#reload(({ guest }) => guest.command('reload'))
+    return this.#reload(running => {
+      const { guest, frames } = running
+      return this.#loadAgain(running, frames.main?.url, () => guest.command('reload'))
+    })
   }
 
   reloadIgnoringCache(): Promise<void> {
-    return this.#reload(({ guest }) => reloadIgnoringCache(this.#context.engine, guest))
+    return this.#reload(running =>
+      loadPastWorker(this.#context.engine, running, () => running.guest.command('reload'), true),
+    )
+  }
+
+  /** A service worker would send a form again before the user could be asked. */
+  async #loadAgain(running: RunningPage, url = '', load: () => Promise<void>): Promise<void> {
+    const { engine, mayRepeatForm } = this.#context
+    if (!mayRepeatForm(url)) return load()
+    // It ends only when the page is there.
+    loadPastWorker(engine, running, load).catch(swallow)
   }
 
   async #reload(loadAnew: (running: RunningPage) => Promise<void>): Promise<void> {
@@ -177,9 +190,10 @@ export class PageLoads {
     await this.#residence.whenArrived()
     const { activeIndex, entries } = await this.getNavigationHistory()
     // Whoever goes nowhere leaves no question of the page behind.
-    if (offset === 0 || !entries[activeIndex + offset]) return
-    if (await this.#leave(running, offset))
-      await goToEntry(running.guest, this.#context.internalPages, offset)
+    const entry = entries[activeIndex + offset]
+    if (offset === 0 || !entry || !(await this.#leave(running, offset))) return
+    const go = () => goToEntry(running.guest, this.#context.internalPages, offset)
+    await this.#loadAgain(running, entry.url, go)
   }
 
   awaitFirstDocument(): void {

@@ -1,9 +1,14 @@
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
-import type { Guest } from './guest.ts'
+import type { RunningPage } from './runningPage.ts'
 
-/** Loads the page anew with all its files from the server. */
-export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise<void> {
+/** Has a load pass by the site's service worker, and by the cache too if all files are to come from the server. */
+export async function loadPastWorker(
+  engine: Engine,
+  { guest, navigation }: RunningPage,
+  load: () => Promise<void>,
+  ignoresCache = false,
+): Promise<void> {
   const { browser } = engine
   // A session of its own, as another one may be listening to the network.
   const { sessionId } = await browser.send('Target.attachToTarget', {
@@ -11,17 +16,24 @@ export async function reloadIgnoringCache(engine: Engine, guest: Guest): Promise
     flatten: true,
   })
   const session = engine.session(sessionId)
-  guest.ignoresCache = true
+
+  /** What the cache no longer has fails first, and is then asked for anew. */
+  async function whenLoaded(): Promise<void> {
+    do await guest.session.next('Page.loadEventFired')
+    while (navigation.hasFailed)
+  }
+
+  if (ignoresCache) guest.ignoresCache = true
   try {
     // They hold at once, but are answered only by the next document if one is on its way.
     session.tell('Network.enable')
-    session.tell('Network.setCacheDisabled', { cacheDisabled: true })
+    session.tell('Network.setCacheDisabled', { cacheDisabled: ignoresCache })
     session.tell('Network.setBypassServiceWorker', { bypass: true })
-    const isLoaded = guest.session.next('Page.loadEventFired').catch(swallow)
-    await guest.command('reload')
+    const isLoaded = whenLoaded().catch(swallow)
+    await load()
     await isLoaded
   } finally {
-    guest.ignoresCache = false
+    if (ignoresCache) guest.ignoresCache = false
     browser.tell('Target.detachFromTarget', { sessionId })
   }
 }

@@ -41,49 +41,57 @@ after(async () => {
   rmSync(programs, { recursive: true })
 })
 
-test('a reload or Back sends a form again only when the user says so', async () => {
-  const html = '<form method="post" action="order"><button id="go"></button></form>'
-  const order = { headers: { 'Cache-Control': 'no-store' }, body: '<a id="next" href="next">Next</a>' }
-  const [page, { seen }] = await show({ html, files: { order } })
-  await page.click('#go')
-  await page.until(`location.pathname.endsWith('order') && document.hasFocus()`)
-  browser.press('F5')
-  await answer('Send the form again?', 'Escape')
-  assert.equal(seen('order').length, 1)
-  await browser.click('#reload-button')
-  await answer('Send the form again?', 'Return')
-  await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST'])
+/** Who answers for a site, with the script that its page needs for that. */
+const SERVERS = {
+  'its server': '',
+  'its service worker': `navigator.serviceWorker.register('worker.js')`,
+}
+const PASSING_WORKER = `onactivate = event => event.waitUntil(clients.claim())
+  onfetch = event => event.respondWith(fetch(event.request))`
 
-  const isNext = `location.pathname.endsWith('next') && document.hasFocus()`
-  await page.click('#next')
-  await page.until(isNext)
-  browser.press('alt+Left')
-  await answer('Send the form again?', 'Escape')
-  await page.until(isNext)
-  assert.equal(seen('order').length, 2)
-  browser.press('alt+Left')
-  await answer('Send the form again?', 'Return')
-  await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST', 'POST'])
+for (const [server, script] of Object.entries(SERVERS)) {
+  test(`a reload or Back sends a form again only when the user says so, though ${server} answers`, async () => {
+    const html = '<form method="post" action="order"><button id="go"></button></form>'
+    const order = { headers: { 'Cache-Control': 'no-store' }, body: '<a id="next" href="next">Next</a>' }
+    const [page, { seen }] = await show({ html, script, files: { order, 'worker.js': PASSING_WORKER } })
+    if (script) await page.until('navigator.serviceWorker.controller !== null')
+    await page.click('#go')
+    await page.until(`location.pathname.endsWith('order') && document.hasFocus()`)
+    browser.press('F5')
+    await answer('Send the form again?', 'Escape')
+    assert.equal(seen('order').length, 1)
+    await browser.click('#reload-button')
+    await answer('Send the form again?', 'Return')
+    await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST'])
 
-  // Whoever says no stays where he was, also before the form's page.
-  const isForm = `document.getElementById('go') && document.hasFocus()`
-  await page.until(`location.pathname.endsWith('order') && document.readyState === 'complete'`)
-  browser.press('alt+Left')
-  await page.until(isForm)
-  browser.press('alt+Right')
-  await answer('Send the form again?', 'Escape')
-  await page.until(isForm)
-  assert.equal(seen('order').length, 3)
-})
+    const isNext = `location.pathname.endsWith('next') && document.hasFocus()`
+    await page.click('#next')
+    await page.until(isNext)
+    browser.press('alt+Left')
+    await answer('Send the form again?', 'Escape')
+    await page.until(isNext)
+    assert.equal(seen('order').length, 2)
+    browser.press('alt+Left')
+    await answer('Send the form again?', 'Return')
+    await becomes(() => seen('order').map(({ method }) => method), ['POST', 'POST', 'POST'])
+
+    // Whoever says no stays where he was, also before the form's page.
+    const isForm = `document.getElementById('go') && document.hasFocus()`
+    await page.until(`location.pathname.endsWith('order') && document.readyState === 'complete'`)
+    browser.press('alt+Left')
+    await page.until(isForm)
+    browser.press('alt+Right')
+    await answer('Send the form again?', 'Escape')
+    await page.until(isForm)
+    assert.equal(seen('order').length, 3)
+  })
+}
 
 const DRAFT = `<a id="go" href="next"></a><script>draft = true; onbeforeunload = event => event.preventDefault()</script>`
 const WORKER = `onactivate = event => event.waitUntil(clients.claim())
   onfetch = event => event.respondWith(new Response('', { headers: { 'Content-Type': 'text/html' } }))`
 
-for (const [server, script] of Object.entries({
-  'its server': '',
-  'its service worker': `navigator.serviceWorker.register('worker.js')`,
-})) {
+for (const [server, script] of Object.entries(SERVERS)) {
   test(`a page with unsaved work is left only when the user says so, though ${server} answers`, async () => {
     const [page] = await show({ html: DRAFT, script, files: { 'worker.js': WORKER } })
     if (script) await page.until('navigator.serviceWorker.controller !== null')
