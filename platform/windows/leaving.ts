@@ -6,6 +6,8 @@ interface Leaving {
   /** The program itself loads the page anew. */
   isWanted(): boolean
   onReload(): void
+  /** A reload has begun without a question, and goes on unless it is stopped. */
+  onUnaskedReload(): void
   onClose(): void
 }
 
@@ -15,12 +17,14 @@ interface Leaving {
  */
 export function decideLeaving(
   session: Session,
-  { frameId: ownId, isWanted, onReload, onClose }: Leaving,
+  { frameId: ownId, isWanted, onReload, onUnaskedReload, onClose }: Leaving,
 ): () => void {
   let isReload = false
   let isDecided = false
   /** It may be for a page of its own, which is the user's to answer, or first to be asked for the whole window. */
   let isFrameAsking = false
+  /** Over any question, such as an extension's `confirm`, the engine reloads without asking this one. */
+  let isQuestionOpen = false
 
   function decide(): void {
     const act = isReload ? onReload : onClose
@@ -31,20 +35,25 @@ export function decideLeaving(
     isDecided = true
   }
 
-  session.on('Page.frameStartedNavigating', ({ navigationType }) => {
+  session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
     isReload = navigationType === 'reload' || navigationType === 'reloadBypassingCache'
+    if (!isReload || !isQuestionOpen || frameId !== ownId || isWanted()) return
+    isReload = false
+    onUnaskedReload()
   })
   session.on('Page.frameNavigated', () => {
     isReload = false
     isDecided = false
   })
   session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+    isQuestionOpen = true
     if (type !== 'beforeunload') return
     if (frameId === ownId) decide()
     else isFrameAsking = true
   })
   session.on('Page.javascriptDialogClosed', () => {
     isFrameAsking = false
+    isQuestionOpen = false
   })
   return () => {
     if (isFrameAsking) decide()

@@ -323,16 +323,20 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       frameId: targetId,
       isWanted: () => this.#isReloading,
       onReload: () => this.emit('reloadRefused'),
+      // The new document comes from this program, which keeps it back until the engine no longer wants it.
+      onUnaskedReload: () => this.#engine.holdPages('document', session.send('Page.stopLoading')),
       onClose: () => this.close(),
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      // The engine has loaded it anew by itself, with the record of an earlier start: the tabs would be gone.
+      if (frame.id === targetId && this.#isLoaded) this.#loadAgain()
     })
     session.on('Inspector.targetCrashed', () => {
       channel.end('the window crashed')
       // The new process gets no letters by itself, though the window has the keyboard still.
       if (this.#isFocused) this.once('loaded', () => this.#takeKeyboardAgain())
       // One that crashes as it loads must not keep the computer busy.
-      sleep(this.#isLoaded ? 0 : CRASH_PAUSE)
-        .then(() => this.reload())
-        .catch(error => console.warn('The window could not be loaded again:', error))
+      sleep(this.#isLoaded ? 0 : CRASH_PAUSE).then(() => this.#loadAgain())
     })
     session.onEnd(reason => {
       this.#page = undefined
@@ -345,6 +349,10 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.tell('Runtime.addBinding', { name: BINDING })
     this.#addScripts(session).catch(swallow)
     this.emit('page')
+  }
+
+  #loadAgain(): Promise<void> {
+    return this.reload().catch(error => console.warn('The window could not be loaded again:', error))
   }
 
   /** The user can have gone to another window since the crash. */

@@ -189,6 +189,20 @@ test('a popup stays while it asks something, and its question goes with it', asy
   assert.equal(await browser.evaluate('window.isSame'), true)
 })
 
+test('F5 over the question of a popup ends the question, and leaves the window and its tabs alone', async () => {
+  await browser.evaluate('void (window.isSame = true)')
+  await page.evaluate('void (window.isSame = true)')
+  const { answer } = await ask(await openPopup(), `confirm('Sure?')`)
+  // The question is there a moment before it takes keys.
+  do browser.press('F5')
+  while ((await Promise.race([answer, sleep(1000, 'open')])) === 'open')
+  assert.equal(await answer, false)
+  await page.click('p')
+  await browser.until(`!(${HAS_POPUP})`)
+  assert.equal(await browser.evaluate('window.isSame'), true)
+  assert.equal(await page.evaluate('window.isSame'), true)
+})
+
 test("a popup's link becomes a tab", async () => {
   const popup = await openPopup()
   await popup.evaluate(`document.querySelector('a').href = '${web.at('linked')}'`)
