@@ -41,8 +41,8 @@ export interface PlatformOptions {
   originalOf?: PageContext['originalOf']
   /** No page sees these presses: they raise "reservedKey" on their window, whatever has the keyboard there. */
   reservedKeys?: readonly BoundKey[]
-  /** Lets the user choose files for a page, which need not be shown. */
-  chooseFiles?(wanted: OpenDialogOptions, page: PageView): Promise<string[]>
+  /** Lets the user choose files for a frame of a page, which need not be shown. */
+  chooseFiles?(wanted: OpenDialogOptions, page: PageView, frameId: string): Promise<string[]>
 }
 
 /** The running engine and all that hangs on it. A program has one; it is there from `startPlatform` on. */
@@ -79,7 +79,7 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
       const choose: ChooseFiles = async (wanted, frameId) => {
         const page = pages.withFrame(frameId)
         // One that stood still when it asked may have been closed since.
-        return page ? chooseFiles(wanted, page) : []
+        return page ? chooseFiles(wanted, page, frameId) : []
       }
       answerFileInputs(session, choose, isForUser).catch(swallow)
     },

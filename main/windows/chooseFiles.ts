@@ -1,4 +1,5 @@
 import type { OpenDialogOptions } from '../../messages/windows/windows.ts'
+import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { outwaitTyping } from './attention.ts'
 import { showOpenDialog } from './dialogs.ts'
@@ -10,15 +11,21 @@ const INPUT_IS_GONE = ['hidden', 'shown', 'document-gone', 'destroyed'] as const
  * Lets the user choose files for a page while it is in front. One that isn't shown hears of a cancel, as in every
  * browser of the engine.
  */
-export async function chooseFiles(wanted: OpenDialogOptions, page: PageView): Promise<string[]> {
+export async function chooseFiles(
+  wanted: OpenDialogOptions,
+  page: PageView,
+  frameId: string,
+): Promise<string[]> {
   if (!page.window) return []
   const gone = new AbortController()
   const end = () => gone.abort()
   for (const event of INPUT_IS_GONE) page.on(event, end)
+  const stop = platform.pages.onceLeft(frameId, end)
   try {
     const isUnexpected = await outwaitTyping(page.window)
     return await showOpenDialog({ ...wanted, parent: page.window, isUnexpected, signal: gone.signal })
   } finally {
+    stop()
     for (const event of INPUT_IS_GONE) page.off(event, end)
   }
 }
