@@ -77,7 +77,14 @@ function isOvertaken(tabId: string, age: number): boolean {
 
 function onReservedKey(pressed: PressedKey): void {
   hear()
-  if (document.querySelector('dialog:modal, .menu-layer')) return
+  if (document.querySelector('.menu-layer')) return
+  if (document.querySelector('dialog:modal')) {
+    // It may have a use of its own for the key.
+    const { key, alt: altKey, shift: shiftKey, control: ctrlKey, meta: metaKey } = pressed
+    const keys = { key, altKey, shiftKey, ctrlKey, metaKey, bubbles: true, cancelable: true }
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', keys))
+    return
+  }
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
 
