@@ -17,7 +17,7 @@ export interface ClickedPlace {
 
 /** What the program takes for the user's doing: it runs shortcuts, closes the address editor, chooses a pane. */
 const isSignOfUser = (message: FromFrame) =>
-  message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
+  ['key', 'press', 'focusByDefault'].includes(message.type) || (message.type === 'focus' && message.hasFocus)
 
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
@@ -26,6 +26,8 @@ export class FrameMessages {
   readonly #navigation: Navigation
   readonly #questions: Questions
   readonly #focused = new Set<string>()
+  /** Which of the page's documents has lost the focus last. */
+  #lastFocused: FrameDocument | undefined
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
@@ -86,6 +88,11 @@ export class FrameMessages {
         break
       case 'focus':
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
+        if (!message.hasFocus) this.#lastFocused = document
+        break
+      case 'focusByDefault':
+        if (this.#lastFocused)
+          this.#live.frames.send(this.#lastFocused, { type: 'restoreFocus', isLosing: false })
         break
       case 'press':
         if (this.isFocusFeigned) this.#setFocus(document.frameId, true)

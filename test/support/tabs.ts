@@ -13,7 +13,7 @@ const TITLES = `[...document.querySelectorAll('.tab-item')].map(tab => {
 export const showsTabs = (window: BrowserWindow, ...expected: string[]): Promise<void> =>
   becomes(() => tabTitles(window), expected)
 
-const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`
+export const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`
 
 const SHOWN_TAB = `document.querySelector('.tab-item.active').dataset.tab`
 

@@ -10,11 +10,20 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { hasKeyboard, openTab, showsTabs, tabTitles, typeAddress, visit } from '../support/tabs.ts'
+import {
+  hasKeyboard,
+  IS_EDITING,
+  openTab,
+  showsTabs,
+  tabTitles,
+  typeAddress,
+  visit,
+} from '../support/tabs.ts'
 import { keepTrying } from '../support/wait.ts'
 
 const FIELD = '<input id="field">'
 const REMOVES_BOX = `<script>onmessage = () => document.querySelector('iframe').remove()</script>`
+const SHOWS_TEXT = '<script>onmessage = ({ data }) => { document.title = data }</script>'
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -27,6 +36,9 @@ const pages = {
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
   consentHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
   consentElsewhere: `<iframe src="OTHER/box"></iframe>${FIELD}${REMOVES_BOX}`,
+  editor: `<textarea style="position: fixed; inset: 0" oninput="parent.postMessage(value, '*')"></textarea>`,
+  editsHere: `<iframe src="editor"></iframe>${SHOWS_TEXT}`,
+  editsElsewhere: `<iframe src="OTHER/editor"></iframe>${SHOWS_TEXT}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
@@ -175,6 +187,23 @@ test('an overlay hides the page behind its picture, and gives it back with the k
   browser.press('ctrl+a')
   browser.type('live')
   await page.until(`field.value === 'live'`)
+})
+
+test('a field in a frame has the keyboard again after the address bar', async () => {
+  for (const name of ['editsHere', 'editsElsewhere']) {
+    await open(name)
+    const page = await browser.findPage(`/${name}`)
+    await page.click('iframe')
+    browser.type('a')
+    await showsTabs(browser, 'one', '[a]')
+    browser.press('ctrl+l')
+    await browser.until(IS_EDITING)
+    browser.press('Escape')
+    await page.until(`document.activeElement.localName === 'iframe' && document.hasFocus()`)
+    browser.type('b')
+    await showsTabs(browser, 'one', '[ab]')
+    browser.press('ctrl+w')
+  }
 })
 
 test("what a key opens ends the page's full screen, and gets the letters", async () => {
@@ -401,6 +430,8 @@ test('a file chooser goes with its page, and leaves Escape to what the page asks
 
   await page.click('#upload')
   await browser.until(`${chooser}?.contains(document.activeElement)`)
+  browser.press('ctrl+l')
+  await browser.until(`document.activeElement.matches('.path-bar input')`)
   await page.evaluate('location.reload()')
   await browser.until(`!${chooser}`)
   await hasKeyboard(browser, '/asks')
