@@ -5,8 +5,6 @@ export const ABORTED = -3
 export interface PageEvents {
   /** Also for a change within the same document (`isInPlace`). */
   'did-start-navigation': [url: string, isInPlace: boolean, isMainFrame: boolean]
-  /** The page asks a server for its next document by the address alone, and sends no form. */
-  'did-request': [url: string]
   'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
   'did-navigate-in-page': [url: string, isMainFrame: boolean]
   /** `ABORTED` is no fault of the address. */
@@ -51,7 +49,6 @@ export interface PageEvents {
 /** The events that travel on to the window that shows the page. */
 export const RELAYED_EVENTS = [
   'did-start-navigation',
-  'did-request',
   'did-navigate',
   'did-navigate-in-page',
   'did-fail-load',

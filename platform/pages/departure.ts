@@ -1,10 +1,8 @@
 import { swallow } from '../debug.ts'
-import { fromEngineAddress } from '../internalPages.ts'
 import type { PageRequest, Verdict } from '../requests.ts'
 import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
-import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
 
@@ -20,7 +18,6 @@ export class Departure {
   readonly #live: LivePage
   readonly #questions: Questions
   readonly #dialogs: Dialogs
-  readonly #navigation: Navigation
   #hasUnsavedWork = false
   /** The next load would ask the server again for what the page was. */
   #isRepeated = false
@@ -31,18 +28,11 @@ export class Departure {
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
 
-  constructor(
-    page: PageView,
-    live: LivePage,
-    questions: Questions,
-    dialogs: Dialogs,
-    navigation: Navigation,
-  ) {
+  constructor(page: PageView, live: LivePage, questions: Questions, dialogs: Dialogs) {
     this.#page = page
     this.#live = live
     this.#questions = questions
     this.#dialogs = dialogs
-    this.#navigation = navigation
     const { frames, guest } = live
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
@@ -66,7 +56,7 @@ export class Departure {
   }
 
   /** For a request for the top frame's next document. */
-  judge({ id, method, url }: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
+  judge({ id, method }: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
     const detour = this.#live.guest.detour.of(id)
     if (detour) {
       // Whatever the entry was asked for with, the next request is a plain one. It comes here too, and is judged then.
@@ -75,7 +65,6 @@ export class Departure {
     }
     const losesWork = this.#hasUnsavedWork
     this.#form = method === 'POST' ? id : undefined
-    if (method === 'GET') this.#navigation.tell('did-request', fromEngineAddress(url))
     const sendsAgain = this.#isRepeated && this.#form !== undefined
     // A redirect is the same load.
     this.#hasUnsavedWork = false

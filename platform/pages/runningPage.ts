@@ -48,7 +48,7 @@ export function runPage(
     isPrivate: page.isPrivate,
   })
   const dialogs = new Dialogs(engine, page, live, () => navigation.tellAtOnce('dialog-closed'))
-  const departure = new Departure(page, live, questions, dialogs, navigation)
+  const departure = new Departure(page, live, questions, dialogs)
   const permissions = new PagePermissions(context, page, live)
 
   // Not in the order of the other events, behind which the new document's first question would come too early.

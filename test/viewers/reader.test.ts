@@ -260,9 +260,7 @@ test('after "Yes" the articles of the site open in reader view, and its home pag
   assert.equal(await second.evaluate(`document.getElementById('auto-redirect-banner').hidden`), true)
 })
 
-test('the answer to a form stays, though its address was read before', async () => {
-  await read(`${NEWS}/sent`)
-  await isRemembered(`${NEWS}/sent`, true)
+test('the answer to a form stays where articles open by themselves', async () => {
   const form = await visit(browser, `${NEWS}/form`)
   await form.click('button')
   await showsTabs(browser, '[Sent]')

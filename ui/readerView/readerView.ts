@@ -40,13 +40,10 @@ const buttonOf = (tabId: string) =>
 
 const wasPosted = (tabId: string, url: string) => ipc.invoke('wasPosted', { tabId, url })
 
-function onNavigationStart(tabId: string, _url: string, isInPlace: boolean, isMainFrame: boolean): void {
+function onNavigationStart(tabId: string, url: string, isInPlace: boolean, isMainFrame: boolean): void {
   if (isInPlace || !isMainFrame || !tabs.has(tabId)) return
-  updateTab(tabId, { readerable: false })
-}
-
-function onRequest(tabId: string, url: string): void {
-  if (tabs.has(tabId) && shouldRedirect(tabId, url) === 1) viewer.open(tabId, url)
+  if (shouldRedirect(tabId, url) === 1) viewer.open(tabId, url)
+  else updateTab(tabId, { readerable: false })
 }
 
 /** A quick page says so before the tab's record has its address. */
@@ -107,7 +104,6 @@ export const readerView = {
   initialize(): void {
     viewer.guardAddress()
     webviews.bindEvent('did-start-navigation', onNavigationStart)
-    webviews.bindEvent('did-request', onRequest)
     webviews.bindIPC('canReader', (tabId, _data, _frameId, url) => onCanReader(tabId, url))
     webviews.bindIPC('articleFound', (tabId, _data, _frameId, readerURL) => {
       const article = documentOfViewer(readerURL)
