@@ -91,7 +91,7 @@ export class FrameMessages {
         if (!message.hasFocus) this.#lastFocused = document
         break
       case 'focusByDefault':
-        if (this.#lastFocused)
+        if (this.#lastFocused && this.#lastFocused !== document)
           this.#live.frames.send(this.#lastFocused, { type: 'restoreFocus', isLosing: false })
         break
       case 'press':
