@@ -192,7 +192,7 @@ test('an overlay hides the page behind its picture, and gives it back with the k
 test('a field in a frame has the keyboard again after the address bar', async () => {
   for (const name of ['editsHere', 'editsElsewhere']) {
     await open(name)
-    const page = await browser.findPage(`/${name}`)
+    const page = await browser.findPage(`/${name}`, `document.readyState === 'complete'`)
     await page.click('iframe')
     browser.type('a')
     await showsTabs(browser, 'one', '[a]')
