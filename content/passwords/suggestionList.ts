@@ -124,7 +124,8 @@ export function addFocusListener(
   }
   const onInput = ({ isTrusted }: Event) => {
     typed = isTrusted ? field.value : ''
-    currentAutocompleteList?.narrow(typed)
+    if (currentAutocompleteList) currentAutocompleteList.narrow(typed)
+    else if (isTrusted) show()
   }
   /** The page is without the keyboard, and its field will be told of the focus once more when it gets it back. */
   let keepsFocus = false
