@@ -1,4 +1,4 @@
-import { redactPasswords } from '../passwords/handedOut.ts'
+import { redactPasswords } from '../passwords/redaction.ts'
 
 /** Model requests in one task. */
 export const MAX_STEPS = 50

@@ -9,9 +9,9 @@ import { settings } from '../settings/settings.ts'
 import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
 import { serviceAddress } from '../util/serviceAddress.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
-import { rememberHandedOut } from './handedOut.ts'
 import { domainOf, hostOfDocument } from './hosts.ts'
 import type { PasswordManager } from './manager.ts'
+import { rememberPassword } from './redaction.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
 const unlocks = new Map<ManagerName, { window: NativeWindow; outcome: Promise<boolean> }>()
@@ -74,7 +74,7 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
       username: login.username,
       password: login.password,
     }))
-    for (const { password } of credentials) rememberHandedOut(password)
+    for (const { password } of credentials) rememberPassword(password)
     // Dropped if the frame has gone on to another document meanwhile.
     await sender.page.sendToFrame(sender.frameId, 'password-autofill-match', { credentials, hostname, auto })
     return credentials.length

@@ -12,6 +12,7 @@ import { openCredentialStore } from './credentialStore.ts'
 import { domainOf } from './hosts.ts'
 import type { PasswordManager } from './manager.ts'
 import { openPin } from './pin.ts'
+import { rememberPassword } from './redaction.ts'
 
 const CSV_FILES = [
   { name: 'CSV', extensions: ['csv'] },
@@ -45,8 +46,11 @@ async function requirePin(window: NativeWindow): Promise<void> {
 export const getAllCredentials = async (): Promise<Credential[] | null> =>
   corvellaPasswordPin.isUnlocked() ? store.list() : null
 
-export const saveCredential = ({ domain, username, password }: Credential): Promise<void> =>
-  store.add([{ domain, username, password }])
+export function saveCredential({ domain, username, password }: Credential): Promise<void> {
+  // A page may keep the address of the form that it was sent with.
+  rememberPassword(password)
+  return store.add([{ domain, username, password }])
+}
 
 export async function deleteCredential(
   account: Omit<Credential, 'password'>,

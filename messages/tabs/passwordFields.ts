@@ -5,6 +5,10 @@ export const isSecretField = (field: Element): boolean =>
   field.hasAttribute(SECRET_MARK) ||
   (field.localName === 'input' && (field as HTMLInputElement).type === 'password')
 
+/** Shorter passwords and plain words are found in ordinary text and addresses, and could be guessed by the gaps. */
+export const isUnlikeText = (password: string): boolean =>
+  password.length >= 8 && !/^(\p{L}{1,15}|\d+)$/u.test(password)
+
 export interface PasswordState {
   /** A field holds a password: a script in the page could read it. */
   isFilled: boolean

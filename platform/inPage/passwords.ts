@@ -1,8 +1,10 @@
-import { isSecretField, type PasswordState, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
+import {
+  isSecretField,
+  isUnlikeText,
+  type PasswordState,
+  SECRET_MARK,
+} from '../../messages/tabs/passwordFields.ts'
 import { receive } from './line.ts'
-
-/** A shorter password would be found in other words of the page's text, and be guessed by the gaps. */
-const UNLIKE_A_WORD = 8
 
 /** What each password field held last. To show it, a page may change the field, make another, or write it out. */
 const entered = new Map<HTMLInputElement, string>()
@@ -24,13 +26,11 @@ function remember(field: HTMLInputElement): void {
   if (isPasswordField(field)) entered.set(field, field.value)
 }
 
-const inRunningText = () => [...entered.values()].filter(({ length }) => length >= UNLIKE_A_WORD)
+const inRunningText = () => [...entered.values()].filter(isUnlikeText)
 
-/** Beside a password field that is still shown, the same short word is rather the user's name. */
+/** Beside a password field that is still shown, the same plain word is rather the user's name. */
 const inOtherFields = () =>
-  [...entered].flatMap(([field, value]) =>
-    value.length >= UNLIKE_A_WORD || !field.checkVisibility() ? value : [],
-  )
+  [...entered].flatMap(([field, value]) => (isUnlikeText(value) || !field.checkVisibility() ? value : []))
 
 function readPasswords(marksThem: boolean): PasswordState {
   const known = inOtherFields()

@@ -1,6 +1,6 @@
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../../neighbours.ts'
-import { redactPasswords } from '../../passwords/handedOut.ts'
+import { redactPasswords } from '../../passwords/redaction.ts'
 import { messageOf } from '../../util/errors.ts'
 import { getConsoleLogs, listTabs, searchHistory, switchTab } from './browserTools.ts'
 import type { ToolOutput } from './catalogue.ts'

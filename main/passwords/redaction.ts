@@ -1,13 +1,14 @@
-const REDACTED = 'REDACTED'
+import { isUnlikeText } from '../../messages/tabs/passwordFields.ts'
 
-/** Shorter passwords and plain words are found in ordinary text and addresses, and could be guessed by the gaps. */
-const isUnlikeText = (password: string) => password.length >= 8 && !/^(\p{L}+|\d+)$/u.test(password)
+const REDACTED = 'REDACTED'
 
 /** A page keeps the address of a form that was sent with its fields, and so does the history after a restart. */
 const PASSWORD_PARAMETER =
   /(?<=[?&#](?:pass|[^\s=&#]*passw(?:or)?d(?:\]|%5D)?)=)[^\s&#"'<>]+?(?=\)?(?:[\s&#"'<>]|$))/gi
+/** What such a parameter says where it holds no password. */
+const FLAG = /^(true|false|\d)$/
 
-/** By the passwords that pages have got since the program's start. They are not kept anywhere else. */
+/** By the passwords that pages have got, or that were saved, since the program's start. They are not kept anywhere else. */
 const patterns = new Map<string, RegExp>()
 
 /** Matches a character as it stands in text, in JSON or in an address. */
@@ -19,13 +20,13 @@ function written(char: string): string {
   return `(?:${forms.map(form => form.replace(/[^\p{L}\d]/gu, '\\$&')).join('|')})`
 }
 
-export function rememberHandedOut(password: string): void {
+export function rememberPassword(password: string): void {
   if (isUnlikeText(password) && !patterns.has(password))
     patterns.set(password, new RegExp([...password].map(written).join(''), 'g'))
 }
 
 /** For every text about pages that goes to a model. The site may have put a password into its address, or write it out. */
 export function redactPasswords(text: string): string {
-  const rest = text.replace(PASSWORD_PARAMETER, REDACTED)
+  const rest = text.replace(PASSWORD_PARAMETER, value => (FLAG.test(value) ? value : REDACTED))
   return [...patterns.values()].reduce((left, pattern) => left.replace(pattern, REDACTED), rest)
 }

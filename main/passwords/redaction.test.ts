@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { redactPasswords, rememberHandedOut } from './handedOut.ts'
+import { redactPasswords, rememberPassword } from './redaction.ts'
 
 test('a password that a page has got is struck from text, JSON and addresses', () => {
   const password = 'a "ü+/(1'
   const address = `http://shop.test/in?${new URLSearchParams({ user: 'ada', code: password })}`
   assert.equal(redactPasswords(address), address)
-  rememberHandedOut(password)
+  rememberPassword(password)
   const cases: [text: string, redacted: string][] = [
     [`Now on: ${address}`, 'Now on: http://shop.test/in?user=ada&code=REDACTED'],
     [`/in/${encodeURIComponent(password)}/2`, '/in/REDACTED/2'],
@@ -17,8 +17,8 @@ test('a password that a page has got is struck from text, JSON and addresses', (
 })
 
 test('one like a word spoils no other text', () => {
-  rememberHandedOut('postgres')
-  rememberHandedOut('12')
+  rememberPassword('postgres')
+  rememberPassword('12')
   const text = 'See http://postgres.test/12?db=postgres&page=12'
   assert.equal(redactPasswords(text), text)
 })
@@ -30,6 +30,7 @@ test("after a restart a parameter's name tells of the password", () => {
     ['/in?pass=s3cret', '/in?pass=REDACTED'],
     ['/meeting?pwd=abc&key=1#password'],
     ['/reset?password_reset_token=abc'],
+    ['/reset?show_password=false&reset-password=1'],
   ]
   for (const [text, redacted = text] of cases) assert.equal(redactPasswords(text), redacted)
 })
