@@ -3,8 +3,8 @@ export const ABORTED = -3
 
 /** The events of a tab's page, each with its arguments in order. None is raised while a history is restored. */
 export interface PageEvents {
-  /** Also for a change within the same document (`isInPlace`). */
-  'did-start-navigation': [url: string, isInPlace: boolean, isMainFrame: boolean]
+  /** Also for a change within the same document (`isInPlace`). With `mayBePosted` the load may send a form. */
+  'did-start-navigation': [url: string, isInPlace: boolean, isMainFrame: boolean, mayBePosted: boolean]
   'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
   'did-navigate-in-page': [url: string, isMainFrame: boolean]
   /** `ABORTED` is no fault of the address. */

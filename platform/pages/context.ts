@@ -29,7 +29,7 @@ export interface PageContext {
   livePages: LivePages
   internalPages: InternalPages
   originalOf(url: string): Original | undefined
-  mayRepeatForm: Initiators['mayRepeatForm']
+  mayBePosted: Initiators['mayBePosted']
   questions: Questions
   permissionOverrides: PermissionOverrides
   findScript: string

@@ -97,6 +97,7 @@ export function hostPages(options: PageHostOptions): PageHost {
   const livePages = keepLivePages(engine, targets, internalPages, scripts, session => {
     sessions.add(session)
     session.onEnd(() => sessions.delete(session))
+    initiators.watch(session)
     onSession(session)
   })
   const questions = new Questions()
@@ -111,7 +112,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     livePages,
     internalPages,
     originalOf: options.originalOf,
-    mayRepeatForm: initiators.mayRepeatForm,
+    mayBePosted: initiators.mayBePosted,
     questions,
     permissionOverrides: overridePermissions(engine),
     sandboxedScript: readScript('inPageSandboxed.js'),

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
 import type { PageRequest } from '../requests.ts'
 import type { PageView } from './pageView.ts'
 
@@ -23,8 +24,10 @@ export interface Initiators {
   of(request: PageRequest): Initiator
   /** Whether the page has asked for the address with what a form sends. The address alone may bring another page. */
   wasPosted(page: PageView, url?: string): boolean
-  /** Whether a form was ever sent there, so that to load the page again may send it again. */
-  mayRepeatForm(url: string): boolean
+  /** Must see every session of a page. */
+  watch(session: Session): void
+  /** Whether a form was ever sent there, or is about to be. A load that begins may then send it. */
+  mayBePosted(url: string): boolean
 }
 
 /** The kinds of target that pages have beside their frames. */
@@ -114,6 +117,13 @@ export function trackInitiators(
       leaving.set(page, page.url)
     },
 
+    watch(session) {
+      session.on('Page.frameRequestedNavigation', ({ reason, url }) => {
+        const address = withoutHash(url)
+        if (reason === 'formSubmissionPost' && !posted.has(address)) posted.set(address, false)
+      })
+    },
+
     wasPosted(page, url = page.url) {
       const asked = topFrames.get(page.live?.guest.targetId ?? '')
       const address = withoutHash(url)
@@ -122,7 +132,7 @@ export function trackInitiators(
       return isOwn || posted.get(address) === true
     },
 
-    mayRepeatForm: url => posted.has(withoutHash(url)),
+    mayBePosted: url => posted.has(withoutHash(url)),
 
     of(request) {
       const { frameId, type } = request

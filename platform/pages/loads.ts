@@ -140,8 +140,8 @@ export class PageLoads {
 
   /** A service worker would send a form again before the user could be asked. */
   async #loadAgain(running: RunningPage, url = '', load: () => Promise<void>): Promise<void> {
-    const { engine, mayRepeatForm } = this.#context
-    if (!mayRepeatForm(url)) return load()
+    const { engine, mayBePosted } = this.#context
+    if (!mayBePosted(url)) return load()
     // It ends only when the page is there.
     loadPastWorker(engine, running, load).catch(swallow)
   }

@@ -35,6 +35,7 @@ const FILE_NOT_FOUND = { code: -6, reason: 'ERR_FILE_NOT_FOUND' }
 /** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
 export class Navigation {
   readonly #live: LivePage
+  readonly #mayBePosted: (url: string) => boolean
   readonly #raise: Raise
   readonly #onHistory: (history: NavigationHistory) => void
   readonly #inOrder = inOrder()
@@ -59,8 +60,14 @@ export class Navigation {
   /** One that has gone may never give its status, and would hold back what is told of the next. */
   #onDocumentGone = () => {}
 
-  constructor(live: LivePage, raise: Raise, onHistory: (history: NavigationHistory) => void) {
+  constructor(
+    live: LivePage,
+    mayBePosted: (url: string) => boolean,
+    raise: Raise,
+    onHistory: (history: NavigationHistory) => void,
+  ) {
     this.#live = live
+    this.#mayBePosted = mayBePosted
     this.#raise = raise
     this.#onHistory = onHistory
     this.#hasBegun = live.isAdopted
@@ -112,7 +119,8 @@ export class Navigation {
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
       if (isMainFrame) this.awaitsDocument = true
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
-      this.tell('did-start-navigation', startedAddress(guest, started), false, isMainFrame)
+      const address = startedAddress(guest, started)
+      this.tell('did-start-navigation', address, false, isMainFrame, this.#mayBePosted(address))
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === targetId) this.#setLoading(true)
@@ -229,7 +237,7 @@ export class Navigation {
   }
 
   #onMoved({ isMainFrame, url }: FrameDocument): void {
-    this.tell('did-start-navigation', url, true, isMainFrame)
+    this.tell('did-start-navigation', url, true, isMainFrame, false)
     this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
     this.#live.guest.passedEntries.onAddress(url)

@@ -38,7 +38,7 @@ export function runPage(
 ): RunningPage {
   const { engine, questions, targets, findScript, owners, departures } = context
   const { guest, frames } = live
-  const navigation = new Navigation(live, raise, onHistory)
+  const navigation = new Navigation(live, context.mayBePosted, raise, onHistory)
   const messages = new FrameMessages(page, live, navigation, questions)
   const devTools = new DevTools(engine, guest, {
     reload: ignoresCache => {

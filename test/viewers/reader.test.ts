@@ -260,13 +260,17 @@ test('after "Yes" the articles of the site open in reader view, and its home pag
   assert.equal(await second.evaluate(`document.getElementById('auto-redirect-banner').hidden`), true)
 })
 
-test('the answer to a form stays where articles open by themselves', async () => {
+test('the answer to a form stays, though its address was read before', async () => {
+  await read(`${NEWS}/sent`)
+  await isRemembered(`${NEWS}/sent`, true)
   const form = await visit(browser, `${NEWS}/form`)
   await form.click('button')
   await showsTabs(browser, '[Sent]')
   await visit(browser, `${NEWS}/shop`)
   browser.press('alt+Left')
   await showsTabs(browser, '[Sent]')
+  await typeAddress(browser, `${NEWS}/sent`)
+  await readerOf(`${NEWS}/sent`)
 })
 
 test('a word that is typed while an article opens by itself is searched for in it', async () => {

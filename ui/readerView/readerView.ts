@@ -1,6 +1,7 @@
 import { createReaderDecision } from '../../ext/readerView/readerDecision.ts'
 import { documentOfViewer, isViewable, READER } from '../../ext/viewers/addresses.ts'
 import { l } from '../../localization/index.ts'
+import type { PageEvents } from '../../messages/tabs/pageEvents.ts'
 import type { ReaderActions } from '../../messages/viewers.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
@@ -40,9 +41,13 @@ const buttonOf = (tabId: string) =>
 
 const wasPosted = (tabId: string, url: string) => ipc.invoke('wasPosted', { tabId, url })
 
-function onNavigationStart(tabId: string, url: string, isInPlace: boolean, isMainFrame: boolean): void {
+/** A page that may be the answer to a form loads first, and then tells whether it is an article. */
+function onNavigationStart(
+  tabId: string,
+  ...[url, isInPlace, isMainFrame, mayBePosted]: PageEvents['did-start-navigation']
+): void {
   if (isInPlace || !isMainFrame || !tabs.has(tabId)) return
-  if (shouldRedirect(tabId, url) === 1) viewer.open(tabId, url)
+  if (!mayBePosted && shouldRedirect(tabId, url) === 1) viewer.open(tabId, url)
   else updateTab(tabId, { readerable: false })
 }
 
