@@ -82,6 +82,7 @@ export interface SignInQuestion {
 export type SignInAnswer = { username: string; password: string } | 'refused' | undefined
 export type SignIn = (question: SignInQuestion) => Promise<SignInAnswer>
 
+type MayFail = (request: PageRequest) => boolean | Promise<boolean>
 type MayFollow = (url: string, frameId: string) => boolean
 type HeadersOf = (headers: HeaderList, frameId: string) => HeaderList | undefined
 
@@ -102,6 +103,8 @@ export interface RequestPipeline {
    * site's own refusal is shown.
    */
   onSignIn(signIn: SignIn): void
+  /** Asked when a frame's document can't be had; after a "no" the frame stays on its page. */
+  onFailure(mayFail: MayFail): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
   onRedirect(mayFollow: MayFollow): void
   /** Asked for the headers that a frame's document is to have in place of those that the server gave it. */
@@ -145,6 +148,7 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
   const responseSteps = new Map<string, ResponseStep>()
   let ordered: RequestStep[] = []
   const signIns: SignIn[] = []
+  let mayFail: MayFail = () => true
   let mayFollow: MayFollow = () => true
   let headersOf: HeadersOf = () => undefined
   let isStarted = false
@@ -170,7 +174,8 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
     const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400
     const next = isRedirect && responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value
     const target = next && URL.canParse(next, request.url) && new URL(next, request.url).href
-    if (target && !mayFollow(target, frameId)) {
+    const hasFailed = paused.resourceType === 'Document' && paused.responseErrorReason !== undefined
+    if ((hasFailed && !(await mayFail(requestOf(paused)))) || (target && !mayFollow(target, frameId))) {
       return engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
     let verdict = step && (await step(responseOf(paused)))
@@ -308,6 +313,9 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
       // The engine asks only for requests that have passed here.
       addresses.set('signIn', ['*'])
       watch()
+    },
+    onFailure(answer) {
+      mayFail = answer
     },
     onRedirect(answer) {
       mayFollow = answer

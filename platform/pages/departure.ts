@@ -5,6 +5,7 @@ import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
+import type { SentForm, SentForms } from './sentForms.ts'
 
 /** A page that hangs can be left unasked. */
 const ANSWER_LIMIT = 1000
@@ -18,32 +19,23 @@ export class Departure {
   readonly #live: LivePage
   readonly #questions: Questions
   readonly #dialogs: Dialogs
+  readonly sentForms: SentForms
   #hasUnsavedWork = false
-  /** The next load would ask the server again for what the page was. */
-  #isRepeated = false
-  /** The request of the last load, if it sends a form. */
-  #form: string | undefined
-  #heldForm: string | undefined
-  #asksToResend: Promise<boolean> | undefined
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
+  #onStay = () => {}
+  /** Until the user next keeps the page, which ends the load that was to replace it. */
+  whenStaying = this.#nextStay()
 
-  constructor(page: PageView, live: LivePage, questions: Questions, dialogs: Dialogs) {
+  constructor(page: PageView, live: LivePage, questions: Questions, dialogs: Dialogs, sentForms: SentForms) {
     this.#page = page
     this.#live = live
     this.#questions = questions
     this.#dialogs = dialogs
+    this.sentForms = sentForms
     const { frames, guest } = live
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
-    })
-    guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId !== guest.targetId || /sameDocument/i.test(navigationType)) return
-      // A form's page comes back from the cache alone, unless that is off.
-      this.#isRepeated =
-        navigationType.startsWith('reload') ||
-        (guest.ignoresCache && navigationType === 'historyDifferentDocument')
-      this.#form = undefined
     })
     frames.on('committed', ({ isMainFrame }) => {
       if (isMainFrame) this.#hasUnsavedWork = false
@@ -56,30 +48,18 @@ export class Departure {
   }
 
   /** For a request for the top frame's next document. */
-  judge({ id, method }: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
-    const detour = this.#live.guest.detour.of(id)
+  judge(request: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
+    const detour = this.#live.guest.detour.of(request.id)
     if (detour) {
       // Whatever the entry was asked for with, the next request is a plain one. It comes here too, and is judged then.
       const headers = { Location: detour, 'Cache-Control': 'no-store' }
       return { action: 'answer', status: 303, headers, body: Buffer.alloc(0) }
     }
     const losesWork = this.#hasUnsavedWork
-    this.#form = method === 'POST' ? id : undefined
-    const sendsAgain = this.#isRepeated && this.#form !== undefined
     // A redirect is the same load.
     this.#hasUnsavedWork = false
-    this.#isRepeated = false
-    return losesWork || sendsAgain ? this.#ask(losesWork, sendsAgain && id) : undefined
-  }
-
-  /** What the last load has brought, or its failure, is the answer to a form. */
-  get answersForm(): boolean {
-    return this.#form !== undefined
-  }
-
-  /** The user did not let the last load send its form again. */
-  get holdsForm(): boolean {
-    return this.#form !== undefined && this.#form === this.#heldForm
+    const form = this.sentForms.note(request)
+    return losesWork || form ? this.#ask(losesWork, form) : undefined
   }
 
   /** Before a load of the program's; `offset` for one within the history. */
@@ -94,19 +74,30 @@ export class Departure {
     return losesWork !== true || this.#askAndRelease(document)
   }
 
-  async #ask(losesWork: boolean, form: string | false): Promise<Verdict | undefined> {
-    if (losesWork && !(await this.#questions.ask('leave', true, this.#page))) return { action: 'stay' }
-    if (!form || (await this.#mayResend())) return undefined
-    this.#heldForm = form
-    return { action: 'stay' }
+  async #ask(losesWork: boolean, form: SentForm | undefined): Promise<Verdict | undefined> {
+    const mayGo =
+      (!losesWork || (await this.#questions.ask('leave', true, this.#page))) &&
+      (!form || (await this.sentForms.maySend(form)))
+    return this.#settle(mayGo) ? undefined : { action: 'stay' }
   }
 
-  /** Whoever reloads once more while the question is open has to answer it only once. */
-  #mayResend(): Promise<boolean> {
-    this.#asksToResend ??= this.#questions.ask('resend', false, this.#page).finally(() => {
-      this.#asksToResend = undefined
+  /** For a request of the top frame that has failed. */
+  async mayFail({ id }: PageRequest): Promise<boolean> {
+    return this.#settle(await this.sentForms.mayReload(id))
+  }
+
+  #settle(mayGo: boolean): boolean {
+    if (!mayGo) {
+      this.#onStay()
+      this.whenStaying = this.#nextStay()
+    }
+    return mayGo
+  }
+
+  #nextStay(): Promise<void> {
+    return new Promise(resolve => {
+      this.#onStay = resolve
     })
-    return this.#asksToResend
   }
 
   async #askAndRelease(document: FrameDocument): Promise<boolean> {

@@ -177,6 +177,7 @@ export function hostPages(options: PageHostOptions): PageHost {
   requests.use('leaving', request =>
     request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,
   )
+  requests.onFailure(request => context.departures.get(request.frameId)?.mayFail(request) ?? true)
   requests.onRedirect((url, frameId) => {
     // A frame that leaves one of our pages by a link still has that page's rights.
     if (namesReservedHost(url)) return false

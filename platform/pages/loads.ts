@@ -60,7 +60,7 @@ export class PageLoads {
         this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
       }
-      if (await (isInstead ? this.#leaveForm(running) : this.#retryForm(running, url))) return
+      if (!isInstead && (await this.#retryForm(running, url))) return
       const hasBegun =
         (await this.#loadInPlace(running, url, isInstead)) ||
         (await navigate(running.guest, this.#context.internalPages, url))
@@ -82,16 +82,6 @@ export class PageLoads {
     return true
   }
 
-  /** Whoever has gone to a form's page, and does not send the form again, stays on the page before. */
-  async #leaveForm({ guest, navigation, departure }: RunningPage): Promise<boolean> {
-    if (!departure.holdsForm) return false
-    const { activeIndex, entries } = await this.getNavigationHistory()
-    const { lastPlace } = navigation
-    if (lastPlace === activeIndex || !entries[lastPlace]) return false
-    await goToEntry(guest, this.#context.internalPages, lastPlace - activeIndex)
-    return true
-  }
-
   async #loadInPlace(
     { guest, navigation, departure }: RunningPage,
     url: string,
@@ -99,7 +89,7 @@ export class PageLoads {
   ): Promise<boolean> {
     const { internalPages, originalOf } = this.#context
     const replacesFailed = isInstead && navigation.hasFailed
-    if (replacesFailed && departure.answersForm) return false
+    if (replacesFailed && departure.sentForms.hasAnswer) return false
     if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
     const shown = entries[activeIndex]?.url ?? ''

@@ -47,8 +47,6 @@ export class Navigation {
   awaitsDocument = false
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
-  /** Where in the history the last page is that could be shown. */
-  lastPlace = -1
   #failure: PageEvents['did-fail-load'] | undefined
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
@@ -96,7 +94,7 @@ export class Navigation {
     const failure: PageEvents['did-fail-load'] = [code, reason, fromEngineAddress(url), isMainFrame]
     if (isMainFrame && code !== ABORTED) this.#failure = failure
     if (!isMainFrame || code !== CACHE_MISS) this.tell('did-fail-load', ...failure)
-    // Asks the user whether to send the form again, unless the user has gone on.
+    // Sends the form again, as the user has allowed, unless the user has gone on.
     else if (!this.hasFailed || !this.awaitsDocument) this.#live.guest.command('reload')
   }
 
@@ -215,7 +213,6 @@ export class Navigation {
       if (history) this.#onHistory(history)
       if (isError) return
       const entry = history && entryOf(url, history)
-      if (entry) this.lastPlace = history.activeIndex
       const address = entry?.url ?? url
       this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
       if (code === undefined) this.tellOfStandstill().catch(swallow)
@@ -243,10 +240,7 @@ export class Navigation {
     this.#live.guest.passedEntries.onAddress(url)
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {
-      readHistory(this.#live.guest).then(history => {
-        if (!this.hasFailed) this.lastPlace = history.activeIndex
-        this.#onHistory(history)
-      }, swallow)
+      readHistory(this.#live.guest).then(this.#onHistory, swallow)
     }, HISTORY_DELAY)
   }
 }

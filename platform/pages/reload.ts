@@ -5,7 +5,7 @@ import type { RunningPage } from './runningPage.ts'
 /** Has a load pass by the site's service worker, and by the cache too if all files are to come from the server. */
 export async function loadPastWorker(
   engine: Engine,
-  { guest, navigation }: RunningPage,
+  { guest, navigation, departure }: RunningPage,
   load: () => Promise<void>,
   ignoresCache = false,
 ): Promise<void> {
@@ -29,7 +29,7 @@ export async function loadPastWorker(
     session.tell('Network.enable')
     session.tell('Network.setCacheDisabled', { cacheDisabled: ignoresCache })
     session.tell('Network.setBypassServiceWorker', { bypass: true })
-    const isLoaded = whenLoaded().catch(swallow)
+    const isLoaded = Promise.race([whenLoaded(), departure.whenStaying]).catch(swallow)
     await load()
     await isLoaded
   } finally {

@@ -15,6 +15,7 @@ import { FrameMessages } from './messages.ts'
 import { Navigation, type Raise } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { PagePermissions } from './permissions.ts'
+import { SentForms } from './sentForms.ts'
 
 /** A page of the engine at work for a tab, with all that watches and serves it. */
 export interface RunningPage extends LivePage {
@@ -48,7 +49,8 @@ export function runPage(
     isPrivate: page.isPrivate,
   })
   const dialogs = new Dialogs(engine, page, live, () => navigation.tellAtOnce('dialog-closed'))
-  const departure = new Departure(page, live, questions, dialogs)
+  const sentForms = new SentForms(page, guest, questions)
+  const departure = new Departure(page, live, questions, dialogs, sentForms)
   const permissions = new PagePermissions(context, page, live)
 
   // Not in the order of the other events, behind which the new document's first question would come too early.

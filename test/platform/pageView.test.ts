@@ -9,7 +9,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import { type Layer, next, PAGE, startLayer } from '../support/layer.ts'
 import { listen } from '../support/listen.ts'
 import type { Point } from '../support/pointer.ts'
-import { keepTrying, nextEvent } from '../support/wait.ts'
+import { keepTrying, nextEvent, within } from '../support/wait.ts'
 
 let layer: Layer
 
@@ -201,6 +201,8 @@ test('a full reload joins the one for which a form may have to be sent again', a
   sendAgain()
   await isLoadedAnew
   assert.equal(asked, 1)
+  pages.answer('resend', () => false)
+  await within('the end of a full reload that the user has refused', page.reloadIgnoringCache(), 10_000)
   page.close()
 })
 

@@ -87,6 +87,29 @@ for (const [server, script] of Object.entries(SERVERS)) {
   })
 }
 
+test('whoever does not send a form again keeps the answer to the next one, and what he wrote there', async () => {
+  const form = (action: string) => `<form method="post" action="${action}"><input><button></button></form>`
+  const step = (html: string) => ({ headers: { 'Cache-Control': 'no-store' }, body: html })
+  const files = { first: step(form('second')), second: step('<input autofocus>') }
+  const [page, { seen }] = await show({ html: form('first'), files })
+  for (const name of ['first', 'second']) {
+    await page.click('button')
+    await page.until(`location.pathname.endsWith('${name}') && document.hasFocus()`)
+  }
+  await page.click('input')
+  browser.type('note')
+  for (const goBack of ['browser', 'page']) {
+    if (goBack === 'browser') browser.press('alt+Left')
+    else await page.evaluate('history.back()')
+    await answer('Send the form again?', 'Escape')
+    await page.until(`document.querySelector('input').value === 'note' && document.hasFocus()`)
+  }
+  browser.press('alt+Left')
+  await answer('Send the form again?', 'Return')
+  await page.until(`location.pathname.endsWith('first') && document.readyState === 'complete'`)
+  assert.deepEqual([seen('first').length, seen('second').length], [2, 1])
+})
+
 const DRAFT = `<a id="go" href="next"></a><script>draft = true; onbeforeunload = event => event.preventDefault()</script>`
 const WORKER = `onactivate = event => event.waitUntil(clients.claim())
   onfetch = event => event.respondWith(new Response('', { headers: { 'Content-Type': 'text/html' } }))`
