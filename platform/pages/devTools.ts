@@ -1,3 +1,4 @@
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
@@ -23,6 +24,11 @@ const FORGET_SETTINGS = `import('devtools://devtools/bundled/core/common/common.
     Object.assign(storage, { object: { ...storage.object }, backingStore: nowhere })
   }
 })`
+
+/** "Disable cache" holds for the page itself too, as long as its tools are open. */
+const IS_CACHE_OFF = `import('devtools://devtools/bundled/core/common/common.js').then(({ Settings }) =>
+  Settings.Settings.instance().moduleSetting('cache-disabled').get())`
+const ANSWER_LIMIT = 1000
 
 /** Asks the tools' own modules, as they have no call for it. */
 const reveal = (node: number) => `(async () => {
@@ -67,6 +73,7 @@ export class DevTools {
   readonly #guest: Inspected
   readonly #tab: TabTools | undefined
   #targetId: string | undefined
+  #session: Session | undefined
 
   constructor(engine: Engine, guest: Inspected, tab?: TabTools) {
     this.#tab = tab
@@ -100,14 +107,23 @@ export class DevTools {
     }
   }
 
+  /** Tools that don't answer may do so. */
+  async ignoresCache(): Promise<boolean> {
+    if (!this.#session) return false
+    const isOff = await evaluate(this.#session, { expression: IS_CACHE_OFF }, ANSWER_LIMIT).catch(swallow)
+    return isOff !== false
+  }
+
   async #open(): Promise<string> {
     const { browser } = this.#engine
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.#guest.targetId })
     this.#targetId = targetId
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     const session = this.#engine.session(sessionId)
+    this.#session = session
     session.onEnd(() => {
       this.#targetId = undefined
+      this.#session = undefined
     })
     if (this.#tab) adapt(session, this.#tab)
     return targetId

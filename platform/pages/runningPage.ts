@@ -49,7 +49,7 @@ export function runPage(
     isPrivate: page.isPrivate,
   })
   const dialogs = new Dialogs(engine, page, live, () => navigation.tellAtOnce('dialog-closed'))
-  const sentForms = new SentForms(page, guest, questions)
+  const sentForms = new SentForms(page, guest, questions, devTools)
   const departure = new Departure(page, live, questions, dialogs, sentForms)
   const permissions = new PagePermissions(context, page, live)
 

@@ -1,4 +1,5 @@
 import type { PageRequest } from '../requests.ts'
+import type { DevTools } from './devTools.ts'
 import type { Guest } from './guest.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
@@ -19,6 +20,7 @@ export class SentForms {
   readonly #page: PageView
   readonly #guest: Guest
   readonly #questions: Questions
+  readonly #devTools: DevTools
   /** Where the load that has begun looks for what the page was. */
   #source: SentForm['source']
   #last: SentForm | undefined
@@ -26,10 +28,11 @@ export class SentForms {
   #isAllowed = false
   #asks: Promise<boolean> | undefined
 
-  constructor(page: PageView, guest: Guest, questions: Questions) {
+  constructor(page: PageView, guest: Guest, questions: Questions, devTools: DevTools) {
     this.#page = page
     this.#guest = guest
     this.#questions = questions
+    this.#devTools = devTools
     guest.session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId !== guest.targetId || /sameDocument/i.test(navigationType)) return
       this.#last = undefined
@@ -55,7 +58,7 @@ export class SentForms {
 
   /** Before the form leaves. */
   async maySend(form: SentForm): Promise<boolean> {
-    if (form.source === 'cache' && this.#guest.ignoresCache) form.source = 'server'
+    if (form.source === 'cache' && (await this.#isCacheOff())) form.source = 'server'
     return form.source !== 'server' || this.#ask()
   }
 
@@ -67,6 +70,10 @@ export class SentForms {
     // The user may have gone on meanwhile.
     this.#isAllowed = isAllowed && this.#last === form
     return isAllowed
+  }
+
+  async #isCacheOff(): Promise<boolean> {
+    return this.#guest.ignoresCache || this.#devTools.ignoresCache()
   }
 
   /** Whoever reloads once more while the question is open has to answer it only once. */

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import type { PageView } from '../../platform/pages/pageView.ts'
+import { evaluate } from '../../platform/protocol/evaluate.ts'
 import { type Layer, next, PAGE, startLayer } from '../support/layer.ts'
 import { listen } from '../support/listen.ts'
 import type { Point } from '../support/pointer.ts'
@@ -203,6 +204,45 @@ test('a full reload joins the one for which a form may have to be sent again', a
   assert.equal(asked, 1)
   pages.answer('resend', () => false)
   await within('the end of a full reload that the user has refused', page.reloadIgnoringCache(), 10_000)
+  page.close()
+})
+
+test("a form is not sent again unasked while the page's tools keep the cache off", async () => {
+  const { site, open, pages, engine, served } = layer
+  const page = await open(`${site}/order`)
+  for (const script of [
+    `document.body.innerHTML = '<form method="post">'; document.forms[0].submit()`,
+    `location = '/after'`,
+  ]) {
+    const isLoaded = next(page, 'did-finish-load')
+    page.executeJavaScript(script)
+    await isLoaded
+  }
+  await page.toggleDevTools()
+  const { targetInfos } = await engine.browser.send('Target.getTargets')
+  const { targetId } = targetInfos.find(({ url }) => url.startsWith('devtools:'))!
+  const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
+  const load = (name: string) => `await import('devtools://devtools/bundled/core/${name}.js')`
+  const switchOff = `(async () => {
+    const [SDK, Common] = [${load('sdk/sdk')}, ${load('common/common')}]
+    const shown = SDK.TargetManager.TargetManager.instance().primaryPageTarget()
+    if (!shown?.model(SDK.NetworkManager.NetworkManager)) return false
+    Common.Settings.Settings.instance().moduleSetting('cache-disabled').set(true)
+    return true
+  })()`
+  await keepTrying('the tools', () =>
+    evaluate(engine.session(sessionId), { expression: switchOff }).catch(() => false),
+  )
+
+  let asked = 0
+  pages.answer('resend', () => {
+    asked++
+    return false
+  })
+  page.goToOffset(-1)
+  await next(page, 'did-stop-loading')
+  assert.deepEqual([asked, page.url], [1, `${site}/after`])
+  assert.equal(served.filter(request => request === 'POST /order').length, 1)
   page.close()
 })
 
