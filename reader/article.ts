@@ -3,6 +3,9 @@ import { isViewable } from '../ext/viewers/addresses.ts'
 import { cleanArticle } from './clean.ts'
 import { extractDate, parseDate } from './date.ts'
 
+/** A page's title often ends with the name of its site. */
+const SITE_FOLLOWS = /\s*[|｜_]\s*|\s+[-–—·]\s+/
+
 export interface Article {
   title: string
   byline: string
@@ -28,11 +31,15 @@ export function extractArticle(page: Document, address: URL): Article | undefine
   const date = extractDate(page, address)
   const found = new Readability(page).parse()
   if (!found?.content) return undefined
-  const title = found.title ?? ''
+  let title = found.title ?? ''
   const content = cleanArticle(found.content, address)
   // The parser knows a title again only by its Latin letters.
   const heading = content.querySelector('h1, h2')
-  if (heading?.textContent.trim() === title) heading.remove()
+  const headline = heading?.textContent.trim()
+  if (headline && [title, title.split(SITE_FOLLOWS)[0]].includes(headline)) {
+    title = headline
+    heading?.remove()
+  }
   return {
     title,
     byline: found.byline ?? '',

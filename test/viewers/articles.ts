@@ -49,8 +49,14 @@ const HOSTILE = article(
      .join(' ')}</p>`,
 )
 
-/** "Маяк" in windows-1251. */
-const CYRILLIC = Buffer.from(article('\xcc\xe0\xff\xea', '', '<meta charset="windows-1251">'), 'latin1')
+/** "Маяк" in windows-1251, on a site that names itself in the page's title. */
+const CYRILLIC = Buffer.from(
+  article('\xcc\xe0\xff\xea', '', '<meta charset="windows-1251">').replace(
+    '</title>',
+    ' | \xd1\xe0\xe9\xf2</title>',
+  ),
+  'latin1',
+)
 
 export const articles: Record<string, Route> = {
   'news.example/': article('The front page, which has long texts too'),
