@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../protocol/session.ts'
 
 interface Leaving {
@@ -20,43 +21,35 @@ export function decideLeaving(
   { frameId: ownId, isWanted, onReload, onUnaskedReload, onClose }: Leaving,
 ): () => void {
   let isReload = false
-  let isDecided = false
-  /** It may be for a page of its own, which is the user's to answer, or first to be asked for the whole window. */
-  let isFrameAsking = false
-  /** Over any question, such as an extension's `confirm`, the engine reloads without asking this one. */
-  let isQuestionOpen = false
+  /** What the window's page or a frame in it asks the user now. */
+  let question: Protocol.Page.JavascriptDialogOpeningEvent | undefined
 
   function decide(): void {
-    const act = isReload ? onReload : onClose
-    isReload = false
     // Chromium shows a question of its own until it is answered; the decision is ours, and takes its time.
     session.tell('Page.handleJavaScriptDialog', { accept: isWanted() })
-    if (!isDecided && !isWanted()) act()
-    isDecided = true
+    if (isWanted()) return
+    if (isReload) onReload()
+    else onClose()
   }
 
   session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-    isReload = navigationType === 'reload' || navigationType === 'reloadBypassingCache'
-    if (!isReload || !isQuestionOpen || frameId !== ownId || isWanted()) return
+    if (frameId !== ownId) return
+    isReload = navigationType.startsWith('reload') && !isWanted()
+    // Over any question, such as an extension's `confirm`, the engine reloads without asking this one.
+    if (!isReload || !question) return
     isReload = false
     onUnaskedReload()
   })
-  session.on('Page.frameNavigated', () => {
-    isReload = false
-    isDecided = false
-  })
-  session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
-    isQuestionOpen = true
-    if (type !== 'beforeunload') return
-    if (frameId === ownId) decide()
-    else isFrameAsking = true
+  session.on('Page.javascriptDialogOpening', opening => {
+    question = opening
+    if (opening.type === 'beforeunload' && opening.frameId === ownId) decide()
   })
   session.on('Page.javascriptDialogClosed', () => {
-    isFrameAsking = false
-    isQuestionOpen = false
+    question = undefined
   })
   return () => {
-    if (isFrameAsking) decide()
-    isDecided = false
+    // A frame's question is the user's to answer, unless the frame was only the first to be asked for the whole window.
+    if (question?.type === 'beforeunload') decide()
+    isReload = false
   }
 }
