@@ -87,9 +87,11 @@ async function handToEngineWindow(
     // A hidden page has no window.
     const place = await browser.send('Browser.getWindowForTarget', { targetId }).catch(swallow)
     if (place?.windowId !== windowId) continue
-    if (key === 'w') return browser.tell('Target.closeTarget', { targetId })
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    await engine.session(sessionId).send('Input.dispatchKeyEvent', boundKeyEvents(pressed)[0])
+    const session = engine.session(sessionId)
+    // The page may ask first.
+    if (key === 'w') await session.send('Page.close')
+    else await session.send('Input.dispatchKeyEvent', boundKeyEvents(pressed)[0])
     browser.tell('Target.detachFromTarget', { sessionId })
   }
 }

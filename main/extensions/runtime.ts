@@ -23,7 +23,15 @@ import { setRequestListeners } from './network/webRequest.ts'
 import { changed, isNetworkingActive } from './records.ts'
 import { addError } from './runState.ts'
 import { startServices } from './services.ts'
-import { pageOpened, pageStarted, removeFromTab, serveInFrame, showInTab, surfaceOf } from './surfaces.ts'
+import {
+  hasUnsavedWork,
+  pageOpened,
+  pageStarted,
+  removeFromTab,
+  serveInFrame,
+  showInTab,
+  surfaceOf,
+} from './surfaces.ts'
 
 /** Ties extensions to the browser: their calls to the API table, and our tabs and requests to them. */
 
@@ -108,6 +116,7 @@ export function startRuntime(): void {
   onDocumentLeft(forgetTabValues)
   pages.onFrameStep(onFrameStep)
   internalPages.onStandIn(mayStandIn)
+  pages.answer('hasUnsavedCover', hasUnsavedWork)
   requests.use('extensions', judgeRequest, ['*'])
   requests.onSignIn(answerSignIn)
   neighbours.extensions = {

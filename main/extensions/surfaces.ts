@@ -39,6 +39,8 @@ const WINDOW_SIZE = { width: 900, height: 700 }
 /** By a name that no page can guess. */
 const surfaces = new Map<string, Surface>()
 const places = new WeakMap<Line, PagePlace>()
+/** The last page of an extension that a tab has shown. */
+const shownIn = new WeakMap<PageView, Line>()
 const covers = new WeakMap<FrameDocument, () => void>()
 const anchors = new Map<string, Anchor>()
 const keyedWindows = perExtension(() => new Map<string, Promise<ExtensionWindow>>())
@@ -190,6 +192,7 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
     setTitle: cover.setTitle,
     setAddress: cover.setAddress,
     onStarted(line) {
+      shownIn.set(page, line)
       if (line.url.startsWith(ext.url)) cover.setAddress(line.url)
       line.tell('page.followTitle')
     },
@@ -200,6 +203,10 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
     cover.remove()
   })
 }
+
+/** Whether the page of an extension in a tab would ask before it is left. */
+export const hasUnsavedWork = async (page: PageView): Promise<boolean> =>
+  (await shownIn.get(page)?.ask('page.hasUnsavedWork')) === true
 
 const framesIn = new WeakMap<PageView, Map<Extension, string>>()
 

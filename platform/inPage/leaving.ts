@@ -1,3 +1,4 @@
+import { hasUnsavedWork } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
 
 /** A page that was never used may not ask; one without a worker is kept by holding the next one's request. */
@@ -8,12 +9,6 @@ function needsAskingAhead(): boolean {
     // A sandboxed page has no worker, and may not ask for it.
     return false
   }
-}
-
-function hasUnsavedWork(): boolean {
-  const event = document.createEvent('BeforeUnloadEvent')
-  event.initEvent('beforeunload', false, true)
-  return !dispatchEvent(event) || event.returnValue !== ''
 }
 
 function repeat({ navigationType, destination, sourceElement }: NavigateEvent): void {

@@ -1,5 +1,6 @@
 import { swallow } from '../debug.ts'
 import type { PageRequest, Verdict } from '../requests.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
@@ -21,6 +22,7 @@ export class Departure {
   readonly #dialogs: Dialogs
   readonly sentForms: SentForms
   #hasUnsavedWork = false
+  #asksToLeave: Promise<boolean> | undefined
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
   #onStay = () => {}
@@ -66,6 +68,8 @@ export class Departure {
   async isAllowed(offset = 0): Promise<boolean> {
     const { frames } = this.#live
     await this.#dialogs.leave()
+    const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
+    if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT)) return this.#mayLeave()
     const document = this.#withWorker
     if (!document || document !== frames.main) return true
     const losesWork = await frames
@@ -75,9 +79,7 @@ export class Departure {
   }
 
   async #ask(losesWork: boolean, form: SentForm | undefined): Promise<Verdict | undefined> {
-    const mayGo =
-      (!losesWork || (await this.#questions.ask('leave', true, this.#page))) &&
-      (!form || (await this.sentForms.maySend(form)))
+    const mayGo = (!losesWork || (await this.#mayLeave())) && (!form || (await this.sentForms.maySend(form)))
     return this.#settle(mayGo) ? undefined : { action: 'stay' }
   }
 
@@ -100,8 +102,16 @@ export class Departure {
     })
   }
 
+  /** One answer holds for all loads that wait for it. */
+  #mayLeave(): Promise<boolean> {
+    this.#asksToLeave ??= this.#questions.ask('leave', true, this.#page).finally(() => {
+      this.#asksToLeave = undefined
+    })
+    return this.#asksToLeave
+  }
+
   async #askAndRelease(document: FrameDocument): Promise<boolean> {
-    const mayLeave = await this.#questions.ask('leave', true, this.#page)
+    const mayLeave = await this.#mayLeave()
     if (mayLeave) await this.#live.frames.ask(document, { type: 'leave' }, ANSWER_LIMIT).catch(swallow)
     return mayLeave
   }

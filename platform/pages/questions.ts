@@ -10,6 +10,8 @@ import type { PageView } from './pageView.ts'
 export interface PageQuestions {
   /** alert, confirm, prompt. The page stands still meanwhile. */
   dialog(page: PageView, dialog: PageDialog): Answer<DialogAnswer | undefined>
+  /** Whether what covers the page in its tab has unsaved work. */
+  hasUnsavedCover(page: PageView): Answer<boolean>
   /** The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. */
   leave(page: PageView): Answer<boolean>
   /** A reload would send the form again that brought the page: may it? */

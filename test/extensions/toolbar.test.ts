@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { startOtherProgram } from '../support/otherProgram.ts'
-import { showsTabs, visit } from '../support/tabs.ts'
+import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
   askHost,
@@ -283,6 +283,19 @@ test("in a tab, an extension's page asks before unsaved work is lost, and never 
   await ask(inTab, reload)
   browser.press('Escape')
   assert.equal(await value(), 'work')
+  const question = `document.querySelector('dialog.page-dialog[open]')`
+  for (const leave of [
+    () => browser.press('F5'),
+    () => browser.click('#reload-button'),
+    () => typeAddress(browser, web.at('first')),
+  ]) {
+    await leave()
+    await browser.until(`${question}?.contains(document.activeElement)`)
+    browser.press('Escape')
+    await browser.until(`!${question}`)
+    assert.equal(await value(), 'work')
+  }
+  await inTab.evaluate(`document.querySelector('input').focus()`)
   await ask(inTab, reload)
   browser.press('Return')
   await becomes(value, '')
@@ -308,6 +321,15 @@ test("in an extension's own window the keys for reloading, zooming and closing a
   await options.until('devicePixelRatio > 1')
   browser.press('ctrl+0')
   await options.until('devicePixelRatio === 1')
+
+  // While it asks about unsaved work, the page stands still.
+  const isAsking = async () => (await Promise.race([options.evaluate('1'), sleep(1000, 'asks')])) === 'asks'
+  await options.evaluate(`void (onbeforeunload = event => event.preventDefault())`)
+  browser.press('ctrl+w')
+  await keepTrying('the question', isAsking)
+  do browser.press('Escape')
+  while (await isAsking())
+  await options.evaluate('void (onbeforeunload = null)')
   browser.press('ctrl+w')
   await becomes(browser.countWindows, before)
 })

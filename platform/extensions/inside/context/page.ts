@@ -1,4 +1,5 @@
 import { afterPage, isWithinWindow, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
+import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
 import { globals, handle, tell } from '../line.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
@@ -149,6 +150,8 @@ export function servePage(isTop: boolean): void {
   globals.close = () => tell('page.close')
   handle('page.followSize', () => followSize((width, height) => tell('page.size', width, height)))
   handle('page.followTitle', followTitle)
+  // As in the engine, a page that was never used may not ask.
+  handle('page.hasUnsavedWork', () => navigator.userActivation.hasBeenActive && hasUnsavedWork())
   handle('page.name', (title: string) => {
     document.title ||= title
   })
