@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { startOtherProgram } from '../support/otherProgram.ts'
-import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { hasKeyboard, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
   askHost,
@@ -270,6 +270,17 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   browser.type('typed')
   await browser.until(`document.activeElement.value?.startsWith('typed')`)
   browser.press('Escape')
+
+  await typeAddress(browser, web.at('first'))
+  await showsTabs(browser, 'second', 'linked', '[first]')
+  await hasKeyboard(browser, 'first')
+  browser.press('alt+Left')
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+  await (await browser.findInExtension('options.html?tab')).until('document.hasFocus()')
+  browser.press('alt+Right')
+  await showsTabs(browser, 'second', 'linked', '[first]')
+  browser.press('alt+Left')
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
 })
 
 test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {

@@ -52,8 +52,9 @@ function handOverInput(hasOwnWindow: boolean): void {
     event => {
       if (!event.isTrusted) return
       if (!hasOwnWindow || !isWithinWindow(event)) keepFromEngine(event)
-      const isCommand = event.ctrlKey || event.altKey || event.metaKey || /^F\d+$/.test(event.key)
-      if (isCommand && !event.key.startsWith('Arrow')) tell('page.key', keyInputOf(event))
+      // In a text field Control with an arrow goes from word to word.
+      const isHeld = event.altKey || ((event.ctrlKey || event.metaKey) && !event.key.startsWith('Arrow'))
+      if (isHeld || /^F\d+$/.test(event.key)) tell('page.key', keyInputOf(event))
       else if (event.key === 'Escape') afterPage(event, () => event.defaultPrevented || tell('page.escape'))
     },
     true,
