@@ -40,7 +40,9 @@ export function floatNear(
     position: absolute !important;
     left: ${scrollX + x}px !important;
     top: ${scrollY + y}px !important;
-  }`)
+  }
+  /* It can't be seen, but for the engine it covers whatever another box shows. */
+  :host::backdrop { display: none !important; }`)
   root.adoptedStyleSheets = [sheet]
   root.append(content)
   host.id = id

@@ -113,12 +113,15 @@ test('of several logins the replay takes the one whose name it has typed, or has
   await becomes(() => shop.requests, ['GET /club', 'POST /order user=cy&secret=open'])
 })
 
-test('the list opens for a late form too, and takes the first click', async () => {
+test('the list opens for a late form behind another tab too, and takes the first click', async () => {
   await browser.until(`!${IS_RUNNING}`)
   shop.requests.length = 0
   await showView(browser, 'Skills')
   await browser.click('.agent-card[aria-label="Late"] button')
+  browser.press('ctrl+t')
   const page = await browser.findPage(`${shop.address}/late`)
+  await page.until(`document.querySelector('${LIST}')`)
+  browser.press('Escape', 'ctrl+w')
   await page.until(takesClicks(LIST))
   await page.click(LIST)
   await becomes(() => shop.requests, ['GET /late', 'POST /order user=cy&secret=open'])
