@@ -57,6 +57,9 @@ export class Navigation {
   #historyTimer: NodeJS.Timeout | undefined
   /** One that has gone may never give its status, and would hold back what is told of the next. */
   #onDocumentGone = () => {}
+  /** The present document's status. What the document had to say before we could hear it has come by then. */
+  #status: Promise<number | undefined> = Promise.resolve(undefined)
+  #loads = 0
 
   constructor(
     live: LivePage,
@@ -121,12 +124,18 @@ export class Navigation {
       this.tell('did-start-navigation', address, false, isMainFrame, this.#mayBePosted(address))
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#setLoading(true)
+      if (frameId !== targetId) return
+      this.#loads++
+      this.#setLoading(true)
     })
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    session.on('Page.frameStoppedLoading', async ({ frameId }) => {
       if (frameId !== targetId) return
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
       this.awaitsDocument = false
+      // A small page has loaded before it has told its title.
+      const load = this.#loads
+      await this.#status
+      if (load !== this.#loads) return
       this.#setLoading(false)
       // The load that was stopped has kept the error page away.
       if (isLeftEmpty && this.#failure) this.tell('did-fail-load', ...this.#failure)
@@ -206,9 +215,10 @@ export class Navigation {
     const isGone = new Promise<number>(resolve => {
       this.#onDocumentGone = () => resolve(0)
     })
+    this.#status = withinLimit(Promise.race([status.catch(() => 0), isGone]), STATUS_LIMIT)
     this.#inOrder(async () => {
       const deadline = Date.now() + STATUS_LIMIT
-      const code = await withinLimit(Promise.race([status.catch(() => 0), isGone]), STATUS_LIMIT)
+      const code = await this.#status
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
       if (isError) return
