@@ -1,5 +1,6 @@
 import { fromAppWindow, fromContent } from './define.ts'
 import type { StartRecord } from './windows/start.ts'
+import type { ReservedKey } from './windows/windows.ts'
 
 /** The title bar of an app's window, and the one above each page that the app has opened over itself, in pixels. */
 export const APP_BAR_HEIGHT = 38
@@ -63,6 +64,8 @@ export interface AppWindowNotices {
 }
 
 export interface AppWindowQuestions {
+  /** Whether a menu or a dialog of the window takes the press, which is the app's otherwise. */
+  'appshell:reservedKey': { data: ReservedKey; answer: boolean }
   /** A menu at a point of the window. Answers the chosen entry, counted through all sections; -1 for none. */
   'appshell:menu': {
     data: { sections: { label: string; enabled: boolean }[][]; x: number; y: number }

@@ -154,9 +154,10 @@ export class AppWindow {
     })
     window.on('focus', () => window.send('focus'))
     window.on('blur', () => window.send('blur'))
-    window.on('reservedKey', key => {
-      const pressed = { code: '', alt: false, shift: false, control: false, meta: false, ...key }
-      if (!this.#top.press(pressed)) handToPage(this.#top.page, key)
+    window.on('reservedKey', async key => {
+      const pressed = { alt: false, shift: false, control: false, meta: false, ...key }
+      if (await window.ask('appshell:reservedKey', pressed).catch(swallow)) return
+      if (!this.#top.press({ code: '', ...pressed })) handToPage(this.#top.page, key)
     })
     window.on('reloadRefused', () => this.#top.reload().catch(swallow))
     window.once('closed', () => {

@@ -86,6 +86,8 @@ export const windowMessages = {
   clearStorageData: fromWindow(),
 }
 
+export type ReservedKey = Pick<KeyInput, 'key' | 'alt' | 'shift' | 'control' | 'meta'>
+
 export interface WindowNotices {
   maximize: undefined
   unmaximize: undefined
@@ -99,7 +101,7 @@ export interface WindowNotices {
   exitFocusMode: undefined
   addTab: { url?: string }
   /** A press that neither the interface nor a page has seen. */
-  reservedKey: Pick<KeyInput, 'key' | 'alt' | 'shift' | 'control' | 'meta'>
+  reservedKey: ReservedKey
   /** What was typed for this window before it was there. */
   typedAhead: TypedAhead
   /** The user has asked the engine itself for a reload. */

@@ -124,7 +124,7 @@ test('with no browser window open the app asks, signs in, downloads and uploads'
 
   await page.click('#upload')
   await browser.until(`document.querySelector('.file-chooser')?.contains(document.activeElement)`)
-  browser.press('Escape')
+  browser.press('ctrl+w', 'Escape')
   await browser.until(`!document.querySelector('.file-chooser')`)
 
   await page.evaluate(`location.href = 'secret'`)

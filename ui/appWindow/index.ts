@@ -9,7 +9,7 @@ import { make } from '../elements/make.ts'
 import { openMenu } from '../elements/menu.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { toast } from '../elements/toast.ts'
-import { rememberFocus } from '../elements/topLayer.ts'
+import { rememberFocus, takeReservedKey } from '../elements/topLayer.ts'
 import { colorBorder } from '../util/border.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
@@ -146,6 +146,7 @@ ipc.handle('appshell:menu', async ({ sections, x, y }) => {
   const chosen = await openMenu(items, { x, y })
   return chosen ? items.flat().indexOf(chosen as (typeof items)[number][number]) : -1
 })
+ipc.handle('appshell:reservedKey', takeReservedKey)
 ipc.handle('showPageDialog', async request => {
   const area = make('div', 'page-dialog-area')
   area.style.inset = `${bar.element.offsetHeight}px 0 0`

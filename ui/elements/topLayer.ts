@@ -1,9 +1,25 @@
+import type { ReservedKey } from '../../messages/windows/windows.ts'
+
 /**
  * Menus, modal dialogs and notices lie in the browser's top layer, above the page views. While a modal dialog is
  * open everything outside it is dead to keys and clicks, so whatever opens above it has to be put inside it.
  */
 export function topHost(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
+}
+
+/**
+ * Menus and modal dialogs have the keyboard to themselves, also for the keys that reach neither them nor a page. Gives
+ * whether one has taken the press.
+ */
+export function takeReservedKey({ key, alt, shift, control, meta }: ReservedKey): boolean {
+  if (document.querySelector('.menu-layer')) return true
+  if (!document.querySelector('dialog:modal')) return false
+  // A dialog may have a use of its own for the key.
+  const held = { altKey: alt, shiftKey: shift, ctrlKey: control, metaKey: meta }
+  const event = new KeyboardEvent('keydown', { key, ...held, bubbles: true, cancelable: true })
+  document.activeElement?.dispatchEvent(event)
+  return true
 }
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */

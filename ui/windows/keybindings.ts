@@ -6,6 +6,7 @@ import {
   fixedKeyMap,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
+import { takeReservedKey } from '../elements/topLayer.ts'
 import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
@@ -77,14 +78,7 @@ function isOvertaken(tabId: string, age: number): boolean {
 
 function onReservedKey(pressed: PressedKey): void {
   hear()
-  if (document.querySelector('.menu-layer')) return
-  if (document.querySelector('dialog:modal')) {
-    // It may have a use of its own for the key.
-    const { key, alt: altKey, shift: shiftKey, control: ctrlKey, meta: metaKey } = pressed
-    const keys = { key, altKey, shiftKey, ctrlKey, metaKey, bubbles: true, cancelable: true }
-    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', keys))
-    return
-  }
+  if (takeReservedKey(pressed)) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
 
