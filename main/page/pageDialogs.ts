@@ -64,11 +64,12 @@ export async function showDialog(page: PageView, dialog: PageDialog): Promise<Di
   shownDialogs.set(page, shown + 1)
 
   const { type, message, defaultText, url } = dialog
+  const extension = neighbours.extensions?.ownerOfAddress(url)
   const answer = await ask(page, {
     type,
     message,
     defaultText,
-    site: (URL.canParse(url) && new URL(url).host) || 'This page',
+    site: extension?.name ?? ((URL.canParse(url) && new URL(url).host) || 'This page'),
     canSilence: shown >= FREE_DIALOGS,
   })
   if (answer?.isSilenced) shownDialogs.set(page, Number.POSITIVE_INFINITY)

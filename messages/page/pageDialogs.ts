@@ -5,7 +5,7 @@ export interface PageDialogRequest {
   type: 'alert' | 'confirm' | 'prompt' | 'leave' | 'resend'
   message: string
   defaultText: string
-  /** The site that speaks, such as "example.com"; empty for the browser's own question. */
+  /** Who speaks, such as "example.com" or an extension's name; empty for the browser's own question. */
   site: string
   /** The page keeps asking: the user may silence it. */
   canSilence: boolean

@@ -1,4 +1,5 @@
 import { isForOtherProgram } from '../addresses.ts'
+import { fromFramedAddress } from '../extensions/shared/framedPages.ts'
 import { fromEngineAddress, isInternalAddress, namesReservedHost } from '../internalPages.ts'
 import type { GuestQuestion } from '../inWindow/guestWire.ts'
 import { isLocalAddress } from '../localFiles.ts'
@@ -64,7 +65,12 @@ export async function answerElement(
     url,
   }: Asked<'dialog'>): Promise<DialogAnswer | undefined> {
     const type = dialog as PageDialog['type']
-    return questions.ask('dialog', undefined, page, { type, message, defaultText, url })
+    return questions.ask('dialog', undefined, page, {
+      type,
+      message,
+      defaultText,
+      url: fromFramedAddress(url),
+    })
   }
 
   async function askNewWindow(

@@ -170,10 +170,13 @@ test('a page of the extension inside a site has its API, and answers the script 
     document.body.append(frame)
   })`
   assert.deepEqual(await run(inject(show, `args: ['open/page.html']`)), ['heard script'])
-  await (await browser.findFrame('/open/page.html')).until(
-    `JSON.parse(document.title).message === 'from frame'`,
-  )
+  const framed = await browser.findFrame('/open/page.html')
+  await framed.until(`JSON.parse(document.title).message === 'from frame'`)
   assert.ok((await heardBy(worker)).includes(`message chrome-extension://${mighty.id}/open/page.html`))
+  await framed.evaluate('void setTimeout(alert)')
+  await browser.until(`document.querySelector('.page-dialog')?.innerText.startsWith('Mighty says')`)
+  browser.press('Return')
+  await browser.until(`!document.querySelector('.page-dialog')`)
   const address = `https://${mighty.id}.invalid/secret.txt`
   assert.equal(
     await page.evaluate(`fetch('${address}', { mode: 'no-cors' }).then(() => 'read', () => 'refused')`),
@@ -235,6 +238,9 @@ test('an extension opens, lists, updates and closes tabs, and hears of it in ord
   await run(`chrome.tabs.update(${id}, { url: '${web.at('third')}' })`)
   await run('chrome.tabs.highlight({ tabs: 0 })')
   await showsTabs(browser, '[first]', 'third')
+  const loaded = async () =>
+    (await heardBy(worker)).filter(line => line.includes('complete')).map(line => line.split(' ').at(-1))
+  await becomes(loaded, ['second', 'third'])
   await run(`chrome.tabs.remove(${id})`)
   await showsTabs(browser, '[first]')
   await worker.until(`heard.includes('onRemoved ${id}')`)
