@@ -180,7 +180,7 @@ for (const [which, start] of Object.entries(firstLoads)) {
 }
 
 test('a full reload joins the one for which a form may have to be sent again', async () => {
-  const { site, open, pages, window } = layer
+  const { site, open, pages, requests } = layer
   const page = await open(`${site}/form`)
   const isSent = next(page, 'did-finish-load')
   page.executeJavaScript(`document.body.innerHTML = '<form method="post">'; document.forms[0].submit()`)
@@ -196,9 +196,14 @@ test('a full reload joins the one for which a form may have to be sent again', a
   })
   page.reload()
   await keepTrying('the question', () => asked)
+  let isRequested = false
+  const stopLooking = requests.use('testServices', () => {
+    isRequested = true
+    return undefined
+  })
   const isLoadedAnew = page.reloadIgnoringCache()
-  await keepTrying('the full reload', () => page.live?.guest.ignoresCache)
-  await window.evaluate('0')
+  await keepTrying('the request of the full reload', () => isRequested)
+  stopLooking()
   sendAgain()
   await isLoadedAnew
   assert.equal(asked, 1)
