@@ -113,17 +113,24 @@ export async function replaceEntry(
 }
 
 /**
- * The same for a load that has failed, whose empty document does it. A reload would show the new page as source text
- * where that was asked for, and can't bring one in place of what no request has brought.
+ * Loads an address after a load that has failed, whose empty document does it; with "replace" in its place. A reload would
+ * show the new page as source text where that was asked for, and can't bring one in place of what no request has brought.
+ * After the engine's own command for a load, the fields of the page before would come back empty. Without a gesture, too,
+ * an "assign" would take the place of the failed load.
  */
-export async function replaceFromWithin(
+export async function loadFromWithin(
   guest: Guest,
   internalPages: InternalPages,
   url: string,
+  how: 'assign' | 'replace',
 ): Promise<void> {
   const address = toEngineAddress(url)
   internalPages.allow(guest.targetId, address)
-  await evaluate(guest.session, { expression: `location.replace(${JSON.stringify(address)})` }, ACTIVE_LIMIT)
+  await evaluate(
+    guest.session,
+    { expression: `location.${how}(${JSON.stringify(address)})`, userGesture: true },
+    ACTIVE_LIMIT,
+  )
 }
 
 /** Goes to another entry; nothing happens when there is none. */

@@ -4,7 +4,7 @@ import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
-import { goToEntry, leadOn, navigate, readHistory, replaceEntry, replaceFromWithin } from './history.ts'
+import { goToEntry, leadOn, loadFromWithin, navigate, readHistory, replaceEntry } from './history.ts'
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
@@ -89,7 +89,10 @@ export class PageLoads {
   ): Promise<boolean> {
     const { internalPages, originalOf } = this.#context
     const replacesFailed = isInstead && navigation.hasFailed
-    if (replacesFailed && departure.sentForms.hasAnswer) return false
+    if (replacesFailed && departure.sentForms.hasAnswer) {
+      await loadFromWithin(guest, internalPages, url, 'assign')
+      return true
+    }
     if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
     const shown = entries[activeIndex]?.url ?? ''
@@ -99,7 +102,7 @@ export class PageLoads {
       this.#residence.expect({ activeIndex, entries: entries.with(activeIndex, { url, title: '' }) })
     if (!replacesFailed || !originalOf(url))
       return replaceEntry(guest, internalPages, url, navigation.awaitsDocument)
-    await replaceFromWithin(guest, internalPages, url)
+    await loadFromWithin(guest, internalPages, url, 'replace')
     return true
   }
 

@@ -44,6 +44,7 @@ const pages = {
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
+  letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
 let site: Site
@@ -324,6 +325,19 @@ test('a form is sent once, though its server was dead and its page is left durin
   } finally {
     shop.close()
   }
+})
+
+test('a letter whose server is dead is still there after "back"', async () => {
+  await open('letter')
+  await showsTabs(browser, 'one', '[letter]')
+  const page = await browser.findPage('/letter')
+  await page.click('#field')
+  browser.type('Dear Ada')
+  await page.click('button')
+  await showsTabs(browser, 'one', '[An error occurred]')
+  await browser.click('#back-button')
+  await showsTabs(browser, 'one', '[letter]')
+  await (await browser.findPage('/letter')).until(`field.value === 'Dear Ada'`)
 })
 
 test('an error page runs no script in the name of trying again', async () => {
