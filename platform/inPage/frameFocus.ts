@@ -1,14 +1,9 @@
-import { receive, send } from './line.ts'
+import { receive } from './line.ts'
 import type { FocusClaim } from './wire.ts'
 
 /** The loss comes by another way than the word of it, and on a busy computer much later. */
 const LOSS_LIMIT = 1000
 const LOSS_POLL = 4
-/** Within the page a press comes before the focus that it moves, else just after it. */
-const PRESS_FOLLOWS = 10
-const PRESS_PRECEDES = 300
-/** A page that takes the focus back so soon wants it there. */
-const TAKEN_BACK = 200
 
 function focusedElement(): HTMLElement | undefined {
   let element = document.activeElement
@@ -20,27 +15,15 @@ function focusedElement(): HTMLElement | undefined {
 /** A guest that gets the keyboard gives the focus to its top frame. This lets an inner one have it back. */
 export function keepFocusOfFrame(): void {
   let noted: HTMLElement | undefined
-  let pressedAt = Number.NEGATIVE_INFINITY
-  let toldAt = Number.NEGATIVE_INFINITY
 
-  const onPress = () => {
-    pressedAt = performance.now()
+  // A frame that the user has worked in since may have no focused element on purpose.
+  const forget = () => {
     noted = undefined
   }
-  addEventListener('pointerdown', onPress, true)
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, forget, true)
   addEventListener('blur', ({ target }) => {
     // The engine gives the focus back for an instant before it takes it away.
     if (target === window) noted = focusedElement() ?? noted
-  })
-  addEventListener('focus', ({ target }) => {
-    if (target !== window || window !== top) return
-    setTimeout(() => {
-      const now = performance.now()
-      const isMeant = focusedElement() || now - pressedAt < PRESS_PRECEDES || now - toldAt < TAKEN_BACK
-      if (isMeant || !document.hasFocus()) return
-      toldAt = now
-      send({ type: 'focusByDefault' })
-    }, PRESS_FOLLOWS)
   })
 
   receive('noteFocus', (): FocusClaim => {
@@ -56,6 +39,7 @@ export function keepFocusOfFrame(): void {
     const deadline = performance.now() + LOSS_LIMIT
     while (isLosing && !hasLost() && performance.now() < deadline)
       await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
+    window.focus()
     noted?.focus({ preventScroll: true })
   })
 }

@@ -11,8 +11,6 @@ export type FromFrame =
   /** A character that reached the page although the keyboard was on its way to the interface. */
   | { type: 'typedAhead'; text: string }
   | { type: 'focus'; hasFocus: boolean }
-  /** The top frame has got the keyboard, and neither a press nor the page has brought it there. */
-  | { type: 'focusByDefault' }
   | { type: 'press'; isTouch: boolean; age: number }
   /** A click or a key that is the page's own; the program's input for the page counts too. */
   | { type: 'userActs' }
@@ -59,7 +57,7 @@ export type ToFrame =
   | { type: 'loanEnds' }
   /** Answers a `FocusClaim`. */
   | { type: 'noteFocus' }
-  /** Focuses again the element that was noted, or had the focus last, as soon as it has lost it. */
+  /** Focuses again the frame, and the element in it that was noted or had the focus last, once that has lost it. */
   | { type: 'restoreFocus'; isLosing: boolean }
   /** Answers a `PasswordState`. */
   | { type: 'passwords'; marksThem: boolean }

@@ -121,7 +121,7 @@ export function ownGuests(
 
   const elementOf = (id: string) => guests.get(id)?.element
   // First, as it keeps the focus events of a loan from all later listeners.
-  const loans = lendKeyboard(elementOf)
+  const loans = lendKeyboard(elementOf, giveKeyboard)
 
   /** When something of the interface last took the keyboard. What had it before the window lost it only gets it back. */
   let interfaceFocused = 0
@@ -135,6 +135,12 @@ export function ownGuests(
     if (target !== document.activeElement) keyboardHolder = null
   })
   const letGoOfFocus = keepFocusWithPress()
+
+  /** The window hears of no focus that goes from one guest to another. */
+  function giveKeyboard(element: HTMLElement): void {
+    if (document.activeElement !== element) keyboardHolder = element
+    element.focus({ preventScroll: true })
+  }
 
   function take<Name extends keyof GuestElementEvents>(
     question: number,
@@ -320,7 +326,13 @@ export function ownGuests(
       if (interfaceFocused > performance.now() - age || holdsPointer(elementOf(id))) return
       letGoOfFocus()
       const guest = guests.get(id)
-      ;(guest?.cover ?? guest?.element)?.focus()
+      if (guest?.cover) guest.cover.focus()
+      else if (guest) giveKeyboard(guest.element)
+    },
+    wasGiven(id) {
+      const isGiven = keyboardHolder === elementOf(id)
+      if (isGiven) keyboardHolder = null
+      return isGiven
     },
     loseKeyboard(id) {
       const element = elementOf(id)

@@ -14,7 +14,10 @@ interface Loan {
 const LOAN_LIMIT = 8000
 
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
-export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined): LoanCommands {
+export function lendKeyboard(
+  elementOf: (id: string) => HTMLElement | undefined,
+  giveKeyboard: (element: HTMLElement) => void,
+): LoanCommands {
   let loan: Loan | undefined
   let lastTyped = Number.NEGATIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -47,7 +50,7 @@ export function lendKeyboard(elementOf: (id: string) => HTMLElement | undefined)
     guest.blur()
     holder.blur()
     if (!isGuest(holder)) window.focus()
-    holder.focus({ preventScroll: true })
+    giveKeyboard(holder)
   }
 
   function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] } {

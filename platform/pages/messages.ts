@@ -4,6 +4,7 @@ import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../intern
 import { dispatch } from '../router.ts'
 import type { ContextMenuFacts } from './events.ts'
 import type { FrameDocument } from './frames.ts'
+import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
@@ -17,7 +18,7 @@ export interface ClickedPlace {
 
 /** What the program takes for the user's doing: it runs shortcuts, closes the address editor, chooses a pane. */
 const isSignOfUser = (message: FromFrame) =>
-  ['key', 'press', 'focusByDefault'].includes(message.type) || (message.type === 'focus' && message.hasFocus)
+  ['key', 'press'].includes(message.type) || (message.type === 'focus' && message.hasFocus)
 
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
@@ -26,8 +27,8 @@ export class FrameMessages {
   readonly #navigation: Navigation
   readonly #questions: Questions
   readonly #focused = new Set<string>()
-  /** Which of the page's documents has lost the focus last. */
-  #lastFocused: FrameDocument | undefined
+  /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
+  #innerFocus = ''
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
@@ -72,6 +73,7 @@ export class FrameMessages {
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
+    if (message.type === 'focus' && message.hasFocus) this.#followFocus(document).catch(swallow)
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (message.type === 'key' || message.type === 'press') this.lastPress = performance.now()
     const { tell } = this.#navigation
@@ -88,11 +90,6 @@ export class FrameMessages {
         break
       case 'focus':
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
-        if (!message.hasFocus) this.#lastFocused = document
-        break
-      case 'focusByDefault':
-        if (this.#lastFocused && this.#lastFocused !== document)
-          this.#live.frames.send(this.#lastFocused, { type: 'restoreFocus', isLosing: false })
         break
       case 'press':
         if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
@@ -149,6 +146,16 @@ export class FrameMessages {
   async #passOnKeyboard(): Promise<void> {
     const { frames } = this.#live
     if (frames.main) await frames.evaluate(frames.main, 'document.hasFocus() || window.focus()')
+  }
+
+  /** The engine takes a keyboard that comes back from the interface to the top frame, whichever had it before. */
+  async #followFocus({ frameId, isMainFrame }: FrameDocument): Promise<void> {
+    const { frames, guest } = this.#live
+    const inner = frames.byId(this.#innerFocus)
+    this.#innerFocus = isMainFrame ? '' : frameId
+    if (!isMainFrame) return
+    const isGiven = await callWindow(guest.window, 'wasGiven', guest.id)
+    if (isGiven && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {

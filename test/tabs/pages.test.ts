@@ -23,7 +23,11 @@ import { keepTrying } from '../support/wait.ts'
 
 const FIELD = '<input id="field">'
 const REMOVES_BOX = `<script>onmessage = () => document.querySelector('iframe').remove()</script>`
-const SHOWS_TEXT = '<script>onmessage = ({ data }) => { document.title = data }</script>'
+const SHOWS_TEXT = `<script>
+  onmessage = ({ data }) => { document.title = data }
+  onkeypress = ({ key }) => { document.title = 'page ' + key }
+</script>`
+const LEAVES = `<script>onkeydown = ({ key }) => { if (key === 'Escape') parent.focus() }</script>`
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -37,9 +41,13 @@ const pages = {
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
   consentHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
   consentElsewhere: `<iframe src="OTHER/box"></iframe>${FIELD}${REMOVES_BOX}`,
-  editor: `<textarea style="position: fixed; inset: 0" oninput="parent.postMessage(value, '*')"></textarea>`,
+  editor: `<textarea style="position: fixed; inset: 0" oninput="parent.postMessage(value, '*')"></textarea>${LEAVES}`,
+  game: `<script>let keys = ''; onkeypress = ({ key }) => parent.postMessage(keys += key, '*')</script>${LEAVES}`,
   editsHere: `<iframe src="editor"></iframe>${SHOWS_TEXT}`,
   editsElsewhere: `<iframe src="OTHER/editor"></iframe>${SHOWS_TEXT}`,
+  editsInDialog: `<dialog><iframe src="OTHER/editor"></iframe></dialog>${SHOWS_TEXT}
+    <script>document.querySelector('dialog').showModal()</script>`,
+  plays: `<iframe src="OTHER/game"></iframe>${SHOWS_TEXT}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
@@ -191,8 +199,8 @@ test('an overlay hides the page behind its picture, and gives it back with the k
   await page.until(`field.value === 'live'`)
 })
 
-test('a field in a frame has the keyboard again after the address bar', async () => {
-  for (const name of ['editsHere', 'editsElsewhere']) {
+for (const name of ['editsHere', 'editsElsewhere', 'editsInDialog', 'plays']) {
+  test(`a frame has the keyboard again after the address bar, until the page takes it (${name})`, async () => {
     await open(name)
     const page = await browser.findPage(`/${name}`, `document.readyState === 'complete'`)
     await page.click('iframe')
@@ -204,9 +212,13 @@ test('a field in a frame has the keyboard again after the address bar', async ()
     await page.until(`document.activeElement.localName === 'iframe' && document.hasFocus()`)
     browser.type('b')
     await showsTabs(browser, 'one', '[ab]')
-    browser.press('ctrl+w')
-  }
-})
+    browser.press('Escape')
+    for (const letter of ['j', 'k']) {
+      browser.type(letter)
+      await showsTabs(browser, 'one', `[page ${letter}]`)
+    }
+  })
+}
 
 test("what a key opens ends the page's full screen, and gets the letters", async () => {
   await open('film')
