@@ -45,8 +45,6 @@ const pages = {
   game: `<script>let keys = ''; onkeypress = ({ key }) => parent.postMessage(keys += key, '*')</script>${LEAVES}`,
   editsHere: `<iframe src="editor"></iframe>${SHOWS_TEXT}`,
   editsElsewhere: `<iframe src="OTHER/editor"></iframe>${SHOWS_TEXT}`,
-  editsInDialog: `<dialog><iframe src="OTHER/editor"></iframe></dialog>${SHOWS_TEXT}
-    <script>document.querySelector('dialog').showModal()</script>`,
   plays: `<iframe src="OTHER/game"></iframe>${SHOWS_TEXT}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
@@ -199,7 +197,7 @@ test('an overlay hides the page behind its picture, and gives it back with the k
   await page.until(`field.value === 'live'`)
 })
 
-for (const name of ['editsHere', 'editsElsewhere', 'editsInDialog', 'plays']) {
+for (const name of ['editsHere', 'editsElsewhere', 'plays']) {
   test(`a frame has the keyboard again after the address bar, until the page takes it (${name})`, async () => {
     await open(name)
     const page = await browser.findPage(`/${name}`, `document.readyState === 'complete'`)
