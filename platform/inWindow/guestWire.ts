@@ -43,7 +43,7 @@ export interface ElementCommands {
   setBackground(id: string, color: string): void
   /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */
   focus(id: string, age?: number): void
-  /** Tells once that the interface has given the guest the keyboard. A press in the page takes it, as does the page. */
+  /** Whether the interface gave the guest the keyboard, and not a press or the page itself. Says so only once. */
   wasGiven(id: string): boolean
   /** Gives the keyboard to the interface, unless the user has taken it elsewhere already. */
   loseKeyboard(id: string): void
