@@ -29,8 +29,10 @@ function openTab(tab: Partial<TabRecord>): string {
   return tasks.get(task)!.tabs.add(tab)
 }
 
-const report = (tabId: string, extractedText: unknown = 'text') =>
-  listeners.get('pageData')!(tabId, { extractedText })
+const urlOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)?.url ?? ''
+
+const report = (tabId: string, extractedText: unknown = 'text', url = urlOf(tabId)) =>
+  listeners.get('pageData')!(tabId, { extractedText }, 1, url)
 
 /** What stands in the history after the delay. */
 async function recorded() {
@@ -88,7 +90,19 @@ test('a page that is left at once is not recorded, and neither is its text under
   report(tabId)
   listeners.get('did-navigate')!(tabId, 'https://b.example/')
   tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { url: 'https://b.example/' })
+  report(tabId, 'last words', 'https://a.example/')
   assert.deepEqual(await recorded(), [])
+})
+
+test('a page that changes its own address meanwhile is recorded under the new one', async () => {
+  const tabId = openTab({ url: 'https://a.example/' })
+  report(tabId)
+  listeners.get('did-start-navigation')!(tabId, 'https://a.example/clean', true, true)
+  tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { url: 'https://a.example/clean' })
+  assert.deepEqual(
+    (await recorded()).map(({ url }) => url),
+    ['https://a.example/clean'],
+  )
 })
 
 test('a closed tab and a report without a text record nothing', async () => {

@@ -10,8 +10,14 @@ const MAX_TEXT_LENGTH = 300_000
 /** Pages that are left at once stay out of the history, and a page's colour has time to arrive. */
 const DELAY = 500
 
-/** Reports whose visit is not recorded yet. */
-const waiting = new Set<{ tabId: string }>()
+interface Report {
+  tabId: string
+  /** Where its page is now. The tab has the next address as soon as the user has typed it. */
+  url: string
+}
+
+/** Those whose visit is not recorded yet. */
+const waiting = new Set<Report>()
 
 function isRecordable(url: string): boolean {
   // What a page writes into a window of its own can't be opened again.
@@ -39,13 +45,22 @@ function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) |
   }
 }
 
-async function receiveHistoryData(tabId: string, data: unknown): Promise<void> {
+const withoutFragment = (url: string) => url.split('#', 1)[0]
+
+async function receiveHistoryData(
+  tabId: string,
+  data: unknown,
+  _frameId: number,
+  url: string,
+): Promise<void> {
   const text = (data as { extractedText?: unknown } | null)?.extractedText
   if (typeof text !== 'string' || !visitOf(tabId, text)) return
-  const report = { tabId }
+  const report = { tabId, url }
   waiting.add(report)
   await new Promise(resolve => setTimeout(resolve, DELAY))
   if (!waiting.delete(report)) return
+  const shown = tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)?.url ?? ''
+  if (withoutFragment(shown) !== withoutFragment(report.url)) return
   const pageData = visitOf(tabId, text.slice(0, MAX_TEXT_LENGTH))
   if (pageData) places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
 }
@@ -54,7 +69,10 @@ async function receiveHistoryData(tabId: string, data: unknown): Promise<void> {
 export const visitRecorder = {
   initialize({ bindEvent, bindIPC }: Pick<typeof webviews, 'bindEvent' | 'bindIPC'>): void {
     bindIPC('pageData', receiveHistoryData)
-    // From here on the tab has the address of another page.
+    bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
+      if (!isInPlace || !isMainFrame) return
+      for (const report of waiting) if (report.tabId === tabId) report.url = url
+    })
     bindEvent('did-navigate', tabId => {
       for (const report of waiting) if (report.tabId === tabId) waiting.delete(report)
     })
