@@ -64,8 +64,8 @@ export function floatNear(
     )
   }
 
-  // Outside a modal dialog nothing takes clicks.
-  const parent = field.closest('dialog:modal') ?? document.body
+  // Outside a modal dialog nothing takes clicks, and a popover closes by them.
+  const parent = field.closest('dialog:modal, :popover-open') ?? document.body
   parent.append(host)
   host.showPopover()
   const { bottom, height } = host.getBoundingClientRect()
