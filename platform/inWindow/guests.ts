@@ -126,19 +126,24 @@ export function ownGuests(
   /** When something of the interface last took the keyboard. What had it before the window lost it only gets it back. */
   let interfaceFocused = 0
   let keyboardHolder: EventTarget | null = null
+  /** What has got the keyboard from the interface, until that was told. */
+  let given: EventTarget | null = null
   addEventListener('focusin', ({ target }) => {
     if (!isPage(target) && target !== keyboardHolder) interfaceFocused = performance.now()
     keyboardHolder = target
+    given = target
   })
   addEventListener('focusout', ({ target }) => {
     // The window as a whole loses the keyboard without a change of the active element.
-    if (target !== document.activeElement) keyboardHolder = null
+    if (target === document.activeElement) return
+    keyboardHolder = null
+    given = null
   })
   const letGoOfFocus = keepFocusWithPress()
 
   /** The window hears of no focus that goes from one guest to another. */
   function giveKeyboard(element: HTMLElement): void {
-    if (document.activeElement !== element) keyboardHolder = element
+    if (document.activeElement !== element) given = element
     element.focus({ preventScroll: true })
   }
 
@@ -330,8 +335,8 @@ export function ownGuests(
       else if (guest) giveKeyboard(guest.element)
     },
     wasGiven(id) {
-      const isGiven = keyboardHolder === elementOf(id)
-      if (isGiven) keyboardHolder = null
+      const isGiven = given === elementOf(id)
+      if (isGiven) given = null
       return isGiven
     },
     loseKeyboard(id) {

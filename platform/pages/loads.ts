@@ -74,11 +74,13 @@ export class PageLoads {
   }
 
   /** Only the entry of a form keeps what was sent. Its error page comes after it, and another try goes back to it. */
-  async #retryForm({ guest }: RunningPage, url: string): Promise<boolean> {
+  async #retryForm(running: RunningPage, url: string): Promise<boolean> {
     if (this.#addressToRetry(this.#page.url) !== url) return false
     const { activeIndex, entries } = await this.getNavigationHistory()
     if (entries[activeIndex - 1]?.url !== url) return false
-    await goToEntry(guest, this.#context.internalPages, -1)
+    const { engine, internalPages } = this.#context
+    // The cache may hold an empty answer. This ends only when the page is there.
+    loadPastWorker(engine, running, () => goToEntry(running.guest, internalPages, -1), true).catch(swallow)
     return true
   }
 

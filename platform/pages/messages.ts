@@ -154,8 +154,13 @@ export class FrameMessages {
     const inner = frames.byId(this.#innerFocus)
     this.#innerFocus = isMainFrame ? '' : frameId
     if (!isMainFrame) return
-    const isGiven = await callWindow(guest.window, 'wasGiven', guest.id)
-    if (isGiven && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
+    const [isGiven, claim] = await Promise.all([
+      callWindow(guest.window, 'wasGiven', guest.id),
+      inner && frames.main && frames.ask(frames.main, { type: 'noteFocus' }),
+    ])
+    // Meanwhile the page may have chosen a field of its own, such as one in a dialog that it has opened.
+    const isOpen = claim === 'none' || claim === 'inFrame'
+    if (isGiven && isOpen && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {

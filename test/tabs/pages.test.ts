@@ -215,6 +215,15 @@ for (const name of ['editsHere', 'editsElsewhere', 'plays']) {
       browser.type(letter)
       await showsTabs(browser, 'one', `[page ${letter}]`)
     }
+    await page.click('iframe')
+    browser.press('ctrl+l')
+    await browser.until(IS_EDITING)
+    const dialog = `Object.assign(document.createElement('dialog'), { innerHTML: '<input id="own">' })`
+    await page.evaluate(`document.body.appendChild(${dialog}).showModal()`)
+    browser.press('Escape')
+    await page.until('document.hasFocus()')
+    browser.type('secret')
+    await page.until(`own.value === 'secret'`)
   })
 }
 
