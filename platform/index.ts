@@ -4,14 +4,13 @@ import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import type { PageContext } from './pages/context.ts'
-import { expectFolder } from './pages/folderInput.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import type { PageView } from './pages/pageView.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
 import { commandNames, raiseReservedKeys } from './reservedKeys.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
 import { hearExtensionEvents } from './services/extensionEvents.ts'
-import { answerFileInputs } from './services/fileInput.ts'
+import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
 import { createNativeTheme, type NativeTheme } from './services/nativeTheme.ts'
 import { hostWindows, type WindowHost } from './windows/host.ts'
 
@@ -77,18 +76,12 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
       if (!chooseFiles) return
       // A program that drives the page chooses its files itself.
       const isForUser = (frameId: string): boolean => !pages.withFrame(frameId)?.remote.isDriven
-      answerFileInputs(session, {
-        isForUser,
-        async choose(wanted, frameId) {
-          const page = pages.withFrame(frameId)
-          // One that stood still when it asked may have been closed since.
-          return page ? chooseFiles(wanted, page, frameId) : []
-        },
-        async expectFolder(folder, frameId, input) {
-          const page = pages.withFrame(frameId)
-          return page !== undefined && expectFolder(page, frameId, input, folder)
-        },
-      }).catch(swallow)
+      const choose: ChooseFiles = async (wanted, frameId) => {
+        const page = pages.withFrame(frameId)
+        // One that stood still when it asked may have been closed since.
+        return page ? chooseFiles(wanted, page, frameId) : []
+      }
+      answerFileInputs(session, choose, isForUser).catch(swallow)
     },
   })
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))

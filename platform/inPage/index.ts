@@ -1,6 +1,5 @@
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { watchContextMenu } from './contextMenu.ts'
-import { takeFolders } from './folder.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
 import { holdKeysDuringLoans } from './keyboardLoan.ts'
@@ -33,7 +32,6 @@ keepWheelFromEngine()
 watchContextMenu()
 answerForPasswords()
 openLinksAsThePage()
-takeFolders()
 if (isTopFrame) {
   watchHead()
   watchMemory()

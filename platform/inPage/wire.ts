@@ -66,8 +66,6 @@ export type ToFrame =
   /** Answers the text without those passwords. */
   | { type: 'hidePasswords'; text: string }
   | { type: 'pageWorld'; message: ToWorld }
-  /** Answers whether the files of the expected folder have come; not before they have. */
-  | { type: 'awaitFolder' }
   /** Answers which devices the page says that it is asking for. */
   | { type: 'mediaTypes' }
 
@@ -107,16 +105,6 @@ export const WORLD = 'corvella'
 export const BINDING = 'corvellaToMain'
 export const RECEIVER = 'corvellaReceive'
 export const START = 'corvellaStart'
-/** Prepares an input for the files of a folder, which come with the same token. Gives their `FolderWay`. */
-export const EXPECT_FOLDER = 'corvellaExpectFolder'
-
-/** How the files get to the frame that expects them. */
-export interface FolderWay {
-  /** From the top frame down, by the place of each frame in its parent. */
-  way: number[]
-  /** Of the last frame's document. */
-  origin: string
-}
 
 /** Whether a frame's focused element is one of its own, and then whether the frame itself is the focused one. */
 export type FocusClaim = 'none' | 'inFrame' | 'had' | 'has'

@@ -11,7 +11,6 @@ export const isPage = (target: unknown): target is HTMLElement =>
 export interface ControlledFrame extends HTMLElement {
   partition: string
   src: string
-  readonly contentWindow: Window
   readonly contextMenus: EventTarget
   readonly request: {
     createWebRequestInterceptor(options: object): {

@@ -1,5 +1,5 @@
 import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
-import type { FolderWay, FromSandboxed } from '../inPage/wire.ts'
+import type { FromSandboxed } from '../inPage/wire.ts'
 import type { LockedInput } from '../pageWorld/wire.ts'
 import type { HeldKey } from '../shared/heldKeys.ts'
 import type { Rectangle } from './wire.ts'
@@ -53,9 +53,6 @@ export interface ElementCommands {
 
   /** Lays a frame with this page over the guest, in place of the last; without one the guest is bare again. */
   cover(id: string, page?: { url: string; name: string } | null): void
-
-  /** Gives an input for folders. The files of the one that the main process puts in go to the guest, with `about`. */
-  folderInput(id: string, about: { token: string } & FolderWay): HTMLInputElement
 
   reload(id: string): void
   stop(id: string): void

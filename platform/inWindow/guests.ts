@@ -25,8 +25,6 @@ const GUEST_STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:h
 /** Lines of a page's console within a second. */
 const FLOOD = 1000
 const TORRENT = 3000
-/** The engine reads the size and age of each file that is handed over, and this page stands still meanwhile. */
-const FILES_AT_ONCE = 20
 const ALL_DATA = {
   cookies: true,
   persistentCookies: true,
@@ -358,20 +356,6 @@ export function ownGuests(
       return true
     },
     unlockPointer: id => unlockPointer(elementOf(id)),
-
-    folderInput(id, about) {
-      const input = Object.assign(document.createElement('input'), { type: 'file', webkitdirectory: true })
-      async function handOver() {
-        const files = [...(input.files ?? [])]
-        for (let isLast = false; !isLast; await scheduler.postTask(() => {})) {
-          const some = files.splice(0, FILES_AT_ONCE)
-          isLast = files.length === 0
-          elementOf(id)?.contentWindow.postMessage({ ...about, files: some, isLast }, '*')
-        }
-      }
-      for (const end of ['change', 'cancel']) input.addEventListener(end, handOver)
-      return input
-    },
 
     reload: id => elementOf(id)?.reload(),
     stop: id => elementOf(id)?.stop(),

@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import type { FileFilter, OpenDialogOptions } from '../../messages/windows/windows.ts'
 import { swallow } from '../debug.ts'
@@ -5,15 +7,6 @@ import type { Session } from '../protocol/session.ts'
 
 /** Gives the chosen paths, none after a cancel. The frame is the one with the input. */
 export type ChooseFiles = (options: OpenDialogOptions, frameId: string) => Promise<string[]>
-
-/** Has an input expect the files of a folder; false if there are none. */
-export type ExpectFolder = (folder: string, frameId: string, backendNodeId: number) => Promise<boolean>
-
-interface FileInputOptions {
-  choose: ChooseFiles
-  expectFolder: ExpectFolder
-  isForUser?(frameId: string): boolean
-}
 
 const ALL_FILES: FileFilter = { name: '*.*', extensions: ['*'] }
 
@@ -59,7 +52,7 @@ function attributesOf({ attributes = [] }: Protocol.DOM.Node): Map<string, strin
 async function answer(
   page: Session,
   { backendNodeId, frameId, mode }: Protocol.Page.FileChooserOpenedEvent,
-  { choose, expectFolder }: FileInputOptions,
+  choose: ChooseFiles,
 ): Promise<void> {
   if (backendNodeId === undefined) return
   const { node } = await page.send('DOM.describeNode', { backendNodeId })
@@ -72,32 +65,82 @@ async function answer(
       ...(mode === 'selectMultiple' ? (['multiSelections'] as const) : []),
     ],
   }
-  const files = await choose(wanted, frameId)
-  const [first] = files
-  if (!first || (isForFolder && !(await expectFolder(first, frameId, backendNodeId)))) {
+  const chosen = await choose(wanted, frameId)
+  const files = isForFolder ? (await Promise.all(chosen.map(filesIn))).flat() : chosen
+  if (files.length === 0) {
     // A page that is gone needs no answer.
-    await tellOfCancel(page, backendNodeId).catch(swallow)
+    await callInput(page, backendNodeId, TELL_OF_CANCEL).catch(swallow)
     return
+  }
+  if (isForFolder) {
+    const base = path.dirname(chosen[0]!)
+    const places = files.map(file => path.relative(base, file).replaceAll(path.sep, '/'))
+    await callInput(page, backendNodeId, EXPECT_FOLDER, places)
   }
   await page.send('DOM.setFileInputFiles', { backendNodeId, files })
 }
 
-async function tellOfCancel(page: Session, backendNodeId: number): Promise<void> {
+/** Links are left out, as in the engine: they could lead to any other file. */
+async function filesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const found = entries.map(entry => {
+    const full = path.join(folder, entry.name)
+    if (entry.isDirectory()) return filesIn(full)
+    return entry.isFile() ? [full] : []
+  })
+  return (await Promise.all(found)).flat()
+}
+
+const TELL_OF_CANCEL = `function () { this.dispatchEvent(new Event('cancel', { bubbles: true })) }`
+
+/**
+ * The engine reads no folder for a guest. So the input takes single files for a moment, and each is given its place in the
+ * folder before the page hears of it. Files that the input has already would raise no event. A form names what it sends
+ * by that place.
+ */
+const EXPECT_FOLDER = `function (places) {
+  const { multiple } = this
+  Object.assign(this, { value: '', webkitdirectory: false, multiple: true })
+  this.addEventListener('input', () => {
+    Object.assign(this, { webkitdirectory: true, multiple })
+    places.forEach((value, index) => Object.defineProperty(this.files[index], 'webkitRelativePath', { value }))
+  }, { capture: true, once: true })
+  this.form?.addEventListener('formdata', ({ formData }) => {
+    const entries = [...formData]
+    for (const [name] of entries) formData.delete(name)
+    for (const [name, value] of entries) {
+      if (value.webkitRelativePath) formData.append(name, value, value.webkitRelativePath)
+      else formData.append(name, value)
+    }
+  }, true)
+}`
+
+async function callInput(
+  page: Session,
+  backendNodeId: number,
+  code: string,
+  value?: string[],
+): Promise<void> {
   const { object } = await page.send('DOM.resolveNode', { backendNodeId })
   await page.send('Runtime.callFunctionOn', {
     objectId: object.objectId,
-    functionDeclaration: `function () { this.dispatchEvent(new Event('cancel', { bubbles: true })) }`,
+    functionDeclaration: code,
+    arguments: [{ value }],
   })
 }
 
 /** Answers a page's file inputs (one frame process's, like all sessions) in place of the engine's own dialog. */
-export async function answerFileInputs(page: Session, options: FileInputOptions): Promise<void> {
+export async function answerFileInputs(
+  page: Session,
+  choose: ChooseFiles,
+  isForUser = (_frameId: string) => true,
+): Promise<void> {
   let isChoosing = false
   page.on('Page.fileChooserOpened', event => {
     // Each further click or key on the input asks again, until the chooser has the keyboard.
-    if (isChoosing || options.isForUser?.(event.frameId) === false) return
+    if (isChoosing || !isForUser(event.frameId)) return
     isChoosing = true
-    answer(page, event, options)
+    answer(page, event, choose)
       .catch(error => console.warn('A file input got no answer:', error))
       .finally(() => {
         isChoosing = false

@@ -117,12 +117,9 @@ test('a file input gets the chosen files, and hears of a cancel', async () => {
   for (const file of files) writeFileSync(file, 'text')
   const answers = [files, []]
   const asked: unknown[] = []
-  await answerFileInputs(second.session, {
-    async choose(options) {
-      asked.push(options.properties)
-      return answers.shift()!
-    },
-    expectFolder: async () => false,
+  await answerFileInputs(second.session, async options => {
+    asked.push(options.properties)
+    return answers.shift()!
   })
   const choose = `new Promise(resolve => {
     const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true })

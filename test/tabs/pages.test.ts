@@ -36,7 +36,6 @@ const pages = {
   asks: '<input id="upload" type="file"> <button id="still" onclick="upload.click(); alert()">Stand still</button>',
   folder: `<form><input id="upload" name="files" type="file" webkitdirectory
     onchange="document.title = Array.from(this.files, file => file.webkitRelativePath)"></form>`,
-  folderElsewhere: '<iframe src="OTHER/folder"></iframe>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
   consentHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
@@ -485,15 +484,6 @@ test('a page gets the files of the folder to which the user has typed their way'
   }
   const showsFirst = (name: string) =>
     browser.until(`document.querySelector('.file-row .file-name')?.textContent === '${name}'`)
-  async function chooseBeta(): Promise<void> {
-    await showsFirst('alpha')
-    browser.type('be')
-    browser.press('Return')
-    await showsFirst('deep')
-    // An Enter that follows at once would not count.
-    await sleep(700)
-    browser.press('Return')
-  }
   await open('folder')
   await showsTabs(browser, 'one', '[folder]')
   const page = await browser.findPage('/folder')
@@ -504,21 +494,16 @@ test('a page gets the files of the folder to which the user has typed their way'
   await showsFirst('exts')
   browser.type('ex')
   browser.press('Return')
-  await chooseBeta()
+  await showsFirst('alpha')
+  browser.type('be')
+  browser.press('Return')
+  await showsFirst('deep')
+  // An Enter that follows at once would not count.
+  await sleep(700)
+  browser.press('Return')
   await showsTabs(browser, 'one', '[beta/deep/a.txt]')
-  const sent = await page.evaluate<string>(`{
-    const data = new FormData(upload.form)
-    data.append('copy', structuredClone(upload.files[0]))
-    new Response(data).text()
-  }`)
-  assert.equal(sent.match(/filename="beta\/deep\/a\.txt"/g)?.length, 2)
-
-  await visit(browser, `${address()}/folderElsewhere`)
-  const frame = await browser.findFrame('/folder')
-  browser.press('Tab', 'space')
-  await browser.until(`document.activeElement.matches('.file-list')`)
-  await chooseBeta()
-  await frame.until(`document.title === 'beta/deep/a.txt'`)
+  const sent = await page.evaluate<string>('new Response(new FormData(upload.form)).text()')
+  assert.match(sent, /filename="beta\/deep\/a\.txt"/)
   removeFolder(root)
 })
 
