@@ -95,8 +95,8 @@ const TELL_OF_CANCEL = `function () { this.dispatchEvent(new Event('cancel', { b
 
 /**
  * The engine reads no folder for a guest. So the input takes single files for a moment, and each is given its place in the
- * folder before the page hears of it. Files that the input has already would raise no event. A form names what it sends
- * by that place.
+ * folder before the page hears of it. Files that the input has already would raise no event. Forms and scripts name what
+ * they send by that place.
  */
 const EXPECT_FOLDER = `function (places) {
   const { multiple } = this
@@ -105,13 +105,20 @@ const EXPECT_FOLDER = `function (places) {
     Object.assign(this, { webkitdirectory: true, multiple })
     places.forEach((value, index) => Object.defineProperty(this.files[index], 'webkitRelativePath', { value }))
   }, { capture: true, once: true })
+  for (const way of ['append', 'set']) {
+    const add = FormData.prototype[way]
+    if (add.knowsPlaces) continue
+    FormData.prototype[way] = function (...entry) {
+      const [, file] = entry
+      if (entry.length === 2 && file instanceof File && file.webkitRelativePath) entry.push(file.webkitRelativePath)
+      return add.apply(this, entry)
+    }
+    FormData.prototype[way].knowsPlaces = true
+  }
   this.form?.addEventListener('formdata', ({ formData }) => {
     const entries = [...formData]
     for (const [name] of entries) formData.delete(name)
-    for (const [name, value] of entries) {
-      if (value.webkitRelativePath) formData.append(name, value, value.webkitRelativePath)
-      else formData.append(name, value)
-    }
+    for (const entry of entries) formData.append(...entry)
   }, true)
 }`
 

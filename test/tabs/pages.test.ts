@@ -36,6 +36,7 @@ const pages = {
   asks: '<input id="upload" type="file"> <button id="still" onclick="upload.click(); alert()">Stand still</button>',
   folder: `<form><input id="upload" name="files" type="file" webkitdirectory
     onchange="document.title = Array.from(this.files, file => file.webkitRelativePath)"></form>`,
+  folderElsewhere: '<iframe src="OTHER/folder"></iframe>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
   consentHere: `<iframe src="box"></iframe>${FIELD}${REMOVES_BOX}`,
@@ -484,6 +485,15 @@ test('a page gets the files of the folder to which the user has typed their way'
   }
   const showsFirst = (name: string) =>
     browser.until(`document.querySelector('.file-row .file-name')?.textContent === '${name}'`)
+  async function chooseBeta(): Promise<void> {
+    await showsFirst('alpha')
+    browser.type('be')
+    browser.press('Return')
+    await showsFirst('deep')
+    // An Enter that follows at once would not count.
+    await sleep(700)
+    browser.press('Return')
+  }
   await open('folder')
   await showsTabs(browser, 'one', '[folder]')
   const page = await browser.findPage('/folder')
@@ -494,16 +504,36 @@ test('a page gets the files of the folder to which the user has typed their way'
   await showsFirst('exts')
   browser.type('ex')
   browser.press('Return')
-  await showsFirst('alpha')
-  browser.type('be')
-  browser.press('Return')
-  await showsFirst('deep')
-  // An Enter that follows at once would not count.
-  await sleep(700)
-  browser.press('Return')
+  await chooseBeta()
   await showsTabs(browser, 'one', '[beta/deep/a.txt]')
-  const sent = await page.evaluate<string>('new Response(new FormData(upload.form)).text()')
-  assert.match(sent, /filename="beta\/deep\/a\.txt"/)
+  const sent = await page.evaluate<string>(`{
+    const [file] = upload.files
+    const data = new FormData(upload.form)
+    data.append('added', file)
+    data.set('set', file)
+    data.set('named', file, 'other.txt')
+    data.set('text', 'text')
+    new Response(data).text()
+  }`)
+  assert.deepEqual(
+    Array.from(sent.matchAll(/ name="(\w+)"(?:; filename="(.+)")?/g), ([, name, file]) => [name, file]),
+    [
+      ['files', 'beta/deep/a.txt'],
+      ['added', 'beta/deep/a.txt'],
+      ['set', 'beta/deep/a.txt'],
+      ['named', 'other.txt'],
+      ['text', undefined],
+    ],
+  )
+
+  await visit(browser, `${address()}/folderElsewhere`)
+  const frame = await browser.findFrame('/folder')
+  browser.press('Tab')
+  await frame.until('document.hasFocus() && document.activeElement === upload')
+  browser.press('space')
+  await browser.until(`document.activeElement.matches('.file-list')`)
+  await chooseBeta()
+  await frame.until(`document.title === 'beta/deep/a.txt'`)
   removeFolder(root)
 })
 
