@@ -7,8 +7,9 @@ import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { removeFolder } from '../../main/util/removeFolder.ts'
-import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { type Browser, fromWindow, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
+import { pointAt } from '../support/pointer.ts'
 import { openSite, type Site } from '../support/site.ts'
 import {
   hasKeyboard,
@@ -36,6 +37,8 @@ const pages = {
   asks: '<input id="upload" type="file"> <button id="still" onclick="upload.click(); alert()">Stand still</button>',
   folder: `<form><input id="upload" name="files" type="file" webkitdirectory
     onchange="document.title = Array.from(this.files, file => file.webkitRelativePath)"></form>`,
+  target: `<input id="upload" type="file" onchange="document.title = ++count"
+    style="position: fixed; inset: 0; width: 100%; height: 100%"><script>count = 0</script>`,
   folderElsewhere: '<iframe src="OTHER/folder"></iframe>',
   leads: '<a id="link" href="three" target="_blank">Three</a>',
   box: `<button style="position: fixed; inset: 0; width: 100%; height: 100%" onclick="parent.postMessage('', '*')">Agree</button>`,
@@ -535,6 +538,41 @@ test('a page gets the files of the folder to which the user has typed their way'
   await chooseBeta()
   await frame.until(`document.title === 'beta/deep/a.txt'`)
   removeFolder(root)
+})
+
+test('quick clicks on a page choose nothing in the file chooser that comes up under them', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvella-clicks-'))
+  mkdirSync(join(folder, 'inner'))
+  writeFileSync(join(folder, 'a.txt'), 'text')
+  const chooser = `document.querySelector('.file-chooser')`
+  const isOpen = `${chooser}?.contains(document.activeElement) && document.querySelector('.file-row')`
+  await open('target')
+  await showsTabs(browser, 'one', '[target]')
+  const page = await browser.findPage('/target')
+  await page.click('#upload')
+  await browser.until(`document.activeElement.matches('.file-list')`)
+  browser.press('ctrl+l', 'ctrl+a')
+  browser.type(join(folder, 'a.txt'))
+  browser.press('Return')
+  await showsTabs(browser, 'one', '[1]')
+
+  for (const [isForFolder, target] of [
+    [false, '.file-row:last-child'],
+    [true, '.file-chooser .primary'],
+  ] as const) {
+    await page.evaluate(`Object.assign(upload, { webkitdirectory: ${isForFolder} })`)
+    await page.click('#upload')
+    await browser.until(isOpen)
+    await pointAt(browser, target, fromWindow(browser))
+    browser.press('Escape')
+    await browser.until(`!${chooser}`)
+    xdotool('click', '--repeat', 8, '--delay', 100, 1)
+    await browser.until(isOpen)
+    browser.press('Escape')
+    await browser.until(`!${chooser}`)
+    await showsTabs(browser, 'one', '[1]')
+  }
+  removeFolder(folder)
 })
 
 test('a download leaves the tab the address of the page that it shows', async () => {

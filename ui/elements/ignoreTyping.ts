@@ -1,4 +1,4 @@
-const TYPING_PAUSE = 500
+const PAUSE = 500
 
 /**
  * Until the user has stopped typing for a moment, and so has seen the panel, no key but Escape acts in it. Then they can
@@ -11,7 +11,7 @@ export function ignoreTyping(panel: HTMLElement): void {
     'keydown',
     event => {
       const { key, target, timeStamp } = event
-      const isAfterPause = timeStamp - lastKey > TYPING_PAUSE
+      const isAfterPause = timeStamp - lastKey > PAUSE
       lastKey = timeStamp
       hasPaused ||= isAfterPause
       const isText = target instanceof HTMLInputElement && key !== 'Enter'
@@ -21,4 +21,19 @@ export function ignoreTyping(panel: HTMLElement): void {
     },
     true,
   )
+}
+
+/**
+ * A page that asks for quick clicks can have its button where the panel's will be: until the user has paused, none acts.
+ */
+export function ignoreQuickClicks(panel: HTMLElement): void {
+  let lastClick = performance.now()
+  let hasPaused = false
+  function onClick(event: MouseEvent): void {
+    const { timeStamp } = event
+    hasPaused ||= timeStamp - lastClick > PAUSE
+    lastClick = timeStamp
+    if (!hasPaused) event.stopImmediatePropagation()
+  }
+  for (const type of ['click', 'dblclick'] as const) panel.addEventListener(type, onClick, true)
 }

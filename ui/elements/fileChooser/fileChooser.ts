@@ -11,7 +11,7 @@ import { ipc, startRecord } from '../../util/ipc.ts'
 import { button, openDialog } from '../dialog.ts'
 import { type IconName, icon } from '../icon.ts'
 import { iconButton } from '../iconButton.ts'
-import { ignoreTyping } from '../ignoreTyping.ts'
+import { ignoreQuickClicks, ignoreTyping } from '../ignoreTyping.ts'
 import { showMessageBox } from '../messageBox.ts'
 import { showPrompt } from '../prompt.ts'
 import { FileList } from './fileList.ts'
@@ -47,6 +47,7 @@ export function showFileChooser(request: FileChooserRequest): Promise<string[]> 
     dismissed: [],
     draw(panel, answer) {
       if (request.isUnexpected) ignoreTyping(panel)
+      ignoreQuickClicks(panel)
       new FileChooser(request, answer).draw(panel)
     },
   })
@@ -74,6 +75,8 @@ class FileChooser {
   #visits = 0
   /** When a key was pressed or a folder shown last. */
   #changedAt = 0
+  /** Whether the shown folder is a choice by itself. */
+  #isMeant = false
 
   constructor(request: FileChooserRequest, answer: (paths: string[]) => void) {
     this.#request = request
@@ -177,6 +180,7 @@ class FileChooser {
     const listing = await this.#ask(ipc.invoke('listFolder', { session: this.#request.session, path }))
     if (!listing || visit !== this.#visits) return
     this.#listing = listing
+    this.#isMeant = visit > 1 || this.#request.isProposed
     this.#changedAt = performance.now()
     this.#pathBar.show(listing.crumbs)
     for (const place of this.#places.querySelectorAll<HTMLElement>('.file-place')) {
@@ -209,9 +213,16 @@ class FileChooser {
     this.#updateConfirm()
   }
 
+  /** A page could get the folder that is shown first, with all in it, from somebody who only goes ahead. */
+  get #shownFolder(): string | undefined {
+    return this.#request.canChoose.folders && this.#isMeant ? this.#listing?.path : undefined
+  }
+
   #updateConfirm(): void {
-    const hasChoice = this.#isSaving ? this.#name.value.trim() : this.#list.selected.length > 0
-    this.#confirm.disabled = !hasChoice && !this.#request.canChoose.folders
+    const hasChoice = this.#isSaving
+      ? this.#name.value.trim()
+      : this.#list.selected.length > 0 || this.#shownFolder
+    this.#confirm.disabled = !hasChoice
   }
 
   #openEntry(entry: FolderEntry): void {
@@ -251,7 +262,7 @@ class FileChooser {
     const { selected } = this.#list
     const [first] = selected
     if (!first) {
-      if (canChoose.folders && this.#listing) this.#answer([this.#listing.path])
+      if (this.#shownFolder) this.#answer([this.#shownFolder])
     } else if (first.isFolder && selected.length === 1 && !canChoose.folders) {
       this.#open(first.path)
     } else {
@@ -303,15 +314,12 @@ class FileChooser {
     const { key, timeStamp, repeat } = event
     const isInList = event.target === this.#list.element
     const isCommand = event.ctrlKey || event.metaKey
-    // A page could get the folder that is shown first, with all in it, from somebody who only presses Enter twice.
-    const { path, entries } = this.#listing ?? {}
-    const isOther = path !== this.#request.folder || entries?.length === 0
     const isSeen = this.#list.selected.length > 0 || (!repeat && timeStamp - this.#changedAt > PAUSE)
     this.#changedAt = timeStamp
     if ((key === 'ArrowUp' && event.altKey) || (key === 'Backspace' && isInList)) this.#openParent()
     else if (isCommand && key === 'l') this.#pathBar.edit()
     else if (isCommand && key === 'h') this.#toggleHidden()
-    else if (key === 'Enter' && isInList && isOther && isSeen && !event.defaultPrevented) this.#choose()
+    else if (key === 'Enter' && isInList && isSeen && !event.defaultPrevented) this.#choose()
     else if (isInList && !isCommand && (key === '/' || key === '~')) this.#pathBar.edit(key)
     else return
     event.preventDefault()
