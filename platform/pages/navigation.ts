@@ -192,7 +192,11 @@ export class Navigation {
 
   #onCommitted({ isMainFrame, url }: FrameDocument, isError: boolean, status: Promise<number>): void {
     status.catch(swallow)
-    if (!isMainFrame) return
+    if (!isMainFrame) {
+      // A page with many frames tells of all in one.
+      this.#readHistorySoon(() => this.tell('did-frame-navigate'))
+      return
+    }
     this.#onDocumentGone()
     this.awaitsDocument = false
     const { guest } = this.#live
@@ -248,9 +252,13 @@ export class Navigation {
     this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
     this.#live.guest.passedEntries.onAddress(url)
+    this.#readHistorySoon()
+  }
+
+  #readHistorySoon(then = () => {}): void {
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {
-      readHistory(this.#live.guest).then(this.#onHistory, swallow)
+      readHistory(this.#live.guest).then(this.#onHistory).then(then, swallow)
     }, HISTORY_DELAY)
   }
 }

@@ -50,6 +50,8 @@ const pages = {
   editsElsewhere: `<iframe src="OTHER/editor"></iframe>${SHOWS_TEXT}`,
   plays: `<iframe src="OTHER/game"></iframe>${SHOWS_TEXT}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
+  linked: '<a href="two" style="position: fixed; inset: 0">Two</a>',
+  frames: '<iframe src="linked"></iframe>',
   film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
@@ -229,6 +231,17 @@ for (const name of ['editsHere', 'editsElsewhere', 'plays']) {
     await page.until(`own.value === 'secret'`)
   })
 }
+
+test('"back" and "forward" know of a step within a frame', async () => {
+  await open('frames')
+  await showsTabs(browser, 'one', '[frames]')
+  const page = await browser.findPage('/frames', `document.readyState === 'complete'`)
+  await page.click('iframe')
+  await browser.until(`!document.getElementById('back-button').disabled`)
+  await browser.click('#back-button')
+  await browser.until(`!document.getElementById('forward-button').disabled`)
+  await page.until(`frames[0].location.pathname === '/linked'`)
+})
 
 test("what a key opens ends the page's full screen, and gets the letters", async () => {
   await open('film')
