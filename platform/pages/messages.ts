@@ -47,6 +47,10 @@ export class FrameMessages {
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
+    live.frames.on('committed', () => {
+      // While the keyboard is elsewhere, the page may bring up a frame that asks for a password over the one in use.
+      if (!this.hasFocus) this.#innerFocus = ''
+    })
     live.frames.on('ended', frameId => {
       if (this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
       this.#setFocus(frameId, false)
