@@ -86,8 +86,8 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
     window: asking,
     async show(isUnexpected, signal) {
       const parent = asking()
-      const options = { parent, defaultPath: basename(download.name), isUnexpected, signal }
-      const path = parent && (await showSaveDialog(options))
+      const asked = { parent, isForPage: true, isUnexpected, signal }
+      const path = parent && (await showSaveDialog({ ...asked, defaultPath: basename(download.name) }))
       if (page && !signal.aborted) leaveEmptyPage(page)
       return path
     },

@@ -23,7 +23,8 @@ export async function chooseFiles(
   const stop = platform.pages.onceLeft(frameId, end)
   try {
     const isUnexpected = await outwaitTyping(page.window)
-    return await showOpenDialog({ ...wanted, parent: page.window, isUnexpected, signal: gone.signal })
+    const asked = { parent: page.window, isForPage: true, isUnexpected, signal: gone.signal }
+    return await showOpenDialog({ ...wanted, ...asked })
   } finally {
     stop()
     for (const event of INPUT_IS_GONE) page.off(event, end)

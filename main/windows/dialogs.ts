@@ -24,7 +24,7 @@ interface Revocable extends InWindow {
   signal?: AbortSignal
 }
 
-interface Chooser extends Revocable, Pick<FileChooserRequest, 'isUnexpected'> {}
+interface Chooser extends Revocable, Pick<FileChooserRequest, 'isForPage' | 'isUnexpected'> {}
 
 const appWindow = () =>
   platform.windows.all().find(({ kind, isClosing }) => kind === 'appWindow' && !isClosing)
@@ -55,28 +55,30 @@ export async function createPrompt({
 }
 
 const chooserIn =
-  ({ isUnexpected, signal, ...options }: Chooser): ShowChooser =>
+  ({ isForPage, isUnexpected, signal, ...options }: Chooser): ShowChooser =>
   async request => {
     if (signal?.aborted) return []
     const window = windowFor(options)
     signal?.addEventListener('abort', () => window.send('endDialog', request.session))
-    return window.ask('showFileChooser', { ...request, isUnexpected }).catch(() => [])
+    return window.ask('showFileChooser', { ...request, isForPage, isUnexpected }).catch(() => [])
   }
 
 /** Gives the chosen paths; none after a cancel. */
 export const showOpenDialog = ({
   parent,
+  isForPage,
   isUnexpected,
   signal,
   ...options
 }: OpenDialogOptions & Chooser): Promise<string[]> =>
-  chooseToOpen(options, chooserIn({ parent, isUnexpected, signal }))
+  chooseToOpen(options, chooserIn({ parent, isForPage, isUnexpected, signal }))
 
 /** Gives the chosen path, about which the user was asked if a file is there already; nothing after a cancel. */
 export const showSaveDialog = ({
   parent,
+  isForPage,
   isUnexpected,
   signal,
   ...options
 }: SaveDialogOptions & Chooser): Promise<string | undefined> =>
-  chooseToSave(options, chooserIn({ parent, isUnexpected, signal }))
+  chooseToSave(options, chooserIn({ parent, isForPage, isUnexpected, signal }))

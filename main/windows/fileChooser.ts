@@ -63,8 +63,7 @@ async function choose(
   openSessions.add(session)
   try {
     const start = findStart(defaultPath, lastFolder ?? usualFolder(places, kind.mode))
-    const isProposed = defaultPath !== undefined
-    const chosen = await show({ ...kind, ...start, isProposed, session, title, buttonLabel, filters, places })
+    const chosen = await show({ ...kind, ...start, session, title, buttonLabel, filters, places })
     if (chosen[0]) lastFolder = path.dirname(chosen[0])
     return chosen
   } finally {

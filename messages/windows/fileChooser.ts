@@ -13,10 +13,10 @@ export interface FileChooserRequest {
   /** Where it begins, and the name it proposes. */
   folder: string
   name: string
-  /** Whether the program itself proposes that folder, and it can be taken as it is. */
-  isProposed: boolean
   places: ChooserPlace[]
-  /** A page has brought it up while the user was typing. What they go on typing chooses nothing. */
+  /** A page has brought it up, and may have its own button where that of the chooser comes. */
+  isForPage?: boolean
+  /** It came while the user was typing. What they go on typing chooses nothing. */
   isUnexpected?: boolean
 }
 

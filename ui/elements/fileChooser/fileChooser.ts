@@ -47,7 +47,7 @@ export function showFileChooser(request: FileChooserRequest): Promise<string[]> 
     dismissed: [],
     draw(panel, answer) {
       if (request.isUnexpected) ignoreTyping(panel)
-      ignoreQuickClicks(panel)
+      if (request.isForPage) ignoreQuickClicks(panel)
       new FileChooser(request, answer).draw(panel)
     },
   })
@@ -180,7 +180,7 @@ class FileChooser {
     const listing = await this.#ask(ipc.invoke('listFolder', { session: this.#request.session, path }))
     if (!listing || visit !== this.#visits) return
     this.#listing = listing
-    this.#isMeant = visit > 1 || this.#request.isProposed
+    this.#isMeant = visit > 1 || !this.#request.isForPage
     this.#changedAt = performance.now()
     this.#pathBar.show(listing.crumbs)
     for (const place of this.#places.querySelectorAll<HTMLElement>('.file-place')) {
