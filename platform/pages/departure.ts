@@ -5,7 +5,7 @@ import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
-import type { Questions } from './questions.ts'
+import { askedOnce, type Questions } from './questions.ts'
 import type { SentForm, SentForms } from './sentForms.ts'
 
 /** A page that hangs can be left unasked. */
@@ -22,7 +22,7 @@ export class Departure {
   readonly #dialogs: Dialogs
   readonly sentForms: SentForms
   #hasUnsavedWork = false
-  #asksToLeave: Promise<boolean> | undefined
+  readonly #mayLeave = askedOnce(() => this.#questions.ask('leave', true, this.#page))
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
   #onStay = () => {}
@@ -100,14 +100,6 @@ export class Departure {
     return new Promise(resolve => {
       this.#onStay = resolve
     })
-  }
-
-  /** One answer holds for all loads that wait for it. */
-  #mayLeave(): Promise<boolean> {
-    this.#asksToLeave ??= this.#questions.ask('leave', true, this.#page).finally(() => {
-      this.#asksToLeave = undefined
-    })
-    return this.#asksToLeave
   }
 
   async #askAndRelease(document: FrameDocument): Promise<boolean> {

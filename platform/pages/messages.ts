@@ -18,7 +18,7 @@ export interface ClickedPlace {
 
 /** What the program takes for the user's doing: it runs shortcuts, closes the address editor, chooses a pane. */
 const isSignOfUser = (message: FromFrame) =>
-  ['key', 'press'].includes(message.type) || (message.type === 'focus' && message.hasFocus)
+  message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {

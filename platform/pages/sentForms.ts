@@ -2,7 +2,7 @@ import type { PageRequest } from '../requests.ts'
 import type { DevTools } from './devTools.ts'
 import type { Guest } from './guest.ts'
 import type { PageView } from './pageView.ts'
-import type { Questions } from './questions.ts'
+import { askedOnce, type Questions } from './questions.ts'
 
 /** A form that a load sends. */
 export interface SentForm {
@@ -26,7 +26,7 @@ export class SentForms {
   #last: SentForm | undefined
   /** The reload that comes next sends what the user has just let go. */
   #isAllowed = false
-  #asks: Promise<boolean> | undefined
+  readonly #ask = askedOnce(() => this.#questions.ask('resend', false, this.#page))
 
   constructor(page: PageView, guest: Guest, questions: Questions, devTools: DevTools) {
     this.#page = page
@@ -74,13 +74,5 @@ export class SentForms {
 
   async #isCacheOff(): Promise<boolean> {
     return this.#guest.ignoresCache || this.#devTools.ignoresCache()
-  }
-
-  /** Whoever reloads once more while the question is open has to answer it only once. */
-  #ask(): Promise<boolean> {
-    this.#asks ??= this.#questions.ask('resend', false, this.#page).finally(() => {
-      this.#asks = undefined
-    })
-    return this.#asks
   }
 }
