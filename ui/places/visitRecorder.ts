@@ -32,9 +32,11 @@ function isRecordable(url: string): boolean {
 /** Under which the history knows a tab's page, whichever passage is marked and whatever viewer shows it. */
 export const placeAddress = (url: string): string => urlParser.removeTextFragment(urlParser.getSourceURL(url))
 
+const recordOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
+
 /** What a tab's page adds to the history as it stands now; nothing for a page that is not to be remembered. */
 function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) | undefined {
-  const tab = tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
+  const tab = recordOf(tabId)
   if (!tab || tab.private || !isRecordable(tab.url)) return undefined
   return {
     url: placeAddress(tab.url),
@@ -59,7 +61,7 @@ async function receiveHistoryData(
   waiting.add(report)
   await new Promise(resolve => setTimeout(resolve, DELAY))
   if (!waiting.delete(report)) return
-  const shown = tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)?.url ?? ''
+  const shown = recordOf(tabId)?.url ?? ''
   if (withoutFragment(shown) !== withoutFragment(report.url)) return
   const pageData = visitOf(tabId, text.slice(0, MAX_TEXT_LENGTH))
   if (pageData) places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
