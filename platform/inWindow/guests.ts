@@ -9,9 +9,9 @@ import {
 import { type Cover, coverGuest } from './cover.ts'
 import { type GuestCommands, type GuestEvent, type GuestQuestion, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
+import { keepFocusFromLateGuests } from './lateFocus.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
-import { keepFocusWithPress } from './pressFocus.ts'
 import { watchSandboxed } from './sandboxed.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { FromPage, Rectangle } from './wire.ts'
@@ -137,7 +137,7 @@ export function ownGuests(
     keyboardHolder = null
     given = null
   })
-  const letGoOfFocus = keepFocusWithPress()
+  const letGoOfFocus = keepFocusFromLateGuests()
 
   /** The window hears of no focus that goes from one guest to another. */
   function giveKeyboard(element: HTMLElement): void {
@@ -326,7 +326,8 @@ export function ownGuests(
     focus(id, age = 0) {
       // The age leaves out the way to the main process and back, during which a menu may have opened.
       if (document.activeElement?.closest('[role="menu"]')) return
-      if (interfaceFocused > performance.now() - age || holdsPointer(elementOf(id))) return
+      if (keyboardHolder && interfaceFocused > performance.now() - age) return
+      if (holdsPointer(elementOf(id))) return
       letGoOfFocus()
       const guest = guests.get(id)
       if (guest?.cover) guest.cover.focus()

@@ -1,0 +1,43 @@
+import { isGuest } from './controlledFrame.ts'
+
+/** For how long the engine may still act on the wish of a guest's element. */
+const REQUEST_LINGERS = 500
+/** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
+const FOCUS_SETTLES = 30
+
+/**
+ * A guest's element that is focused asks the engine for the keyboard, also when the window as a whole gets it back. The
+ * guest gets it only afterwards, and takes it from the menu, the dialog or the field that has opened meanwhile. This
+ * returns it there. The result is to be called when a page is given the keyboard on purpose.
+ */
+export function keepFocusFromLateGuests(): () => void {
+  let requested = Number.NEGATIVE_INFINITY
+  /** What has taken the keyboard since. */
+  let owner: HTMLElement | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const isRequested = () => performance.now() - requested < REQUEST_LINGERS
+
+  function onRequest(): void {
+    requested = performance.now()
+    owner = undefined
+  }
+
+  addEventListener('focus', () => {
+    if (isGuest(document.activeElement)) onRequest()
+  })
+  addEventListener('focusin', ({ target }) => {
+    if (isGuest(target)) onRequest()
+    else if (target instanceof HTMLElement && isRequested()) owner = target
+  })
+  addEventListener('blur', () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      if (isRequested() && isGuest(document.activeElement)) owner?.focus({ preventScroll: true })
+    }, FOCUS_SETTLES)
+  })
+
+  return () => {
+    owner = undefined
+  }
+}
