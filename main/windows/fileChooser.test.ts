@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -90,6 +90,23 @@ test('a default path is a folder, a file to be, or a name', async () => {
   assert.deepEqual(await startOf(join(folder, 'new.html')), [folder, 'new.html'])
   assert.deepEqual(await startOf('only a name'), [join(folder, 'photos'), 'only a name'])
   assert.deepEqual(await startOf(join(folder, 'gone', 'new.html')), [join(folder, 'photos'), 'new.html'])
+})
+
+test('saving and opening each begin where that was done last, as long as the folder is there', async () => {
+  const chosenIn = (name: string) => async (request: FileChooserRequest) => {
+    starts.push(request.folder)
+    return [join(folder, name, 'file')]
+  }
+  const starts: string[] = []
+  for (const name of ['saved', 'opened']) mkdirSync(join(folder, name))
+  await chooseToSave({}, chosenIn('saved'))
+  await chooseToOpen({}, chosenIn('opened'))
+  await chooseToSave({}, chosenIn('saved'))
+  await chooseToOpen({}, chosenIn('opened'))
+  assert.deepEqual(starts.slice(2), [join(folder, 'saved'), join(folder, 'opened')])
+  rmSync(join(folder, 'saved'), { recursive: true })
+  await chooseToSave({}, chosenIn('opened'))
+  assert.ok(existsSync(starts.at(-1)!))
 })
 
 test('a name that is too long for a file is cut between two characters, before its ending', async () => {

@@ -27,7 +27,8 @@ const LONGEST_NAME = 240
 const byName = new Intl.Collator(undefined, { numeric: true })
 
 const openSessions = new Set<string>()
-let lastFolder: string | undefined
+/** What is saved and what is opened seldom lie together. */
+const lastFolders: Partial<Record<FileChooserRequest['mode'], string>> = {}
 
 export async function chooseToOpen(options: OpenDialogOptions, show: ShowChooser): Promise<string[]> {
   const properties = options.properties ?? ['openFile']
@@ -62,9 +63,10 @@ async function choose(
   const session = randomUUID()
   openSessions.add(session)
   try {
-    const start = findStart(defaultPath, lastFolder ?? usualFolder(places, kind.mode))
+    const last = lastFolders[kind.mode]
+    const start = findStart(defaultPath, last && existsSync(last) ? last : usualFolder(places, kind.mode))
     const chosen = await show({ ...kind, ...start, session, title, buttonLabel, filters, places })
-    if (chosen[0]) lastFolder = path.dirname(chosen[0])
+    if (chosen[0]) lastFolders[kind.mode] = path.dirname(chosen[0])
     return chosen
   } finally {
     openSessions.delete(session)
