@@ -559,6 +559,7 @@ test('quick clicks on a page choose nothing in the file chooser that comes up un
   writeFileSync(join(folder, 'a.txt'), 'text')
   const chooser = `document.querySelector('.file-chooser')`
   const isOpen = `${chooser}?.contains(document.activeElement) && document.querySelector('.file-row')`
+  const cancel = '.file-foot .button:not(.primary)'
   await open('target')
   await showsTabs(browser, 'one', '[target]')
   const page = await browser.findPage('/target')
@@ -572,6 +573,7 @@ test('quick clicks on a page choose nothing in the file chooser that comes up un
   for (const [isForFolder, target] of [
     [false, '.file-row:last-child'],
     [true, '.file-chooser .primary'],
+    [false, cancel],
   ] as const) {
     await page.evaluate(`Object.assign(upload, { webkitdirectory: ${isForFolder} })`)
     await page.click('#upload')
@@ -585,6 +587,9 @@ test('quick clicks on a page choose nothing in the file chooser that comes up un
     await browser.until(`!${chooser}`)
     await showsTabs(browser, 'one', '[1]')
   }
+  await page.click('#upload')
+  await browser.click(cancel)
+  await browser.until(`!${chooser}`)
   removeFolder(folder)
 })
 

@@ -24,16 +24,18 @@ export function ignoreTyping(panel: HTMLElement): void {
 }
 
 /**
- * A page that asks for quick clicks can have its button where the panel's will be: until the user has paused, none acts.
+ * A page that asks for quick clicks can have its button where the panel's will be: until the user has paused, none acts
+ * but Cancel, which gives the page nothing. The second half of a double click on the page was not meant for that either.
  */
-export function ignoreQuickClicks(panel: HTMLElement): void {
+export function ignoreQuickClicks(panel: HTMLElement, cancel: HTMLElement): void {
   let lastClick = performance.now()
   let hasPaused = false
   function onClick(event: MouseEvent): void {
-    const { timeStamp } = event
+    const { timeStamp, target, detail } = event
     hasPaused ||= timeStamp - lastClick > PAUSE
     lastClick = timeStamp
-    if (!hasPaused) event.stopImmediatePropagation()
+    const isCancel = target === cancel && detail < 2
+    if (!hasPaused && !isCancel) event.stopImmediatePropagation()
   }
   for (const type of ['click', 'dblclick'] as const) panel.addEventListener(type, onClick, true)
 }

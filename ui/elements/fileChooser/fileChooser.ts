@@ -46,14 +46,16 @@ export function showFileChooser(request: FileChooserRequest): Promise<string[]> 
     className: 'file-chooser',
     dismissed: [],
     draw(panel, answer) {
+      const chooser = new FileChooser(request, answer)
       if (request.isUnexpected) ignoreTyping(panel)
-      if (request.isForPage) ignoreQuickClicks(panel)
-      new FileChooser(request, answer).draw(panel)
+      if (request.isForPage) ignoreQuickClicks(panel, chooser.cancel)
+      chooser.draw(panel)
     },
   })
 }
 
 class FileChooser {
+  readonly cancel = button(l('dialogSkipButton'), () => this.#answer([]))
   readonly #request: FileChooserRequest
   readonly #answer: (paths: string[]) => void
   readonly #isSaving: boolean
@@ -122,10 +124,7 @@ class FileChooser {
       this.#type.append(...filters.map(filter => new Option(filter.name)))
       this.#type.addEventListener('change', () => this.#drawList())
     }
-    foot.append(
-      button(l('dialogSkipButton'), () => this.#answer([])),
-      this.#confirm,
-    )
+    foot.append(this.cancel, this.#confirm)
 
     panel.append(
       bar,
