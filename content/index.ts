@@ -8,6 +8,7 @@ import { detectArticles } from './readerView/readerDetector.ts'
 import { relayClose } from './siteUnbreak/closeTab.ts'
 import { standByToRecord } from './skills/recorder.ts'
 import { watchInput } from './sleepingTabs/unsavedInput.ts'
+import { announceWriting } from './spelling/writing.ts'
 import { awaitTranslation } from './translation/session.ts'
 import { standByToPick } from './watchers/picker.ts'
 
@@ -20,6 +21,7 @@ awaitTranslation()
 watchInput()
 standByToRecord()
 standByToPick()
+announceWriting()
 passwordFill()
 keepAppLinks()
 offerStoreButton()

@@ -4,6 +4,9 @@ import { addOwnWord, readOwnWords } from '../../platform/services/ownWords.ts'
 import { builtFile, language, userDataPath } from '../util/program.ts'
 import type { FromSpellingWorker, ToSpellingWorker } from './worker.ts'
 
+/** The only dictionary is an English one. */
+const hasDictionary = () => language.startsWith('en')
+
 /** Words come from web pages. */
 const isWord = (text: string) => /^[\p{L}\p{M}'’]{1,60}$/u.test(text)
 
@@ -23,16 +26,20 @@ async function start(): Promise<Worker> {
   return started
 }
 
-/** Checks the words that the user asks about. The dictionary takes a second to load: it waits for the first one. */
+/** Checks the words that the user asks about. The dictionary loads when they begin to write, or else for the first one. */
 export function initialize(): void {
-  const tell = async (message: ToSpellingWorker) => {
+  const load = () => {
     worker ??= start()
-    ;(await worker).postMessage(message)
+    return worker
   }
+  const tell = async (message: ToSpellingWorker) => (await load()).postMessage(message)
+
+  handle('writingBegan', async () => {
+    if (hasDictionary()) await load()
+  })
 
   handle('findSpellings', word => {
-    // The only dictionary is an English one.
-    if (!language.startsWith('en') || !isWord(word)) return null
+    if (!hasDictionary() || !isWord(word)) return null
     return new Promise(resolve => {
       waiting.push(resolve)
       tell({ check: word })

@@ -27,5 +27,9 @@ export const webviewMenu = {
     webviews.bindEvent('context-menu', (tabId, facts) => {
       webviewMenu.showMenu(tabId, facts).catch(error => console.error(error))
     })
+    webviews.bindEvent('before-input-event', (_, { type, key }) => {
+      // A menu that is still on its way has no keyboard yet.
+      if (type === 'keyDown' && key === 'Escape') clicks++
+    })
   },
 }
