@@ -203,7 +203,8 @@ class FileChooser {
     this.#list.show(sortEntries(shown, this.#order), selectedPath)
     const more = left > 0 ? `${left} more files are not shown. Ctrl+L takes a name or path.` : ''
     const lacksFiles = shown.length === 0 && !this.#isSaving && !canChoose.folders
-    const advice = canChoose.folders && !this.#isMeant ? 'Select a folder, or open it.' : more
+    const advice =
+      canChoose.folders && !this.#isMeant ? 'Select a folder in the list or in the path above.' : more
     this.#status.textContent = lacksFiles ? 'Nothing to choose here.' : advice
   }
 
