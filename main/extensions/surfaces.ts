@@ -15,7 +15,7 @@ import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
 import type { Methods } from './api/caller.ts'
-import { type Extension, loadedExtension, perExtension } from './extension.ts'
+import { type Extension, extensions, loadedExtension, perExtension } from './extension.ts'
 import { membersOf } from './manifest.ts'
 import { addError } from './runState.ts'
 import { engine } from './services.ts'
@@ -39,8 +39,6 @@ const WINDOW_SIZE = { width: 900, height: 700 }
 /** By a name that no page can guess. */
 const surfaces = new Map<string, Surface>()
 const places = new WeakMap<Line, PagePlace>()
-/** The last page of an extension that a tab has shown. */
-const shownIn = new WeakMap<PageView, Line>()
 const covers = new WeakMap<FrameDocument, () => void>()
 const anchors = new Map<string, Anchor>()
 const keyedWindows = perExtension(() => new Map<string, Promise<ExtensionWindow>>())
@@ -192,7 +190,6 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
     setTitle: cover.setTitle,
     setAddress: cover.setAddress,
     onStarted(line) {
-      shownIn.set(page, line)
       if (line.url.startsWith(ext.url)) cover.setAddress(line.url)
       line.tell('page.followTitle')
     },
@@ -204,9 +201,16 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
   })
 }
 
-/** Whether the page of an extension in a tab would ask before it is left. */
-export const hasUnsavedWork = async (page: PageView): Promise<boolean> =>
-  (await shownIn.get(page)?.ask('page.hasUnsavedWork')) === true
+/** Whether the page of an extension in a tab, or a frame in it, would ask before it is left. */
+export async function hasUnsavedWork(page: PageView): Promise<boolean> {
+  const lines = [...extensions.values()].flatMap(ext => [...ext.lines])
+  const shown = lines.filter(line => {
+    const surface = surfaceOf(line)
+    return surface?.kind === 'tab' && surface.page === page
+  })
+  const answers = await Promise.all(shown.map(line => line.ask('page.hasUnsavedWork')))
+  return answers.includes(true)
+}
 
 const framesIn = new WeakMap<PageView, Map<Extension, string>>()
 

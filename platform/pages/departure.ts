@@ -69,7 +69,8 @@ export class Departure {
     const { frames } = this.#live
     await this.#dialogs.leave()
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
-    if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT)) return this.#mayLeave()
+    // One that is busy can't say: the user decides.
+    if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT, true)) return this.#mayLeave()
     const document = this.#withWorker
     if (!document || document !== frames.main) return true
     const losesWork = await frames

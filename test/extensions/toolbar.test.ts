@@ -78,6 +78,17 @@ async function ask(context: Context, question: string): Promise<{ answer: Promis
   return { answer }
 }
 
+/** A page stands still while the engine asks about its unsaved work. */
+const isAsking = async ({ evaluate }: Context) =>
+  (await Promise.race([evaluate('1').catch(() => 'gone'), sleep(1000, 'asks')])) === 'asks'
+
+async function stayInPage(): Promise<void> {
+  const question = `document.querySelector('dialog.page-dialog[open]')`
+  await browser.until(`${question}?.contains(document.activeElement)`)
+  browser.press('Escape')
+  await browser.until(`!${question}`)
+}
+
 async function openPopup(): Promise<Context> {
   await browser.click(pinnedButton(withPopup))
   await browser.until(HAS_POPUP)
@@ -294,16 +305,13 @@ test("in a tab, an extension's page asks before unsaved work is lost, and never 
   await ask(inTab, reload)
   browser.press('Escape')
   assert.equal(await value(), 'work')
-  const question = `document.querySelector('dialog.page-dialog[open]')`
   for (const leave of [
     () => browser.press('F5'),
     () => browser.click('#reload-button'),
     () => typeAddress(browser, web.at('first')),
   ]) {
     await leave()
-    await browser.until(`${question}?.contains(document.activeElement)`)
-    browser.press('Escape')
-    await browser.until(`!${question}`)
+    await stayInPage()
     assert.equal(await value(), 'work')
   }
   await inTab.evaluate(`document.querySelector('input').focus()`)
@@ -316,6 +324,26 @@ test("in a tab, an extension's page asks before unsaved work is lost, and never 
   assert.equal(await answer, false)
   browser.press('ctrl+shift+Tab')
   await showsTabs(browser, 'second', 'linked', '[Choices]')
+})
+
+test("in a tab, an extension's page also stays for a frame in it, and while it is too busy to say", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await inTab.evaluate(`new Promise(resolve => {
+    const frame = document.createElement('iframe')
+    Object.assign(frame, { src: 'popup.html', onload: resolve })
+    document.body.append(frame)
+  })`)
+  await inTab.evaluate(`void frames[0].addEventListener('beforeunload', event => event.preventDefault())`)
+  await clickInFrame(browser, inTab, 'iframe')
+  await inTab.until('frames[0].document.hasFocus()')
+  browser.press('F5')
+  await stayInPage()
+  await inTab.evaluate(
+    'void setTimeout(() => { for (const end = performance.now() + 4000; performance.now() < end; ); })',
+  )
+  await browser.click('#reload-button')
+  await stayInPage()
+  assert.equal(await inTab.evaluate('frames.length'), 1, 'it was not loaded anew')
 })
 
 test("in an extension's own window the keys for reloading, zooming and closing are about that window", async () => {
@@ -333,13 +361,11 @@ test("in an extension's own window the keys for reloading, zooming and closing a
   browser.press('ctrl+0')
   await options.until('devicePixelRatio === 1')
 
-  // While it asks about unsaved work, the page stands still.
-  const isAsking = async () => (await Promise.race([options.evaluate('1'), sleep(1000, 'asks')])) === 'asks'
   await options.evaluate(`void (onbeforeunload = event => event.preventDefault())`)
   browser.press('ctrl+w')
-  await keepTrying('the question', isAsking)
+  await keepTrying('the question', () => isAsking(options))
   do browser.press('Escape')
-  while (await isAsking())
+  while (await isAsking(options))
   await options.evaluate('void (onbeforeunload = null)')
   browser.press('ctrl+w')
   await becomes(browser.countWindows, before)

@@ -147,12 +147,12 @@ export function servePage(isTop: boolean): void {
   handOverLinks(isTop)
   handOverInput(hasOwnWindow)
   if (!hasOwnWindow) waitForKeyboard()
+  // As in the engine, a page that was never used may not ask.
+  handle('page.hasUnsavedWork', () => navigator.userActivation.hasBeenActive && hasUnsavedWork())
   if (!isTop) return
   globals.close = () => tell('page.close')
   handle('page.followSize', () => followSize((width, height) => tell('page.size', width, height)))
   handle('page.followTitle', followTitle)
-  // As in the engine, a page that was never used may not ask.
-  handle('page.hasUnsavedWork', () => navigator.userActivation.hasBeenActive && hasUnsavedWork())
   handle('page.name', (title: string) => {
     document.title ||= title
   })
