@@ -21,6 +21,8 @@ export interface ExtensionWindow {
   focus(): void
   /** Opens the engine's developer tools for its page, or brings them forward. */
   inspect(): Promise<void>
+  /** Its page may ask the user first, and stay. */
+  leave(): void
   close(): void
 }
 
@@ -116,6 +118,7 @@ export class HostPage {
       closed: new Promise(resolve => session.onEnd(() => resolve())),
       focus: () => void this.call('windows.update', id, { focused: true }).catch(() => {}),
       inspect: () => inspectTarget(this.#engine, targetId),
+      leave: () => session.tell('Page.close'),
       close: () => browser.tell('Target.closeTarget', { targetId }),
     }
   }
