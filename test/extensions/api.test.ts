@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
-import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Browser, freePort, startBrowser } from '../support/browser.ts'
 import { openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { type Context, profileWith, refusalOf, summaryOf, workerOf, writeExtension } from './support.ts'
@@ -241,6 +241,13 @@ test('an extension opens, lists, updates and closes tabs, and hears of it in ord
   const loaded = async () =>
     (await heardBy(worker)).filter(line => line.includes('complete')).map(line => line.split(' ').at(-1))
   await becomes(loaded, ['second', 'third'])
+  await run('heard.length = 0')
+  const dead = `http://127.0.0.1:${await freePort()}/dead`
+  await run(`chrome.tabs.update(${id}, { url: '${dead}' })`)
+  await becomes(
+    async () => (await heardBy(worker)).filter(line => line.includes('complete')),
+    [`onUpdated ${id} {"status":"complete"} ${dead} An error occurred`],
+  )
   await run(`chrome.tabs.remove(${id})`)
   await showsTabs(browser, '[first]')
   await worker.until(`heard.includes('onRemoved ${id}')`)

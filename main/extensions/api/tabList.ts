@@ -1,3 +1,5 @@
+import { shownBy } from '../../../ext/history/steps.ts'
+import { ABORTED } from '../../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../../messages/tabs/pages.ts'
 import { swallow } from '../../../platform/debug.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
@@ -75,14 +77,18 @@ export function tabsOf(win: NativeWindow): Tab[] {
   return [...new Set([...shown, ...[...tabs.values()].filter(tab => tab.win === win)])]
 }
 
+/** A page that tells of a failure, or shows a document, stands under the address that was asked for. */
+export const addressFor = (pageURL: string): string => shownBy(pageURL) || pageURL
+
 export const windowIdOf = ({ win }: Tab): number => (win.isClosed ? -1 : win.id)
 
 /** By the order that the window told last. */
 export function tabInfo(ext: Extension, tab: Tab) {
   const { id, page, win, title, favIconUrl } = tab
   const active = selectedTab(win) === tab
-  const shown: { url?: string; title?: string; favIconUrl?: string } = canSeeUrl(ext, id, page.url)
-    ? { url: page.url, title, ...(favIconUrl && { favIconUrl }) }
+  const url = addressFor(page.url)
+  const shown: { url?: string; title?: string; favIconUrl?: string } = canSeeUrl(ext, id, url)
+    ? { url, title, ...(favIconUrl && { favIconUrl }) }
     : {}
   return {
     id,
@@ -120,7 +126,7 @@ export function whenAnnounced(tab: Tab, tell: () => void): void {
 
 export function tellUpdated(tab: Tab, change: Record<string, unknown>): void {
   const { url: _url, title: _title, favIconUrl: _icon, ...harmless } = change
-  const about = String(change.url ?? tab.page.url)
+  const about = String(change.url ?? addressFor(tab.page.url))
   whenAnnounced(tab, () =>
     emitEach('tabs.onUpdated', ext => {
       const seen = canSeeUrl(ext, tab.id, about) ? change : harmless
@@ -141,8 +147,17 @@ function watchTab(tab: Tab): void {
     Object.assign(tab, own)
     tellUpdated(tab, change)
   }
-  page.on('did-start-loading', () => tellUpdated(tab, { status: 'loading' }))
-  page.on('did-stop-loading', () => tellUpdated(tab, { status: 'complete' }))
+  // The page that tells of a failure comes by a load of its own, which is part of the one that has failed.
+  let awaitsErrorPage = false
+  const tellStatus = (status: string) => awaitsErrorPage || tellUpdated(tab, { status })
+  page.on('did-start-loading', () => tellStatus('loading'))
+  page.on('did-stop-loading', () => tellStatus('complete'))
+  page.on('did-fail-load', (code, _reason, _url, isMainFrame) => {
+    if (isMainFrame) awaitsErrorPage = code !== ABORTED
+  })
+  page.on('did-navigate', () => {
+    awaitsErrorPage = false
+  })
   page.on('page-title-updated', title => update({ title }))
   page.on('page-favicon-updated', ([favIconUrl = '']) => update({ favIconUrl }))
   page.on('media-started-playing', () => update({ isAudible: true }, { audible: true }))

@@ -13,6 +13,7 @@ import { canAccessPage, openableUrl } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitAll } from './events.ts'
 import {
+  addressFor,
   describeTab,
   readOrder,
   selectedTab,
@@ -166,7 +167,7 @@ export const tabMethods = inNamespace('tabs', {
   getCurrent: ({ ext, tab }) => tab && describeTab(ext, tab),
   duplicate(caller, id) {
     const { page, win } = tabOrThrow(id)
-    return create(caller, { url: page.url, windowId: win.id })
+    return create(caller, { url: addressFor(page.url), windowId: win.id })
   },
   async remove(_, ids) {
     for (const id of [ids].flat()) {

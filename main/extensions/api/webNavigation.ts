@@ -6,7 +6,7 @@ import { canSeeUrl, hasPermission, isSecret, require_ } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitEach } from './events.ts'
 import { documentIdOf, documentsOf, frameIds } from './frames.ts'
-import { leaveDocument, type Tab, tabOrThrow, tellUpdated, whenAnnounced } from './tabList.ts'
+import { addressFor, leaveDocument, type Tab, tabOrThrow, tellUpdated, whenAnnounced } from './tabList.ts'
 
 /** The engine does not tell a frame's process. */
 const NO_PROCESS = -1
@@ -76,7 +76,7 @@ export function onTabStep(tab: Tab, step: FrameStep): void {
     const name = url.includes('#') ? 'onReferenceFragmentUpdated' : 'onHistoryStateUpdated'
     navEvent(name, tab, document, { ...about, ...BY_LINK })
   }
-  if (isMainFrame && (type === 'committed' || type === 'moved')) tellUpdated(tab, { url })
+  if (isMainFrame && (type === 'committed' || type === 'moved')) tellUpdated(tab, { url: addressFor(url) })
   if (type === 'parsed') navEvent('onDOMContentLoaded', tab, document, about)
   if (type === 'loaded') navEvent('onCompleted', tab, document, about)
 }
