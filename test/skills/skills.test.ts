@@ -108,6 +108,10 @@ test('each action of the user becomes one step, and none of a script does', asyn
   await page.until(`location.pathname === '/order'`)
   await typeAddress(browser, `${host}/feedback`)
   await page.until(`location.pathname === '/feedback'`)
+  await typeAddress(browser, `${host}/elsewhere`)
+  await page.until(`location.pathname === '/elsewhere' && document.hasFocus()`)
+  browser.press('alt+Left')
+  await page.until(`document.querySelector('input') !== null`)
   await typeInto(page, 'input', 'Fine')
   await page.until(`document.activeElement.value === 'Fine'`)
   await clickButton(browser, 'Stop')
@@ -123,6 +127,8 @@ test('each action of the user becomes one step, and none of a script does', asyn
     'Type "2030-12-24" in "Day"',
     'Type "Ring twice" in "Note"',
     'Click "Buy"',
+    `Open ${host}/feedback`,
+    `Open ${host}/elsewhere`,
     `Open ${host}/feedback`,
     'Type "Fine" in "Remark"',
   ])

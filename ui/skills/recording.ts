@@ -2,6 +2,7 @@ import { searchbar } from '../searchbar/searchbar.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews/webviews.ts'
 
 /** How far the window's recording has come. */
 export interface Progress {
@@ -34,6 +35,9 @@ export const recording = {
     searchbar.events.on('url-selected', ({ url, background }) => {
       // An address for a tab behind leaves the recorded one where it is.
       if (progress && !background) ipc.send('skills:typedUrl', urlParser.parse(url))
+    })
+    webviews.bindEvent('history-step', (tabId, url) => {
+      if (progress && tabId === webviews.selectedId) ipc.send('skills:typedUrl', url)
     })
     // The interface may have been started anew in the middle of one.
     ipc

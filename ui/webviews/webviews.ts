@@ -19,6 +19,8 @@ export interface ViewEvents extends ViewEventMap {
   /** The page left the window's page area, for another one or behind an overlay. */
   'view-hidden': []
   'view-shown': []
+  /** The user goes back or forward to this address. */
+  'history-step': [url: string]
   /** The page stands beside the selected tab's. Without bounds: no page does any more. */
   'view-beside': [bounds: ViewBounds | undefined]
 }
@@ -297,17 +299,18 @@ export const webviews = {
   },
 
   /** Goes back to the page that the user saw before. */
-  async goBackIgnoringRedirects(tabId: string): Promise<void> {
-    const history = await webviews.getNavigationHistory(tabId)
-    if (history) await webviews.callAsync(tabId, 'goToOffset', historySteps.back(history))
-  },
+  goBackIgnoringRedirects: (tabId: string): Promise<void> => step(tabId, historySteps.back),
 
-  goForward(tabId: string): void {
-    webviews
-      .getNavigationHistory(tabId)
-      .then(history => history && webviews.callAsync(tabId, 'goToOffset', historySteps.forward(history)))
-      .catch(swallow)
-  },
+  goForward: (tabId: string): void => void step(tabId, historySteps.forward).catch(swallow),
+}
+
+async function step(tabId: string, offsetIn: typeof historySteps.back): Promise<void> {
+  const history = await webviews.getNavigationHistory(tabId)
+  const offset = history ? offsetIn(history) : 0
+  const entry = history?.entries[history.activeIndex + offset]
+  if (offset === 0 || !entry) return
+  webviews.emitEvent('history-step', tabId, [entry.url])
+  await webviews.callAsync(tabId, 'goToOffset', offset)
 }
 
 /**
