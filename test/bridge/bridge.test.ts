@@ -10,6 +10,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import sharp from 'sharp'
 import type { ConnectionInfo } from '../../messages/bridge.ts'
 import { entries } from '../agent/panel.ts'
+import { profileWith, workerOf, writeExtension } from '../extensions/support.ts'
 import {
   APPROVAL,
   type Ask,
@@ -22,11 +23,13 @@ import {
 import { invoke } from '../support/ipc.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { visit } from '../support/tabs.ts'
+import { showsTabs, visit } from '../support/tabs.ts'
 import { nextEvent } from '../support/wait.ts'
 
 const PING = { jsonrpc: '2.0', id: 1, method: 'ping' }
 const REFUSED = /^Failed: The user did not allow this app/
+
+const notes = writeExtension('Notes', {}, { 'worker.js': '', 'notes.html': '<title>Notes</title>Mine' })
 
 let site: Site
 let browser: BrowserWithBridge
@@ -37,7 +40,7 @@ const squatter = createServer()
 
 before(async () => {
   site = await openSite({ counter: '<button onclick="this.textContent = `Pressed`">Press</button>' })
-  userDataPath = await profileWithBridge()
+  userDataPath = await profileWithBridge(profileWith([notes]))
   takenPort = JSON.parse(readFileSync(join(userDataPath, 'claudeCodeBridge.json'), 'utf8')).port
   await once(squatter.listen(takenPort, '127.0.0.1'), 'listening')
   browser = await startWithBridge({ userDataPath })
@@ -86,6 +89,18 @@ test('the first calls share one question, and then an app reads, clicks and take
   const { format, width } = await sharp(Buffer.from(picture.data, 'base64')).metadata()
   assert.equal(`image/${format}`, picture.mimeType)
   assert.ok(width > 500)
+})
+
+test("an extension's page is not taken for an empty one, and can be left", async () => {
+  const worker = await workerOf(browser, notes)
+  await worker.evaluate(`chrome.tabs.create({ url: 'notes.html' })`)
+  await showsTabs(browser, 'counter', '[Notes]')
+  for (const tool of ['read_page', 'screenshot', 'get_console_logs'])
+    assert.match(await callTool(client, tool), /^Failed: This tab shows a page of an extension/)
+  await callTool(client, 'navigate', { url: `${site.address}/counter` })
+  assert.match(await callTool(client, 'read_page'), /Press/)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[counter]')
 })
 
 test('a registered tool is checked, labelled and run, and a page cannot close its fence', async () => {

@@ -20,16 +20,16 @@ import {
 } from './pageTools.ts'
 import { fillSavedLogin, runJavaScript } from './passwordTools.ts'
 import { PLUGIN_TOOLS } from './registry.ts'
-import { selectedContents } from './selectedTab.ts'
+import { selectedContents, selectedOrThrow } from './selectedTab.ts'
 import { toolContext } from './toolContext.ts'
 
 /** Each names the input that its schema promises. */
 type Runner<Subject> = (subject: Subject, input: never) => Promise<ToolOutput>
 
 const inPage =
-  (run: Runner<PageCall>): Runner<NativeWindow> =>
+  (run: Runner<PageCall>, pageOf = selectedContents): Runner<NativeWindow> =>
   (window, input) =>
-    PageCall.run(selectedContents(window), call => run(call, input))
+    PageCall.run(pageOf(window), call => run(call, input))
 
 const withExtensions =
   (run: Runner<ExtensionHost>): Runner<NativeWindow> =>
@@ -48,8 +48,8 @@ const runners = new Map<string, Runner<NativeWindow>>([
   ['scroll', inPage(scroll)],
   ['navigate', navigate],
   ['fill_saved_login', inPage(fillSavedLogin)],
-  ['go_back', inPage(goBack)],
-  ['wait', inPage(wait)],
+  ['go_back', inPage(goBack, selectedOrThrow)],
+  ['wait', inPage(wait, selectedOrThrow)],
   ['list_tabs', listTabs],
   ['switch_tab', switchTab],
   ['new_tab', newTab],

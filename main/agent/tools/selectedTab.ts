@@ -8,6 +8,9 @@ import { type AgentSession, runningSession } from '../sessions.ts'
 
 export const NO_TAB = 'No open tab to work in. Open a page first.'
 
+const EXTENSION_PAGE =
+  'This tab shows a page of an extension, which tools can neither read nor change. Ask the user to do it, or navigate to a web page.'
+
 const TYPING_IS_OVER = 1000
 const TYPING_LIMIT = 20_000
 
@@ -62,8 +65,17 @@ export const selectedPage = (window: NativeWindow): PageView | undefined => page
 /** The page of the task in progress, also when the user has gone to another tab. */
 export const taskPage = ({ tabId }: AgentSession): PageView | undefined => pageOf(tabId)
 
-export function selectedContents(window: NativeWindow): PageView {
+/** Also one that can only be left. */
+export function selectedOrThrow(window: NativeWindow): PageView {
   const page = selectedPage(window)
   if (!page) throw new Error(NO_TAB)
   return page
 }
+
+/** An extension's page lies above an empty one, which would pass for it. */
+export function withContents(page: PageView): PageView {
+  if (page.url.startsWith('chrome-extension:')) throw new Error(EXTENSION_PAGE)
+  return page
+}
+
+export const selectedContents = (window: NativeWindow): PageView => withContents(selectedOrThrow(window))

@@ -7,11 +7,11 @@ import { uiRequest } from '../uiRequest.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 import { PageCall } from './pageCall.ts'
 import type { BridgeTool, ToolContext } from './registry.ts'
-import { selectedContents, workingTabId } from './selectedTab.ts'
+import { selectedContents, withContents, workingTabId } from './selectedTab.ts'
 
 function pageOfTab(tabId: string): PageView {
   const page = canBeShown(tabId) ? getView(tabId) : undefined
-  if (page) return page
+  if (page) return withContents(page)
   throw new Error(
     `Tab ${tabId} has no loaded page (it may be asleep, new, or closed). Use list_tabs, then switch_tab to it first.`,
   )
