@@ -4,3 +4,6 @@ export const withoutWww = (host: string): string => host.replace(/^www\./i, '')
 /** Whether it leads to a page of the web, and not to one of the browser's or a file of this computer. */
 export const isWebAddress = (url: unknown): url is string =>
   typeof url === 'string' && /^https?:\/\//i.test(url)
+
+/** Such a page lies above an empty one of its tab, which would pass for it in a picture or a text. */
+export const isExtensionAddress = (url: string): boolean => url.startsWith('chrome-extension:')

@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isExtensionAddress } from '../../ext/addresses.ts'
 import type { Area, Capture, Size } from '../../messages/tools.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -31,6 +32,7 @@ let lastId = 0
 export function tabContentsById(tabId: string): PageView {
   const page = getView(tabId)
   if (!page || page.isDestroyed) throw new Error('That tab has no loaded page.')
+  if (isExtensionAddress(page.url)) throw new Error("An extension's page can't be captured or sent.")
   return page
 }
 

@@ -97,6 +97,10 @@ test("an extension's page is not taken for an empty one, and can be left", async
   await showsTabs(browser, 'counter', '[Notes]')
   for (const tool of ['read_page', 'screenshot', 'get_console_logs'])
     assert.match(await callTool(client, tool), /^Failed: This tab shows a page of an extension/)
+  const tabId = await browser.evaluate(`document.querySelector('.tab-item.active').dataset.tab`)
+  assert.deepEqual(await invoke(browser, 'tools:inbox-add', { kind: 'page', tabId, data: {} }), {
+    error: "An extension's page can't be captured or sent.",
+  })
   await callTool(client, 'navigate', { url: `${site.address}/counter` })
   assert.match(await callTool(client, 'read_page'), /Press/)
   browser.press('ctrl+w')

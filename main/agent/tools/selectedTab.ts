@@ -1,3 +1,4 @@
+import { isExtensionAddress } from '../../../ext/addresses.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { waitForPause } from '../../../platform/pages/remote/keyboardLoan.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
@@ -72,9 +73,8 @@ export function selectedOrThrow(window: NativeWindow): PageView {
   return page
 }
 
-/** An extension's page lies above an empty one, which would pass for it. */
 export function withContents(page: PageView): PageView {
-  if (page.url.startsWith('chrome-extension:')) throw new Error(EXTENSION_PAGE)
+  if (isExtensionAddress(page.url)) throw new Error(EXTENSION_PAGE)
   return page
 }
 
