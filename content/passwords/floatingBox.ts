@@ -14,6 +14,31 @@ export function styled(style: Partial<CSSStyleDeclaration>): HTMLElement {
   return element
 }
 
+/** What takes the clicks on each box that is shown. */
+const boxes = new Map<EventTarget, (event: MouseEvent) => void>()
+
+/**
+ * Keeps clicks on a box from the page, which may close its form at any click outside of it. To be called before the
+ * page's scripts run: they may listen at the window too.
+ */
+export function keepClicks(): void {
+  for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'] as const) {
+    addEventListener(
+      type,
+      event => {
+        const take = event.target && boxes.get(event.target)
+        if (!take) return
+        event.stopImmediatePropagation()
+        if (type !== 'mousedown' && type !== 'click') return
+        // The field keeps the focus.
+        event.preventDefault()
+        take(event)
+      },
+      true,
+    )
+  }
+}
+
 interface Spot {
   id: string
   x: number
@@ -52,17 +77,10 @@ export function floatNear(
   const sight = watchSight(host, isClear =>
     style.setProperty('cursor', isClear ? 'pointer' : 'default', 'important'),
   )
-  for (const type of ['mousedown', 'click']) {
-    host.addEventListener(
-      type,
-      event => {
-        // The field keeps the focus.
-        event.preventDefault()
-        if (!event.isTrusted || !sight.isClear()) event.stopPropagation()
-      },
-      true,
-    )
-  }
+  boxes.set(host, ({ type, isTrusted, clientX, clientY }) => {
+    if (!isTrusted || !sight.isClear()) return
+    root.elementFromPoint(clientX, clientY)?.dispatchEvent(new MouseEvent(type, { bubbles: true }))
+  })
 
   // Outside a modal dialog nothing takes clicks, and a popover closes by them.
   const parent = field.closest('dialog:modal, :popover-open') ?? document.body
@@ -78,6 +96,7 @@ export function floatNear(
     isClear: sight.isClear,
     remove() {
       sight.end()
+      boxes.delete(host)
       // A page that replaces its form blurs the field midway, and fails if what follows the form goes just then.
       queueMicrotask(() => host.remove())
     },

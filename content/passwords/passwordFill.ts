@@ -2,6 +2,7 @@ import type { Login } from '../../messages/passwords.ts'
 import { whenLoaded } from '../page/whenLoaded.ts'
 import { watchSubmissions } from './capture.ts'
 import { getBestPasswordField, getBestUsernameField, getLoginFields, isSignInForm } from './fields.ts'
+import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
 import { addFocusListener, listenForKeys } from './suggestionList.ts'
@@ -85,6 +86,7 @@ export function passwordFill(): void {
     else fillAsked(credentials)
   })
   listenForKeys()
+  keepClicks()
   const stopWaiting = corvellaPage.on('password-autofill-enabled', () => {
     stopWaiting()
     watchForSignInForm()

@@ -39,6 +39,9 @@ const PAGES = {
   eager: `${FORM}<script>addEventListener('keydown', ({ key, isTrusted }) =>
     isTrusted && key === 'Enter' && document.forms[0].submit(), true)</script>`,
   late: `<button id="open" onclick="this.outerHTML = later.innerHTML">Open</button><template id="later">${FORM}</template>`,
+  dropdown: `<div id="box">${FORM}</div><script>
+    for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'])
+      addEventListener(type, ({ target }) => (box.hidden ||= !box.contains(target)), true)</script>`,
   strict: FORM,
   signUp: `<form>${FIELDS}<input type="password" name="confirm"></form>`,
   framed: `<iframe src="http://other.localhost:PORT/reporting"></iframe><script>onmessage = ({ data }) => (globalThis.inFrame = data)</script>`,
@@ -245,6 +248,15 @@ test('two logins give a list, which only the user can choose from', async () => 
   await page.click(LIST)
   await holds(page, 'cy', 'second')
   assert.equal(await page.evaluate(`document.querySelector('${LIST}')`), null)
+})
+
+test('a form that closes at any click outside of it stays open for the key and the list', async () => {
+  const page = await visit(browser, site.at('shop', 'dropdown'))
+  await pressKey(page)
+  await page.until(takesClicks(LIST))
+  await page.click(LIST)
+  await holds(page, 'cy', 'second')
+  assert.equal(await page.evaluate('box.hidden'), false)
 })
 
 test('the list narrows to what is typed, and lies over no field once another name is', async () => {
