@@ -41,12 +41,21 @@ export function reportText(): void {
   if (!corvellaPage.isTopFrame) return
   const isLoaded = new Promise<void>(whenLoaded)
   const isLate = new Promise(resolve => whenParsed(() => setTimeout(resolve, PATIENCE)))
-  Promise.race([isLoaded, isLate]).then(() => whenShown(() => setTimeout(report, SETTLES)))
+  Promise.race([isLoaded, isLate]).then(() => {
+    whenShown(() => setTimeout(report, SETTLES))
+    reportChanges()
+  })
+}
 
+/** Some pages write all that the user does into their address: only one that stays is worth a report. */
+function reportChanges(): void {
   let shown = withoutFragment(location.href)
-  navigation.addEventListener('currententrychange', ({ navigationType }) => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  navigation.addEventListener('currententrychange', () => {
     const before = shown
     shown = withoutFragment(location.href)
-    if (navigationType === 'push' && shown !== before) setTimeout(report, SETTLES)
+    if (shown === before) return
+    clearTimeout(timer)
+    timer = setTimeout(report, SETTLES)
   })
 }

@@ -94,14 +94,25 @@ test('a page that is left at once is not recorded, and neither is its text under
   assert.deepEqual(await recorded(), [])
 })
 
-test('a page that changes its own address meanwhile is recorded under the new one', async () => {
+test('a page is recorded once, and where it is: not where the user or the page itself is about to go', async () => {
   const tabId = openTab({ url: 'https://a.example/' })
-  report(tabId)
-  listeners.get('did-start-navigation')!(tabId, 'https://a.example/clean', true, true)
-  tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { url: 'https://a.example/clean' })
+  listeners.get('did-navigate')!(tabId, 'https://a.example/')
+  tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { url: 'https://typed.example/' })
+  report(tabId, 'first', 'https://a.example/')
   assert.deepEqual(
     (await recorded()).map(({ url }) => url),
-    ['https://a.example/clean'],
+    ['https://a.example/'],
+  )
+
+  requests.length = 0
+  report(tabId, 'old', 'https://a.example/')
+  listeners.get('did-navigate-in-page')!(tabId, 'https://a.example/next', true)
+  assert.deepEqual(await recorded(), [])
+  report(tabId, 'new', 'https://a.example/next')
+  await recorded()
+  assert.deepEqual(
+    (await recorded()).map(({ url, extractedText }) => [url, extractedText]),
+    [['https://a.example/next', 'new']],
   )
 })
 

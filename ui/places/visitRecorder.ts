@@ -10,14 +10,10 @@ const MAX_TEXT_LENGTH = 300_000
 /** Pages that are left at once stay out of the history, and a page's colour has time to arrive. */
 const DELAY = 500
 
-interface Report {
-  tabId: string
-  /** Where its page is now. The tab has the next address as soon as the user has typed it. */
-  url: string
-}
-
-/** Those whose visit is not recorded yet. */
-const waiting = new Set<Report>()
+/** Where each tab's page is. The tab's record has the next address as soon as the user has typed it. */
+const addresses = new Map<string, string>()
+/** What each tab's page has reported last, while its visit is not recorded yet. */
+const waiting = new Map<string, { text: string }>()
 
 function isRecordable(url: string): boolean {
   // What a page writes into a window of its own can't be opened again.
@@ -34,20 +30,28 @@ export const placeAddress = (url: string): string => urlParser.removeTextFragmen
 
 const recordOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
 
+/** The first page of a new window can be there before its tab. */
+const addressOf = (tabId: string) => addresses.get(tabId) ?? recordOf(tabId)?.url ?? ''
+
 /** What a tab's page adds to the history as it stands now; nothing for a page that is not to be remembered. */
 function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) | undefined {
   const tab = recordOf(tabId)
-  if (!tab || tab.private || !isRecordable(tab.url)) return undefined
+  const url = addressOf(tabId)
+  if (!tab || tab.private || !isRecordable(url)) return undefined
   return {
-    url: placeAddress(tab.url),
+    url: placeAddress(url),
     title: tab.title,
     color: tab.backgroundColor,
     // The words of a results page belong to the pages that it lists.
-    extractedText: searchEngine.getSearch(tab.url) ? '' : text,
+    extractedText: searchEngine.getSearch(url) ? '' : text,
   }
 }
 
 const withoutFragment = (url: string) => url.split('#', 1)[0]
+
+const isAt = (tabId: string, url: string) => withoutFragment(addressOf(tabId)) === withoutFragment(url)
+
+const pause = (duration: number) => new Promise(resolve => setTimeout(resolve, duration))
 
 async function receiveHistoryData(
   tabId: string,
@@ -56,14 +60,20 @@ async function receiveHistoryData(
   url: string,
 ): Promise<void> {
   const text = (data as { extractedText?: unknown } | null)?.extractedText
-  if (typeof text !== 'string' || !visitOf(tabId, text)) return
-  const report = { tabId, url }
-  waiting.add(report)
-  await new Promise(resolve => setTimeout(resolve, DELAY))
-  if (!waiting.delete(report)) return
-  const shown = recordOf(tabId)?.url ?? ''
-  if (withoutFragment(shown) !== withoutFragment(report.url)) return
-  const pageData = visitOf(tabId, text.slice(0, MAX_TEXT_LENGTH))
+  if (typeof text !== 'string' || !isAt(tabId, url)) return
+  const known = waiting.get(tabId)
+  if (known) {
+    known.text = text
+    return
+  }
+  const report = { text }
+  waiting.set(tabId, report)
+  await pause(DELAY)
+  // A page that has changed its address meanwhile reports once more: that is the same visit.
+  if (!isAt(tabId, url)) await pause(2 * DELAY)
+  if (waiting.get(tabId) !== report) return
+  waiting.delete(tabId)
+  const pageData = visitOf(tabId, report.text.slice(0, MAX_TEXT_LENGTH))
   if (pageData) places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
 }
 
@@ -71,12 +81,13 @@ async function receiveHistoryData(
 export const visitRecorder = {
   initialize({ bindEvent, bindIPC }: Pick<typeof webviews, 'bindEvent' | 'bindIPC'>): void {
     bindIPC('pageData', receiveHistoryData)
-    bindEvent('did-start-navigation', (tabId, url, isInPlace, isMainFrame) => {
-      if (!isInPlace || !isMainFrame) return
-      for (const report of waiting) if (report.tabId === tabId) report.url = url
+    bindEvent('did-navigate-in-page', (tabId, url, isMainFrame) => {
+      if (isMainFrame) addresses.set(tabId, url)
     })
-    bindEvent('did-navigate', tabId => {
-      for (const report of waiting) if (report.tabId === tabId) waiting.delete(report)
+    bindEvent('did-navigate', (tabId, url) => {
+      addresses.set(tabId, url)
+      waiting.delete(tabId)
     })
+    tasks.on('tab-destroyed', tabId => addresses.delete(tabId))
   },
 }
