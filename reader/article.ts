@@ -3,8 +3,8 @@ import { isViewable } from '../ext/viewers/addresses.ts'
 import { cleanArticle } from './clean.ts'
 import { extractDate, parseDate } from './date.ts'
 
-/** A page's title often ends with the name of its site. */
-const SITE_FOLLOWS = /\s*[|｜_]\s*|\s+[-–—·]\s+/
+/** What stands between a page's headline and the name of its site. Chinese and Japanese are written without spaces. */
+const SEPARATOR = /\s*[|｜_]\s*|\s+[-–—·]\s+|(?<=[\u3000-\u9fff\uff00-\uffef])[-–—]/g
 
 export interface Article {
   title: string
@@ -26,6 +26,13 @@ export function parsePage(text: string, address: URL): Document {
   return page
 }
 
+/** Whether a page's title is its headline, alone or with the name of the site before or after it. */
+const isTitleOf = (headline: string, title: string): boolean =>
+  title === headline ||
+  [...title.matchAll(SEPARATOR)].some(({ 0: separator, index }) =>
+    [title.slice(0, index), title.slice(index + separator.length)].includes(headline),
+  )
+
 /** The article in a page, which is of no use afterwards. */
 export function extractArticle(page: Document, address: URL): Article | undefined {
   const date = extractDate(page, address)
@@ -36,7 +43,7 @@ export function extractArticle(page: Document, address: URL): Article | undefine
   // The parser knows a title again only by its Latin letters.
   const heading = content.querySelector('h1, h2')
   const headline = heading?.textContent.trim()
-  if (headline && [title, title.split(SITE_FOLLOWS)[0]].includes(headline)) {
+  if (headline && isTitleOf(headline, title)) {
     title = headline
     heading?.remove()
   }

@@ -76,6 +76,8 @@ export const articles: Record<string, Route> = {
   'news.example/detour': redirect(RESERVED.replace('https:', 'HTTPS:')),
   'news.example/short': redirect('http://other.example/long/story'),
   'news.example/cyrillic': response => response.writeHead(404, { 'Content-Type': 'text/html' }).end(CYRILLIC),
+  'news.example/after-site': article('灯塔的最后一夜').replace('<title>', '<title>海港新闻 | '),
+  'news.example/without-spaces': article('灯塔的最后一夜').replace('</title>', '-海港新闻</title>'),
   'other.example/long/story': article('Elsewhere', `<p>${SENTENCES}<a id="onward" href="next">Next</a></p>`),
   'club.example/login': logIn,
   'club.example/story': behindLogin(response => response.writeHead(200, HTML).end(article('For members'))),

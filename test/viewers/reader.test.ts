@@ -163,9 +163,21 @@ test('it reads behind a login, after a redirect, and in the character set that t
     await moved.evaluate(`${ARTICLE}.getElementById('onward').href`),
     'http://other.example/long/next',
   )
-  const cyrillic = await read(`${NEWS}/cyrillic`)
-  assert.equal(await textOf(cyrillic, '.article-title'), 'Маяк')
-  assert.equal(await cyrillic.evaluate(`${ARTICLE}.querySelectorAll('h1, h2').length`), 1)
+})
+
+test('the headline stands there once, and without the name of the site', async () => {
+  const headlines = {
+    cyrillic: 'Маяк',
+    'after-site': '灯塔的最后一夜',
+    'without-spaces': '灯塔的最后一夜',
+  }
+  for (const [name, headline] of Object.entries(headlines)) {
+    const page = await read(`${NEWS}/${name}`)
+    assert.deepEqual(
+      await page.evaluate(`[...${ARTICLE}.querySelectorAll('h1, h2')].map(heading => heading.textContent)`),
+      [headline],
+    )
+  }
 })
 
 test('connected apps read the article, and get it as Markdown', async () => {
