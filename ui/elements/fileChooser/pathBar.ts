@@ -24,13 +24,18 @@ export class PathBar {
     this.#field.className = 'field'
     this.#field.ariaLabel = 'Path'
     this.#field.spellcheck = false
-    this.#field.addEventListener('blur', () => this.show(this.#crumbs))
+    this.#field.addEventListener('blur', () => this.#draw())
     this.#field.addEventListener('keydown', event => this.#onKey(event))
   }
 
+  /** The user may type a path before the first folder has been read. */
   show(crumbs: FolderListing['crumbs']): void {
     this.#crumbs = crumbs
-    this.element.replaceChildren(...crumbs.map(crumb => this.#drawCrumb(crumb)))
+    if (document.activeElement !== this.#field) this.#draw()
+  }
+
+  #draw(): void {
+    this.element.replaceChildren(...this.#crumbs.map(crumb => this.#drawCrumb(crumb)))
     this.element.scrollLeft = this.element.scrollWidth
   }
 
@@ -53,7 +58,7 @@ export class PathBar {
     // Escape leaves the field here, not the whole dialog.
     event.preventDefault()
     const { value } = this.#field
-    this.show(this.#crumbs)
+    this.#draw()
     if (event.key === 'Enter' && value.trim()) this.#options.onTyped(value.trim())
   }
 }
