@@ -7,3 +7,5 @@ export const isWebAddress = (url: unknown): url is string =>
 
 /** Such a page lies above an empty one of its tab, which would pass for it in a picture or a text. */
 export const isExtensionAddress = (url: string): boolean => url.startsWith('chrome-extension:')
+
+export const withoutFragment = (url: string): string => url.replace(/#.*/s, '')

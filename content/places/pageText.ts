@@ -1,3 +1,4 @@
+import { withoutFragment } from '../../ext/addresses.ts'
 import { whenLoaded } from '../page/whenLoaded.ts'
 import { whenParsed } from '../page/whenParsed.ts'
 import { readableFrames, visibleTextNodes } from '../visibleText.ts'
@@ -33,8 +34,6 @@ function whenShown(then: () => void): void {
   if (!corvellaPage.isInternal || !document.body?.ariaBusy) then()
   else new MutationObserver(then).observe(document.body, { attributeFilter: ['aria-busy'] })
 }
-
-const withoutFragment = (url: string) => url.split('#', 1)[0]
 
 /** Tells the page's text for the history, after each load and whenever the page turns itself into another one. */
 export function reportText(): void {

@@ -1,3 +1,4 @@
+import { withoutFragment } from '../../ext/addresses.ts'
 import type { PageMarkdown } from '../../messages/tools.ts'
 import { shownArticle } from '../visibleText.ts'
 
@@ -42,7 +43,7 @@ function isHidden(element: Element): boolean {
 /** A table of contents that leads to other pages is what its page has to say. */
 const isOfThisPage = (contents: Element) =>
   [...contents.querySelectorAll<HTMLAnchorElement>('a[href]')].every(
-    ({ href }) => href.split('#')[0] === document.URL.split('#')[0],
+    ({ href }) => withoutFragment(href) === withoutFragment(document.URL),
   )
 
 const isNavigation = (element: Element) =>

@@ -1,3 +1,4 @@
+import { withoutFragment } from '../../ext/addresses.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import type { Line } from '../../platform/extensions/line.ts'
 import { recordsOf, textsOf } from '../../platform/extensions/manifest.ts'
@@ -125,7 +126,7 @@ export function worldIn(ext: Extension, page: PageView, document: FrameDocument)
 
 /** The scripts have started by themselves; this lets them be heard. */
 export function connectContentScripts(page: PageView, document: FrameDocument): void {
-  const url = judgedAddress(page, document).replace(/#.*/s, '')
+  const url = withoutFragment(judgedAddress(page, document))
   if (!isWebAddress(url)) return
   for (const ext of extensions.values()) {
     const mayRun = stateOf(ext).scripts.some(

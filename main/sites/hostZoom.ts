@@ -1,3 +1,4 @@
+import { withoutFragment } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
@@ -23,7 +24,7 @@ function hostOf(address: string): string | null {
 }
 
 /** What a page shares its zoom by: its host, and without one its address. */
-const placeOf = ({ url }: PageView) => webHostOf(url) || url.replace(/#.*/, '')
+const placeOf = ({ url }: PageView) => webHostOf(url) || withoutFragment(url)
 
 interface Stored {
   version: 1

@@ -1,3 +1,4 @@
+import { withoutFragment } from '../../ext/addresses.ts'
 import type { PlaceFields } from '../../messages/places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { searchEngine } from '../util/searchEngine.ts'
@@ -46,8 +47,6 @@ function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) |
     extractedText: searchEngine.getSearch(url) ? '' : text,
   }
 }
-
-const withoutFragment = (url: string) => url.split('#', 1)[0]
 
 const isAt = (tabId: string, url: string) => withoutFragment(addressOf(tabId)) === withoutFragment(url)
 
