@@ -57,8 +57,6 @@ export interface Neighbours {
     tabSelected(view: PageView, window: NativeWindow): void
     /** The user has left this page's requests to extensions: the browser's own steps pass over it. */
     filtersRequests(page: PageView): boolean
-    /** Asks the windows of extensions to close, which then ends the program. False when there are none. */
-    leaveWindows(): boolean
     /** The loaded extension that a page or worker belongs to. */
     ownerOfAddress(url: string): { id: string; name: string; isBackground: boolean } | undefined
   }

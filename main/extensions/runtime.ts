@@ -25,7 +25,6 @@ import { addError } from './runState.ts'
 import { startServices } from './services.ts'
 import {
   hasUnsavedWork,
-  leaveWindows,
   pageOpened,
   pageStarted,
   removeFromTab,
@@ -131,7 +130,6 @@ export function startRuntime(): void {
       const ext = extensions.get(idFromUrl(url) ?? '')
       return ext && { id: ext.id, name: ext.name, isBackground: ext.background?.url === url }
     },
-    leaveWindows,
     filtersRequests: page => isNetworkingActive && page.partition === TAB_PARTITION,
   }
   windows.getAll().forEach(trackWindow)

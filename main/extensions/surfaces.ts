@@ -13,9 +13,7 @@ import type { FrameDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { afterLastWindow } from '../startup/quit.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
-import { windows } from '../windows/windows.ts'
 import type { Methods } from './api/caller.ts'
 import { type Extension, extensions, loadedExtension, perExtension } from './extension.ts'
 import { membersOf } from './manifest.ts'
@@ -31,8 +29,6 @@ interface Surface {
   page?: PageView
   onStarted?(line: Line): void
   close(): void
-  /** Closes unless its page asks the user first, and they stay. */
-  leave?(): void
   setSize?(width: number, height: number): void
   setTitle?(title: string): void
   setAddress?(url: string): void
@@ -134,23 +130,9 @@ async function openExtensionWindow(
     ext,
     onStarted: line => line.tell('page.name', title),
     close: () => void opening.then(opened => opened.close(), swallow),
-    leave: () => void opening.then(opened => opened.leave(), swallow),
   })
-  function onClosed(): void {
-    forget()
-    if (ownWindows().length === 0 && windows.count() === 0) afterLastWindow()
-  }
-  opening.then(opened => opened.closed).then(onClosed, onClosed)
+  opening.then(opened => opened.closed).then(forget, forget)
   return opening
-}
-
-const ownWindows = () => [...surfaces.values()].filter(({ kind }) => kind === 'window')
-
-/** The browser is about to end. Gives whether there are any that it has to wait for. */
-export function leaveWindows(): boolean {
-  const open = ownWindows()
-  for (const surface of open) surface.leave?.()
-  return open.length > 0
 }
 
 /** Settles when the page has loaded. `onClosed` is told when it has closed since. */

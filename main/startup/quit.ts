@@ -46,15 +46,11 @@ export function leaveToNext(args: readonly string[], folder: string): boolean {
 }
 
 /**
- * An installed app goes on without the browser, as does an extension's window in which the user keeps unsaved work. On
- * macOS a program outlives all of its windows. The next browser window has the tabs of the last.
+ * An installed app goes on without the browser, and on macOS a program outlives all of its windows: the next browser
+ * window has the tabs of the last.
  */
 export function afterLastWindow(): void {
-  if (isQuitting) return
-  const goesOn =
-    neighbours.corvApps?.windowCount() ||
-    (process.platform === 'darwin' && !corvProfile.isGuest) ||
-    neighbours.extensions?.leaveWindows()
+  const goesOn = neighbours.corvApps?.windowCount() || (process.platform === 'darwin' && !corvProfile.isGuest)
   if (goesOn) destroyAllViews()
   else quit()
 }

@@ -21,8 +21,6 @@ export interface ExtensionWindow {
   focus(): void
   /** Opens the engine's developer tools for its page, or brings them forward. */
   inspect(): Promise<void>
-  /** Its page may ask the user first, and stay. */
-  leave(): void
   close(): void
 }
 
@@ -118,7 +116,6 @@ export class HostPage {
       closed: new Promise(resolve => session.onEnd(() => resolve())),
       focus: () => void this.call('windows.update', id, { focused: true }).catch(() => {}),
       inspect: () => inspectTarget(this.#engine, targetId),
-      leave: () => session.tell('Page.close'),
       close: () => browser.tell('Target.closeTarget', { targetId }),
     }
   }

@@ -388,7 +388,7 @@ test('turning an extension off closes its tab and its one options window', async
   await browser.until(`document.querySelector('${pinnedButton(withPopup)}') === null`)
 })
 
-test('the user can close the last window over unsaved work of an extension, but not over that in its own window', async () => {
+test('the user can close the window while a page of an extension in it has unsaved work', async () => {
   await askHost(browser, 'setEnabled', { id: withPopup.id, on: true })
   const own = await workerOf(browser, withPopup)
   await own.evaluate(`chrome.tabs.create({ url: 'options.html?last' })`)
@@ -397,26 +397,12 @@ test('the user can close the last window over unsaved work of an extension, but 
   await clickInFrame(browser, inTab, 'input')
   await inTab.evaluate(`void addEventListener('beforeunload', event => event.preventDefault())`)
   const window = Number(xdotool('getactivewindow'))
-  await askHost(browser, 'openOptions', withPopup.id)
-  const options = await browser.findInExtension('options.html#window')
-  await options.until('document.hasFocus()')
-  browser.type('work')
-  await options.until(`document.querySelector('input').value === 'work'`)
-  await options.evaluate(`void addEventListener('beforeunload', event => event.preventDefault())`)
   const taskbar = await startOtherProgram()
   // Each page is asked by the engine, and the busy one answers last.
   await browser.evaluate(
     'void setTimeout(() => { for (const end = performance.now() + 1000; performance.now() < end; ); })',
   )
   taskbar.closeWindow(window)
-  await keepTrying('the question', () => isAsking(options))
-  taskbar.end()
-  do browser.press('Escape')
-  while (await isAsking(options))
-  assert.equal(await options.evaluate(`document.querySelector('input').value`), 'work')
-  browser.press('ctrl+w')
-  await keepTrying('the question', () => isAsking(options))
-  do browser.press('Return')
-  while (await isAsking(options))
   await keepTrying('the end of the program', async () => (await browser.countWindows().catch(() => 0)) === 0)
+  taskbar.end()
 })
