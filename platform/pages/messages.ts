@@ -20,6 +20,8 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
+const HAS_FIELD = `document.querySelector('input:not([type="hidden"]), textarea, [contenteditable]') !== null`
+
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
   readonly #page: PageView
@@ -29,6 +31,8 @@ export class FrameMessages {
   readonly #focused = new Set<string>()
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerFocus = ''
+  /** What the page has brought up while the keyboard was elsewhere. */
+  #arrived: FrameDocument[] = []
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
@@ -47,9 +51,8 @@ export class FrameMessages {
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
-    live.frames.on('committed', () => {
-      // While the keyboard is elsewhere, the page may bring up a frame that asks for a password over the one in use.
-      if (!this.hasFocus) this.#innerFocus = ''
+    live.frames.on('committed', document => {
+      if (!this.hasFocus) this.#arrived.push(document)
     })
     live.frames.on('ended', frameId => {
       if (this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
@@ -156,12 +159,17 @@ export class FrameMessages {
   async #followFocus({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
     const inner = frames.byId(this.#innerFocus)
+    const arrived = this.#arrived
     this.#innerFocus = isMainFrame ? '' : frameId
+    this.#arrived = []
     if (!isMainFrame) return
-    const [isGiven, claim] = await Promise.all([
+    const [isGiven, claim, ...haveField] = await Promise.all([
       callWindow(guest.window, 'wasGiven', guest.id),
       inner && frames.main && frames.ask(frames.main, { type: 'noteFocus' }),
+      ...arrived.map(document => frames.evaluate(document, HAS_FIELD).catch(swallow)),
     ])
+    // A frame that asks for a password may lie over the one that was in use.
+    if (haveField.includes(true)) return
     // Meanwhile the page may have chosen a field of its own, such as one in a dialog that it has opened.
     const isOpen = claim === 'none' || claim === 'inFrame'
     if (isGiven && isOpen && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
