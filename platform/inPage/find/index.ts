@@ -79,6 +79,8 @@ const find: FrameFind = {
     outline?.cancel()
     CSS.highlights.delete(MATCHES)
     CSS.highlights.delete(ACTIVE)
+    // The page's developer would find it among their own.
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
     if (!found || action === 'clearSelection') return
     select(found)
     const link = holdersOf(found[0]).find(holder => holder.matches('a[href]'))
