@@ -277,7 +277,7 @@ class FileChooser {
     const typed = text && (await this.#find(text))
     if (!typed) return
     if (typed.is === 'folder') {
-      this.#name.value = ''
+      this.#name.value = this.#request.name
       await this.#open(typed.path)
       return
     }
