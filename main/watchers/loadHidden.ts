@@ -36,7 +36,8 @@ function followLoads(page: PageView): () => Promise<void> {
     failure = isExcuse(status) ? `The server answered ${status} ${statusText}`.trim() : undefined
   })
   page.on('did-fail-load', (code, description, _url, isMainFrame) => {
-    if (isMainFrame && !(code === ABORTED && hasArrived)) failure = description
+    // What ends a load that has failed already says nothing new.
+    if (isMainFrame && !(code === ABORTED && (hasArrived || failure))) failure = description
   })
   page.on('render-process-gone', () => {
     failure = 'The page crashed.'
