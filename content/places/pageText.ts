@@ -46,14 +46,14 @@ export function reportText(): void {
   })
 }
 
-/** Some pages write all that the user does into their address: only one that stays is worth a report. */
+/** A page that only replaces its address is the same page still: some write all that the user does into it. */
 function reportChanges(): void {
   let shown = withoutFragment(location.href)
   let timer: ReturnType<typeof setTimeout> | undefined
-  navigation.addEventListener('currententrychange', () => {
+  navigation.addEventListener('currententrychange', ({ navigationType }) => {
     const before = shown
     shown = withoutFragment(location.href)
-    if (shown === before) return
+    if (navigationType !== 'push' || shown === before) return
     clearTimeout(timer)
     timer = setTimeout(report, SETTLES)
   })

@@ -102,7 +102,16 @@ test("a visit never takes a bookmark's own name", () => {
   visit(url, { title: 'Page title' })
   update(url, { isBookmarked: true, title: 'My name' })
   visit(url, { title: 'Page title' })
+  const nameLate = (url: string) =>
+    service.handleRequest({
+      action: 'updatePlace',
+      pageData: { url, title: 'Late title' },
+      flags: { isLateTitle: true },
+    })
+  nameLate(url)
   assert.equal(get(url)!.title, 'My name')
+  nameLate('https://deleted.example/')
+  assert.equal(get('https://deleted.example/'), null)
   update(url, { title: url })
   visit(url, { title: 'Page title' })
   assert.equal(get(url)!.title, 'Page title')

@@ -76,6 +76,7 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
       const { url, tags, ...fields } = pageData
       const change = () => {
         const known = historyInMemoryCache.get(url)
+        if (flags?.isLateTitle && (!known || hasOwnName(known))) return null
         const place = { ...(known ?? createPlace(url, Date.now())), ...fields }
         if (tags) place.tags = formatTags(tags)
         if (flags?.isNewVisit) {

@@ -140,7 +140,11 @@ export interface WindowPlacesActions {
   getAllPlaces: { fields: object; answer: Place[] }
   /** Answers once the change is stored. */
   updatePlace: {
-    fields: { pageData: { url: string } & PlaceFields; flags?: { isNewVisit?: boolean } }
+    fields: {
+      pageData: { url: string } & PlaceFields
+      /** A page can get its title only after its visit. */
+      flags?: { isNewVisit?: boolean; isLateTitle?: boolean }
+    }
     answer: Failure | null
   }
   /** Removes a place, also a bookmark. */

@@ -85,6 +85,20 @@ test('a visit carries title, colour and text, a results page no text', async () 
   assert.deepEqual(requests[0]!.flags, { isNewVisit: true })
 })
 
+test('a title that a page gets with its data replaces that of its visit, as long as it is there', async () => {
+  const tabId = openTab({ url: 'https://a.example/issue', title: 'app' })
+  const titled = (title: string) => listeners.get('page-title-updated')!(tabId, title, true)
+  report(tabId)
+  await recorded()
+  titled('An issue')
+  const [, late] = requests
+  assert.deepEqual(late!.pageData, { url: 'https://a.example/issue', title: 'An issue' })
+  assert.deepEqual(late!.flags, { isLateTitle: true })
+  listeners.get('did-navigate')!(tabId, 'https://a.example/next')
+  titled('Next')
+  assert.equal(requests.length, 2)
+})
+
 test('a page that is left at once is not recorded, and neither is its text under the next address', async () => {
   const tabId = openTab({ url: 'https://a.example/' })
   report(tabId)

@@ -10,11 +10,15 @@ const MAX_URL_LENGTH = 5000
 const MAX_TEXT_LENGTH = 300_000
 /** Pages that are left at once stay out of the history, and a page's colour has time to arrive. */
 const DELAY = 500
+/** Some pages get their title only with their data. Later it may count what is new in them. */
+const TITLE_COMES = 10_000
 
 /** Where each tab's page is. The tab's record has the next address as soon as the user has typed it. */
 const addresses = new Map<string, string>()
 /** What each tab's page has reported last, while its visit is not recorded yet. */
 const waiting = new Map<string, { text: string }>()
+/** The last visit of each tab. */
+const recorded = new Map<string, { address: string; at: number }>()
 
 function isRecordable(url: string): boolean {
   // What a page writes into a window of its own can't be opened again.
@@ -73,7 +77,16 @@ async function receiveHistoryData(
   if (waiting.get(tabId) !== report) return
   waiting.delete(tabId)
   const pageData = visitOf(tabId, report.text.slice(0, MAX_TEXT_LENGTH))
-  if (pageData) places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
+  if (!pageData) return
+  places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
+  recorded.set(tabId, { address: addressOf(tabId), at: performance.now() })
+}
+
+function takeLateTitle(tabId: string, title: string, isGiven: boolean): void {
+  const visit = recorded.get(tabId)
+  if (!isGiven || visit?.address !== addressOf(tabId) || performance.now() - visit.at > TITLE_COMES) return
+  const pageData = { url: placeAddress(visit.address), title }
+  places.sendMessage({ action: 'updatePlace', pageData, flags: { isLateTitle: true } })
 }
 
 /** Puts the pages that tabs show into the history, as soon as they have reported their text. */
@@ -87,6 +100,10 @@ export const visitRecorder = {
       addresses.set(tabId, url)
       waiting.delete(tabId)
     })
-    tasks.on('tab-destroyed', tabId => addresses.delete(tabId))
+    bindEvent('page-title-updated', takeLateTitle)
+    tasks.on('tab-destroyed', tabId => {
+      addresses.delete(tabId)
+      recorded.delete(tabId)
+    })
   },
 }
