@@ -1,5 +1,4 @@
 import type { Collection } from '../messages/sync.ts'
-import type { NavigationHistory } from '../messages/tabs/pages.ts'
 import type { PageView } from '../platform/pages/pageView.ts'
 import type { NewWindowRequest, PermissionRequest } from '../platform/pages/questions.ts'
 import type { NativeWindow } from '../platform/windows/nativeWindow.ts'
@@ -19,10 +18,6 @@ export interface Neighbours {
     windowForView(id: string): NativeWindow | undefined
     viewDestroyed(id: string): void
     hide(window: NativeWindow): void
-  }
-  /** Histories of tabs that sleep. */
-  sleepHistory: {
-    take(id: string, url: string): NavigationHistory | undefined
   }
   /** The user's own Claude Code, as an engine of the agent. */
   claudeCode: { isFound(): boolean; run: Engine }

@@ -32,11 +32,8 @@ export const sleepingTabsMessages = {
   'tabs:sleep-guard': fromWindow<void, SleepGuard>(),
   /** Whether the user left something in the tab's page that a new load would lose. */
   'tabs:has-unsaved-input': fromWindow<string, boolean>(),
-  /** The last check before a tab's page ends; keeps the page's history for its next one. */
+  /** The last check before a tab's page ends. */
   'tabs:sleep-prepare': fromWindow<string, SleepPermission>(),
-  /** The page stays after all. */
-  'tabs:sleep-cancel': fromWindow<string>(),
-  'tabs:closed': fromWindow<string[]>(),
 }
 
 /** To the content script of every frame of a page, answered at once. */

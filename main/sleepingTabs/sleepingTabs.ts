@@ -1,29 +1,12 @@
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
-import type { NavigationHistory } from '../../messages/tabs/pages.ts'
-import { swallow } from '../../platform/debug.ts'
-import { platform } from '../../platform/index.ts'
-import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { tabLogs } from '../devtools/capture.ts'
 import { hasUnsavedFile } from '../downloads/downloads.ts'
-import { neighbours } from '../neighbours.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
-import { getView, onTabClosed } from '../tabs/viewManager.ts'
+import { getView } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
-
-const MAX_STASHED = 300
-
-interface Stashed {
-  history: NavigationHistory
-  url: string
-  /** The page that the history was taken from. */
-  pageId: number
-}
-
-/** The histories of sleeping tabs, the one that has slept longest first. */
-const sleepHistory = new Map<string, Stashed>()
 
 const selectedIn = (window: NativeWindow) => windows.getState(window).selectedView
 
@@ -39,37 +22,14 @@ function reasonToStay(id: string): AwakeReason | undefined {
   return method !== undefined && method !== 'GET' ? 'form result page' : undefined
 }
 
-function stash(id: string, page: PageView, history: NavigationHistory | undefined): void {
-  sleepHistory.delete(id)
-  const active = history?.entries[history.activeIndex]
-  if (!history || !active) return
-  sleepHistory.set(id, { history, url: active.url, pageId: page.id })
-  if (sleepHistory.size > MAX_STASHED) sleepHistory.delete(sleepHistory.keys().next().value!)
-}
-
-async function prepare(id: string): Promise<SleepPermission> {
-  const history = await getView(id)?.getNavigationHistory().catch(swallow)
-  // Another window can have selected the tab meanwhile: from here on nothing waits.
-  const page = getView(id)
-  if (!page) return { ok: false, reason: 'already asleep' }
+function prepare(id: string): SleepPermission {
+  if (!getView(id)) return { ok: false, reason: 'already asleep' }
   const reason = reasonToStay(id)
-  if (reason) return { ok: false, reason }
-  stash(id, page, history)
-  return { ok: true }
+  return reason ? { ok: false, reason } : { ok: true }
 }
 
-/** Gives the history once, and only to a new page that begins where the old one ended. */
-function take(id: string, url: string): NavigationHistory | undefined {
-  const stashed = sleepHistory.get(id)
-  sleepHistory.delete(id)
-  const isOver = stashed && !platform.pages.all().some(page => page.id === stashed.pageId)
-  return isOver && stashed.url === url ? stashed.history : undefined
-}
-
-/** Tells the windows which tabs may sleep, and keeps their histories until they wake. */
+/** Tells the windows which tabs may sleep. */
 export function initialize(): void {
-  neighbours.sleepHistory = { take }
-
   handle('tabs:sleep-guard', (_, asking) => {
     const open = windows.getAll()
     return {
@@ -84,8 +44,4 @@ export function initialize(): void {
     return answers?.some(answer => answer !== false) ?? false
   })
   handle('tabs:sleep-prepare', prepare)
-  handle('tabs:sleep-cancel', id => {
-    sleepHistory.delete(id)
-  })
-  onTabClosed(id => sleepHistory.delete(id))
 }

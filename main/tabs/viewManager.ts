@@ -15,6 +15,7 @@ import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
 import { windows } from '../windows/windows.ts'
 import { watchForCrashes } from './crashedPage.ts'
+import { keptHistories } from './keptHistories.ts'
 
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
@@ -165,6 +166,7 @@ function destroyView(id: string): void {
     if (state.selectedView === id) state.selectedView = null
   }
   viewMap.delete(id)
+  if (!view.page.isPrivate) keptHistories.keep(id, view.page.history)
   view.page.close()
 }
 
@@ -212,7 +214,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
   if (!view) return
   const { page } = view
   view.isAborted = false
-  const history = view.hasLoaded ? undefined : neighbours.sleepHistory?.take(id, url)
+  const history = view.hasLoaded ? undefined : keptHistories.take(id, url)
   if (!view.hasLoaded) {
     view.hasLoaded = true
     // A dark site paints before the white shows, and an empty tab shows the window's own background.
@@ -262,6 +264,11 @@ export function initialize(): void {
   handle('tabs:closed', ids => {
     for (const id of ids) if (!viewMap.has(id)) for (const listener of closeListeners) listener(id)
   })
+  handle('tabs:copy-history', ({ from, to }) => {
+    keptHistories.keep(to, getView(from)?.history ?? keptHistories.get(from))
+  })
+  handle('tabs:keep-histories', keptHistories.keepOnly)
+  handle('tabs:forget-histories', ({ since, url }) => keptHistories.forget(since, url))
   handle('tabSelected', (id, window) => {
     windows.getState(window).selectedTab = id
   })

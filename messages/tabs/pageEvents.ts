@@ -7,8 +7,8 @@ export interface PageEvents {
   'did-start-navigation': [url: string, isInPlace: boolean, isMainFrame: boolean, mayBePosted: boolean]
   'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
   'did-navigate-in-page': [url: string, isMainFrame: boolean]
-  /** A frame within the page has gone on, which may have changed what there is to go back to. */
-  'did-frame-navigate': []
+  /** What Back and Forward lead to may be another, as after a step within a frame. */
+  'history-changed': []
   /** `ABORTED` is no fault of the address. */
   'did-fail-load': [errorCode: number, errorDescription: string, validatedURL: string, isMainFrame: boolean]
   /** At once, when the top document is replaced or has ended with its process. `url` is already the next one's. */
@@ -53,7 +53,7 @@ export const RELAYED_EVENTS = [
   'did-start-navigation',
   'did-navigate',
   'did-navigate-in-page',
-  'did-frame-navigate',
+  'history-changed',
   'did-fail-load',
   'did-start-loading',
   'did-stop-loading',

@@ -95,6 +95,13 @@ export const pageMessages = {
   destroyView: fromWindow<string>(),
   /** Comes also while an overlay keeps the tab's page from being shown. */
   tabSelected: fromWindow<string>(),
+  'tabs:closed': fromWindow<string[]>(),
+  /** Gives a new tab, before it has a page, what another one can go back to. */
+  'tabs:copy-history': fromWindow<{ from: string; to: string }>(),
+  /** Tells all tabs that are open or can be reopened: what others could go back to is forgotten. */
+  'tabs:keep-histories': fromWindow<string[]>(),
+  /** The user has deleted the visits since a time, or those to one page. */
+  'tabs:forget-histories': fromWindow<{ since: number; url?: string }>(),
   setView: fromWindow<{ id: string; bounds: ViewBounds; focus: boolean }>(),
   setBounds: fromWindow<{ id: string; bounds: ViewBounds }>(),
   focusView: fromWindow<string>(),

@@ -162,6 +162,7 @@ export class PageLoads {
   }
 
   async restoreHistory(history: NavigationHistory): Promise<void> {
+    this.awaitFirstDocument()
     // The page has no address until its last step, and must not pass for an empty one.
     this.#asked++
     try {

@@ -103,7 +103,7 @@ export class FrameMessages {
         tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown', age: Number(message.age) })
         break
       case 'userActs':
-        this.#live.guest.passedEntries.onUserActs()
+        if (this.#live.guest.passedEntries.onUserActs()) this.#navigation.readHistorySoon()
         break
       case 'addsEntry':
         this.#live.guest.passedEntries.onPageAdds()

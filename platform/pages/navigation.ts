@@ -194,7 +194,7 @@ export class Navigation {
     status.catch(swallow)
     if (!isMainFrame) {
       // A page with many frames tells of all in one.
-      this.#readHistorySoon(() => this.tell('did-frame-navigate'))
+      this.readHistorySoon()
       return
     }
     this.#onDocumentGone()
@@ -252,13 +252,15 @@ export class Navigation {
     this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
     this.#live.guest.passedEntries.onAddress(url)
-    this.#readHistorySoon()
+    this.readHistorySoon()
   }
 
-  #readHistorySoon(then = () => {}): void {
+  readHistorySoon(): void {
     clearTimeout(this.#historyTimer)
     this.#historyTimer = setTimeout(() => {
-      readHistory(this.#live.guest).then(this.#onHistory).then(then, swallow)
+      readHistory(this.#live.guest)
+        .then(this.#onHistory)
+        .then(() => this.tell('history-changed'), swallow)
     }, HISTORY_DELAY)
   }
 }

@@ -277,6 +277,11 @@ export class PageView extends EventEmitter<PageEvents> {
     await this.#command('stop')
   }
 
+  /** As of the last navigation, without asking the engine. */
+  get history(): NavigationHistory {
+    return this.#residence.history
+  }
+
   getNavigationHistory(): Promise<NavigationHistory> {
     return this.#loads.getNavigationHistory()
   }

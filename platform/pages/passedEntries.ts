@@ -60,9 +60,14 @@ export class PassedEntries {
     this.#shown.reportsEntries = true
   }
 
-  onUserActs(): void {
+  /** Answers whether fewer entries are passed now. */
+  onUserActs(): boolean {
     this.#shown.hasUserActed = true
+    const hasPassed = [...this.#known.values()].some(
+      ({ document, isPassed }) => isPassed && document === this.#shown,
+    )
     this.#mark(this.#shown, false)
+    return hasPassed
   }
 
   /** One click must not allow the page to answer every step back with a new entry. */

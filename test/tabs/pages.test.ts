@@ -243,6 +243,24 @@ test('"back" and "forward" know of a step within a frame', async () => {
   await page.until(`frames[0].location.pathname === '/linked'`)
 })
 
+test('a copy of a tab and a tab that is reopened lead back and forward as the tab did', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  await visit(browser, `${address()}/three`)
+  browser.press('ctrl+shift+d')
+  await showsTabs(browser, 'one', 'three', '[three]')
+  await browser.click('#back-button:enabled')
+  await showsTabs(browser, 'one', 'three', '[two]')
+
+  await hasKeyboard(browser, '/two')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[three]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', 'three', '[two]')
+  await browser.click('#forward-button:enabled')
+  await showsTabs(browser, 'one', 'three', '[three]')
+})
+
 test("what a key opens ends the page's full screen, and gets the letters", async () => {
   await open('film')
   await showsTabs(browser, 'one', '[film]')

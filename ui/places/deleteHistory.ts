@@ -21,12 +21,14 @@ export function deletePlace(url: string): Promise<void> {
   const closed = tasks.tasks.flatMap(({ tabHistory }) => tabHistory.stack.map(tab => tab.url))
   const ofPlace = closed.filter(address => placeAddress(address) === url)
   if (ofPlace.length > 0) tasks.forgetClosedTabs(0, ofPlace)
+  ipc.send('tabs:forget-histories', { since: 0, url })
   return tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
 }
 
 /** Takes away what tells of visits beside the history, after that was cleared. */
 export async function forgetVisits(since: number): Promise<void> {
   tasks.forgetClosedTabs(since)
+  ipc.send('tabs:forget-histories', { since })
   readerDecision.forgetPages(since)
   siteIcons.keepOnly((await places.getAllItems()).map(({ url }) => url))
 }

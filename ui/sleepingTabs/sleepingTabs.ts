@@ -144,10 +144,7 @@ async function reasonOfPage(id: string): Promise<AwakeReason | undefined> {
 async function endPage(id: string): Promise<AwakeReason | undefined> {
   const permission = await ipc.invoke('tabs:sleep-prepare', id).catch(swallow)
   if (!permission?.ok) return permission?.reason ?? 'error'
-  if (sleepingTabs.staticReason(tabRecord(id), shownTabIds())) {
-    ipc.send('tabs:sleep-cancel', id)
-    return 'selected meanwhile'
-  }
+  if (sleepingTabs.staticReason(tabRecord(id), shownTabIds())) return 'selected meanwhile'
   webviews.destroy(id)
   return undefined
 }
@@ -171,7 +168,7 @@ function markAllTabs(): void {
   for (const [tabId, element] of tabBar.tabElementMap) markTab(tabId, element)
 }
 
-/** The main process keeps the histories of sleeping tabs no longer than the tabs. */
+/** The main process keeps nothing of a closed tab but what it can go back to, for as long as it can be reopened. */
 function reportClosedTabs(): void {
   let closed: string[] = []
   tasks.on('tab-destroyed', tabId => {
@@ -179,6 +176,11 @@ function reportClosedTabs(): void {
     setTimeout(() => {
       ipc.send('tabs:closed', closed)
       closed = []
+      const known = tasks.slice().flatMap(({ tabs, tabHistory }) => [...tabs.get(), ...tabHistory.stack])
+      ipc.send(
+        'tabs:keep-histories',
+        known.map(tab => tab.id),
+      )
     }, CLOSED_DELAY)
   })
 }

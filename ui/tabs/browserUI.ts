@@ -62,6 +62,7 @@ export const browserUI = {
     const tab = tabs.get(id)
     if (!tab) return
     const copy = tabs.add({ ...tab, id: undefined, selected: false })
+    ipc.send('tabs:copy-history', { from: id, to: copy })
     browserUI.addTab(copy, { enterEditMode: false })
   },
 

@@ -53,7 +53,7 @@ export const navigationButtons = {
     group.addEventListener('mouseleave', () => tabList.classList.remove('disable-scroll'))
 
     tasks.on('tab-selected', navigationButtons.update)
-    for (const event of ['did-navigate', 'did-navigate-in-page', 'did-frame-navigate'] as const)
+    for (const event of ['did-navigate', 'did-navigate-in-page', 'history-changed'] as const)
       webviews.bindEvent(event, navigationButtons.update)
   },
 }

@@ -1,0 +1,49 @@
+import { withoutFragment } from '../../ext/addresses.ts'
+import { shownBy } from '../../ext/history/steps.ts'
+import type { NavigationHistory } from '../../messages/tabs/pages.ts'
+
+const MAX_KEPT = 300
+
+interface KeptHistory {
+  history: NavigationHistory
+  /** No visit in it is later. */
+  keptAt: number
+}
+
+/** By the tab's id, the one kept longest first. */
+const kept = new Map<string, KeptHistory>()
+
+const documentAddress = (url: string) => withoutFragment(shownBy(url) ?? url)
+
+/** What Back and Forward lead to in a tab that has no page now: it sleeps, can be reopened, or is a new copy. */
+export const keptHistories = {
+  keep(tabId: string, history: NavigationHistory | undefined): void {
+    kept.delete(tabId)
+    if (!history || history.entries.length < 2) return
+    kept.set(tabId, { history, keptAt: Date.now() })
+    if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!)
+  },
+
+  get: (tabId: string): NavigationHistory | undefined => kept.get(tabId)?.history,
+
+  /** Gives a history once, and only to a page that begins where the one before ended. */
+  take(tabId: string, url: string): NavigationHistory | undefined {
+    const history = keptHistories.get(tabId)
+    kept.delete(tabId)
+    return history?.entries[history.activeIndex]?.url === url ? history : undefined
+  },
+
+  keepOnly(tabIds: readonly string[]): void {
+    const known = new Set(tabIds)
+    for (const tabId of kept.keys()) if (!known.has(tabId)) kept.delete(tabId)
+  },
+
+  /** Those that can tell of a visit since a time, to any page or to this one. */
+  forget(since: number, url?: string): void {
+    const tellsOf = ({ history, keptAt }: KeptHistory) =>
+      keptAt >= since &&
+      (url === undefined ||
+        history.entries.some(entry => documentAddress(entry.url) === documentAddress(url)))
+    for (const [tabId, each] of kept) if (tellsOf(each)) kept.delete(tabId)
+  },
+}
