@@ -167,6 +167,8 @@ export class PageLoads {
     this.#asked++
     try {
       const { guest, navigation } = await this.#residence.page
+      // Whoever leaves the page meanwhile takes the whole history along.
+      this.#residence.history = history
       const endRestoring = () => {
         navigation.isHushed = false
       }
