@@ -251,6 +251,7 @@ class FileChooser {
       this.#answer([found.path])
     } else {
       this.#status.textContent = `There is no “${found.path}”.`
+      this.#pathBar.edit(text)
     }
   }
 

@@ -39,10 +39,12 @@ export class PathBar {
     this.element.scrollLeft = this.element.scrollWidth
   }
 
-  edit(text = this.#crumbs.at(-1)?.path ?? ''): void {
+  /** Without a text the folder's own path stands there, to be copied or replaced. */
+  edit(text?: string): void {
     this.element.replaceChildren(this.#field)
-    this.#field.value = text
+    this.#field.value = text ?? this.#crumbs.at(-1)?.path ?? ''
     this.#field.focus()
+    if (text === undefined) this.#field.select()
   }
 
   #drawCrumb({ name, path }: FolderListing['crumbs'][number]): HTMLElement {
