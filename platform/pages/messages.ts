@@ -20,7 +20,9 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
-const HAS_FIELD = `document.querySelector('input:not([type="hidden"]), textarea, [contenteditable]') !== null`
+/** Frames that watch for robots, or sign the user in unseen, have fields too. */
+const HAS_FIELD = `innerWidth > 1 && [...document.querySelectorAll('input, textarea, [contenteditable]')]
+  .some(field => field.checkVisibility({ visibilityProperty: true }))`
 
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
