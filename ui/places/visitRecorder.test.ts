@@ -85,18 +85,29 @@ test('a visit carries title, colour and text, a results page no text', async () 
   assert.deepEqual(requests[0]!.flags, { isNewVisit: true })
 })
 
-test('a title that a page gets with its data replaces that of its visit, as long as it is there', async () => {
+test('a title that a page gets with its data replaces that of its visit, and not one that it is about to leave', async () => {
   const tabId = openTab({ url: 'https://a.example/issue', title: 'app' })
-  const titled = (title: string) => listeners.get('page-title-updated')!(tabId, title, true)
+  const titled = (title: string) => {
+    tasks.getTaskContainingTab(tabId)!.tabs.update(tabId, { title })
+    listeners.get('page-title-updated')!(tabId, title, true)
+  }
   report(tabId)
   await recorded()
   titled('An issue')
+  mock.timers.tick(1000)
+  await new Promise(setImmediate)
   const [, late] = requests
   assert.deepEqual(late!.pageData, { url: 'https://a.example/issue', title: 'An issue' })
   assert.deepEqual(late!.flags, { isLateTitle: true })
-  listeners.get('did-navigate')!(tabId, 'https://a.example/next')
   titled('Next')
-  assert.equal(requests.length, 2)
+  listeners.get('did-navigate-in-page')!(tabId, 'https://a.example/next', true)
+  mock.timers.tick(600)
+  report(tabId, 'text', 'https://a.example/next')
+  await recorded()
+  assert.deepEqual(
+    requests.slice(2).map(({ pageData }) => pageData.url),
+    ['https://a.example/next'],
+  )
 })
 
 test('a page that is left at once is not recorded, and neither is its text under the next address', async () => {

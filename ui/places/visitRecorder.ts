@@ -17,8 +17,8 @@ const TITLE_COMES = 10_000
 const addresses = new Map<string, string>()
 /** What each tab's page has reported last, while its visit is not recorded yet. */
 const waiting = new Map<string, { text: string }>()
-/** The last visit of each tab. */
-const recorded = new Map<string, { address: string; at: number }>()
+/** The last visit of each tab, with the address that it has in the history. */
+const recorded = new Map<string, { url: string; at: number }>()
 
 function isRecordable(url: string): boolean {
   // What a page writes into a window of its own can't be opened again.
@@ -79,13 +79,16 @@ async function receiveHistoryData(
   const pageData = visitOf(tabId, report.text.slice(0, MAX_TEXT_LENGTH))
   if (!pageData) return
   places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
-  recorded.set(tabId, { address: addressOf(tabId), at: performance.now() })
+  recorded.set(tabId, { url: pageData.url, at: performance.now() })
 }
 
-function takeLateTitle(tabId: string, title: string, isGiven: boolean): void {
+async function takeLateTitle(tabId: string, title: string, isGiven: boolean): Promise<void> {
   const visit = recorded.get(tabId)
-  if (!isGiven || visit?.address !== addressOf(tabId) || performance.now() - visit.at > TITLE_COMES) return
-  const pageData = { url: placeAddress(visit.address), title }
+  if (!isGiven || !visit || performance.now() - visit.at > TITLE_COMES) return
+  // A page may change its title just before it turns into the next one, which then reports for itself.
+  await pause(2 * DELAY)
+  if (recorded.get(tabId) !== visit || waiting.has(tabId) || recordOf(tabId)?.title !== title) return
+  const pageData = { url: visit.url, title }
   places.sendMessage({ action: 'updatePlace', pageData, flags: { isLateTitle: true } })
 }
 
@@ -99,6 +102,7 @@ export const visitRecorder = {
     bindEvent('did-navigate', (tabId, url) => {
       addresses.set(tabId, url)
       waiting.delete(tabId)
+      recorded.delete(tabId)
     })
     bindEvent('page-title-updated', takeLateTitle)
     tasks.on('tab-destroyed', tabId => {
