@@ -15,24 +15,30 @@ function drawing(name: string, attributes: Record<string, string>): SVGElement {
 }
 
 function getKeyIcon(): SVGElement {
-  const icon = drawing('svg', { viewBox: '0 0 32 32', width: '22', height: '22', 'aria-hidden': 'true' })
+  const icon = drawing('svg', { viewBox: '0 0 32 32', width: '16', height: '16', 'aria-hidden': 'true' })
   const outline = { fill: 'none', stroke: 'currentColor', 'stroke-width': '2', 'stroke-linejoin': 'round' }
   icon.append(drawing('path', { d: KEY_OUTLINE, ...outline }))
-  Object.assign(icon.style, { display: 'block', margin: '-1px' })
+  icon.style.display = 'block'
   return icon
 }
 
-function createUnlockButton(field: HTMLInputElement, onPress: () => void): HTMLElement {
+/** In colours of its own: in those of its field a page could hide the key, and have it clicked unseen. */
+function createUnlockButton(onPress: () => void): HTMLElement {
   const button = styled({
     width: `${SIZE}px`,
     height: `${SIZE}px`,
-    color: getComputedStyle(field).color,
-    opacity: '0.7',
+    padding: '2px',
+    color: 'black',
+    // Low enough for the lowest of fields.
+    background: 'white content-box',
+    borderRadius: '5px',
     transition: 'color 0.1s',
   })
-  button.append(getKeyIcon())
-  button.addEventListener('mouseenter', () => button.style.setProperty('opacity', '1'))
-  button.addEventListener('mouseleave', () => button.style.setProperty('opacity', '0.7'))
+  const icon = getKeyIcon()
+  icon.style.opacity = '0.7'
+  button.append(icon)
+  button.addEventListener('mouseenter', () => icon.style.setProperty('opacity', '1'))
+  button.addEventListener('mouseleave', () => icon.style.setProperty('opacity', '0.7'))
   button.addEventListener('mousedown', onPress)
   return button
 }
@@ -50,7 +56,7 @@ export function offerKeyButton(onPress: () => void): void {
     if (target !== fields?.username && target !== fields?.password) return
     removeUnlockButton()
     const { right, top, height } = target.getBoundingClientRect()
-    currentUnlockButton = floatNear(target, createUnlockButton(target, onPress), {
+    currentUnlockButton = floatNear(target, createUnlockButton(onPress), {
       id: 'password-key-button',
       x: right - SIZE - GAP,
       y: top + (height - SIZE) / 2,

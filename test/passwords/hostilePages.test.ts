@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import sharp from 'sharp'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { visit } from '../support/tabs.ts'
@@ -149,6 +150,23 @@ test('a click on a key that the page hides or moves is not one of the user on th
   }
   await pressKey(page)
   await holds(page, 'ada', 'for-127.0.0.2')
+})
+
+test('the key can be seen in a field whose text can not', async () => {
+  const page = await visit(browser, elsewhere.at('127.0.0.2', 'login'))
+  for (const color of ['white', 'black']) {
+    await page.evaluate(
+      `pass.style.cssText = 'border: 0; color: ${color}; background: ${color}'; pass.blur()`,
+    )
+    await focusField(page)
+    const { x, y, width, height } = await page.evaluate<DOMRect>(
+      `document.querySelector('${KEY}').getBoundingClientRect().toJSON()`,
+    )
+    const clip = { x, y, width, height, scale: 1 }
+    const { data } = (await page.command('Page.captureScreenshot', { clip })) as { data: string }
+    const { channels } = await sharp(Buffer.from(data, 'base64')).greyscale().stats()
+    assert.ok(channels[0]!.max - channels[0]!.min > 100, color)
+  }
 })
 
 test('the key takes a click in a form that slides in over its page', async () => {
