@@ -128,7 +128,7 @@ test("over http a page of another computer is filled only at the user's request,
 
 test('a click on a key that the page hides or moves is not one of the user on the key', async () => {
   const page = await visit(browser, elsewhere.at('127.0.0.2', 'login'))
-  await page.evaluate(`globalThis.presses = 0; addEventListener('mousedown', () => presses++, true)
+  await page.evaluate(`addEventListener('mousedown', ({ target }) => (globalThis.pressed = target.id), true)
     globalThis.key = () => document.querySelector('${KEY}')
     document.body.insertAdjacentHTML('beforeend', '<p popover="manual" id="cover">Play</p>')
     Object.assign(cover.style, { inset: 0, width: '100%', height: '100%', pointerEvents: 'none' })`)
@@ -140,13 +140,15 @@ test('a click on a key that the page hides or moves is not one of the user on th
   }
   for (const [trick, end] of Object.entries(tricks)) {
     await focusField(page)
-    await page.evaluate(`${trick}; presses = 0`)
+    await page.evaluate(trick)
     await page.until(`!(${takesClicks(KEY)})`)
     await page.click(KEY)
-    await page.until('presses > 0')
+    // The page hears of no click on the key, but of the next one.
+    await page.click('#user')
+    await page.until(`pressed === 'user'`)
     await invoke(browser, 'credentialStoreGetCredentials')
     await holds(page, '', '')
-    await page.evaluate(`${end}; pass.blur()`)
+    await page.evaluate(`${end}; document.activeElement.blur()`)
   }
   await pressKey(page)
   await holds(page, 'ada', 'for-127.0.0.2')
