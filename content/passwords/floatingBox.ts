@@ -77,9 +77,13 @@ export function floatNear(
   const sight = watchSight(host, isClear =>
     style.setProperty('cursor', isClear ? 'pointer' : 'default', 'important'),
   )
+  /** Whoever lets go elsewhere has thought better of it. */
+  let pressed: Element | null = null
   boxes.set(host, ({ type, isTrusted, clientX, clientY }) => {
-    if (!isTrusted || !sight.isClear()) return
-    root.elementFromPoint(clientX, clientY)?.dispatchEvent(new MouseEvent(type, { bubbles: true }))
+    if (!isTrusted) return
+    const hit = sight.isClear() ? root.elementFromPoint(clientX, clientY) : null
+    if (type === 'mousedown') pressed = hit
+    if (hit === pressed) hit?.dispatchEvent(new MouseEvent(type, { bubbles: true }))
   })
 
   // Outside a modal dialog nothing takes clicks, and a popover closes by them.

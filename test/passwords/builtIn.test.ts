@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, renameSync, rmdirSync, statSync, writeFileSync
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Credential } from '../../messages/passwords.ts'
-import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
@@ -244,6 +244,8 @@ test('two logins give a list, which only the user can choose from', async () => 
   assert.equal(await page.evaluate(`document.querySelector('${LIST}').textContent`), '')
   await page.evaluate(`document.querySelector('${LIST}').click()`)
   await holds(page, '', '')
+  // From the middle of the field to the first name, and with the button held to the second.
+  xdotool('mousemove_relative', 0, 37, 'mousedown', 1, 'mousemove_relative', 0, 35, 'mouseup', 1)
   // Its middle belongs to the second name.
   await page.click(LIST)
   await holds(page, 'cy', 'second')
