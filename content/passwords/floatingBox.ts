@@ -22,17 +22,20 @@ const boxes = new Map<EventTarget, (event: MouseEvent) => void>()
  * page's scripts run: they may listen at the window too.
  */
 export function keepClicks(): void {
-  for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'] as const) {
+  /** The first click may have closed the box: the rest of a double click then hits what lies below. */
+  let hasBegunOnBox = false
+  for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'dblclick'] as const) {
     addEventListener(
       type,
       event => {
         const take = event.target && boxes.get(event.target)
-        if (!take) return
+        if (type === 'mousedown' && event.detail === 1) hasBegunOnBox = Boolean(take)
+        if (!take && !(hasBegunOnBox && event.detail > 1)) return
         event.stopImmediatePropagation()
         if (type !== 'mousedown' && type !== 'click') return
         // The field keeps the focus.
         event.preventDefault()
-        take(event)
+        take?.(event)
       },
       true,
     )

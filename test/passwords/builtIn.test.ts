@@ -246,9 +246,11 @@ test('two logins give a list, which only the user can choose from', async () => 
   await holds(page, '', '')
   // From the middle of the field to the first name, and with the button held to the second.
   xdotool('mousemove_relative', 0, 37, 'mousedown', 1, 'mousemove_relative', 0, 35, 'mouseup', 1)
-  // Its middle belongs to the second name.
+  // Its middle belongs to the second name. Below it lies the password, to which the rest of a double click would go.
   await page.click(LIST)
-  await holds(page, 'cy', 'second')
+  xdotool('click', 1)
+  browser.type('x')
+  await holds(page, 'cyx', 'second')
   assert.equal(await page.evaluate(`document.querySelector('${LIST}')`), null)
 })
 
