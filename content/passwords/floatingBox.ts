@@ -89,8 +89,8 @@ export function floatNear(
     if (hit === pressed) hit?.dispatchEvent(new MouseEvent(type, { bubbles: true }))
   })
 
-  // Outside a modal dialog nothing takes clicks, and a popover closes by them.
-  const parent = field.closest('dialog:modal, :popover-open') ?? document.body
+  // Outside a modal dialog nothing takes clicks, and other dialogs and popovers may close by them.
+  const parent = field.closest('dialog[open], :popover-open') ?? document.body
   parent.append(host)
   host.showPopover()
   const { bottom, height } = host.getBoundingClientRect()

@@ -42,6 +42,9 @@ const PAGES = {
   dropdown: `<div id="box">${FORM}</div><script>
     for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'])
       addEventListener(type, ({ target }) => (box.hidden ||= !box.contains(target)), true)</script>`,
+  dialog: `<dialog closedby="any">${FORM}</dialog><script>
+    document.querySelector('dialog').show()
+    document.activeElement.blur()</script>`,
   strict: FORM,
   signUp: `<form>${FIELDS}<input type="password" name="confirm"></form>`,
   framed: `<iframe src="http://other.localhost:PORT/reporting"></iframe><script>onmessage = ({ data }) => (globalThis.inFrame = data)</script>`,
@@ -255,12 +258,14 @@ test('two logins give a list, which only the user can choose from', async () => 
 })
 
 test('a form that closes at any click outside of it stays open for the key and the list', async () => {
-  const page = await visit(browser, site.at('shop', 'dropdown'))
-  await pressKey(page)
-  await page.until(takesClicks(LIST))
-  await page.click(LIST)
-  await holds(page, 'cy', 'second')
-  assert.equal(await page.evaluate('box.hidden'), false)
+  for (const name of ['dropdown', 'dialog']) {
+    const page = await visit(browser, site.at('shop', name))
+    await pressKey(page)
+    await page.until(takesClicks(LIST))
+    await page.click(LIST)
+    await holds(page, 'cy', 'second')
+    assert.ok(await page.evaluate('user.checkVisibility()'), name)
+  }
 })
 
 test('the list narrows to what is typed, and lies over no field once another name is', async () => {
