@@ -81,7 +81,8 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues): Promis
   const { x, y, isCovered } = await findOnPage(call, step.el)
   // A field takes the focus without a click too.
   if (!isCovered) await call.clickAt(x, y)
-  const fault = await ask(call, 'type', (name ? params[name] : step.value) ?? '', step.sensitive === true)
+  const text = (name ? params[name] : step.value) ?? ''
+  const fault = await call.lendFocus(() => ask(call, 'type', text, step.sensitive === true))
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
 }
 

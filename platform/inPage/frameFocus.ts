@@ -5,11 +5,31 @@ import type { FocusClaim } from './wire.ts'
 const LOSS_LIMIT = 1000
 const LOSS_POLL = 4
 
-function focusedElement(): HTMLElement | undefined {
+export function focusedElement(): HTMLElement | undefined {
   let element = document.activeElement
   while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
   if (!(element instanceof HTMLElement)) return undefined
   return element !== document.body || element.isContentEditable ? element : undefined
+}
+
+/** The result gives the focus back to the element that has it now, with the caret where it is. */
+export function rememberFocus(): () => void {
+  const element = focusedElement()
+  const selection = getSelection()
+  // A field keeps its own caret.
+  const caret =
+    element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  return () => {
+    if (document.hasFocus() && focusedElement() === element) return
+    if (window !== window.top) window.focus()
+    element?.focus({ preventScroll: true })
+    // It may be gone, or behind a dialog of the page. Then nothing takes the keys that were meant for it.
+    if (focusedElement() !== element) focusedElement()?.blur()
+    else if (caret) {
+      selection?.removeAllRanges()
+      selection?.addRange(caret)
+    }
+  }
 }
 
 /** A guest that gets the keyboard gives the focus to its top frame. This lets an inner one have it back. */

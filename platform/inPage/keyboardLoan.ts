@@ -1,5 +1,9 @@
 import { holdKey, isOwnKey } from '../shared/heldKeys.ts'
+import { focusedElement, rememberFocus } from './frameFocus.ts'
 import { receive, send } from './line.ts'
+
+/** After a longer pause the user has looked up, and sees where the focus is. */
+const TYPING_IS_OVER = 10_000
 
 const programsKeys = new WeakSet<KeyboardEvent>()
 
@@ -13,18 +17,39 @@ export function holdKeysDuringLoans(): void {
   let ownKey: string | undefined
   /** The program's own key passes once on its way down, and once on its way up. */
   let passes = new Set<string>()
+  /** Where the user last pressed a key, or put the caret into a field. */
+  let usersPlace: HTMLElement | undefined
+  let lastUse = Number.NEGATIVE_INFINITY
+  let giveToUser: (() => void) | undefined
+  /** The program's next key is meant for what its input has focused. */
+  let giveToProgram: (() => void) | undefined
 
   receive('loanBegins', ({ key }) => {
     until = Number.POSITIVE_INFINITY
     ownKey = key
     passes = new Set(['keydown', 'keyup'])
+    const isUsers = document.hasFocus() && focusedElement() === usersPlace
+    giveToUser = isUsers && performance.now() - lastUse < TYPING_IS_OVER ? rememberFocus() : undefined
+    if (key !== undefined && isUsers) giveToProgram?.()
   })
   receive('loanEnds', () => {
     until = performance.now()
+    giveToProgram = rememberFocus()
+    // The user's next key must not press what a click has focused.
+    giveToUser?.()
   })
 
+  function noteUse({ timeStamp }: Event): void {
+    usersPlace = focusedElement()
+    lastUse = timeStamp
+  }
+
   function onKey(event: KeyboardEvent): void {
-    if (!event.isTrusted || event.timeStamp > until) return
+    if (!event.isTrusted) return
+    if (event.timeStamp > until) {
+      noteUse(event)
+      return
+    }
     if (isOwnKey(event.key, ownKey) && passes.delete(event.type)) {
       programsKeys.add(event)
       return
@@ -34,4 +59,12 @@ export function holdKeysDuringLoans(): void {
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
+  addEventListener(
+    'pointerup',
+    event => {
+      const isInField = focusedElement()?.matches('input, textarea, [contenteditable]')
+      if (event.isTrusted && event.timeStamp > until && isInField) noteUse(event)
+    },
+    true,
+  )
 }

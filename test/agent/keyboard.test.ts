@@ -16,7 +16,11 @@ let page: TabPage
 const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   <button onclick="log.push(confirm('Sure?'))">Ask</button>
   <button onpointerdown="document.title = 'pressed'" onclick="for (const end = Date.now() + 2000; Date.now() < end; );">Slow</button>
-  <script>log = []; addEventListener('keydown', ({ key }) => log.push(key), true)</script>`
+  <textarea id="draft"></textarea>
+  <script>
+    log = []
+    addEventListener('keydown', ({ key, target }) => target === draft || log.push(key), true)
+  </script>`
 
 /**
  * Lets the agent click, type and press Enter while the user types without a pause, and gives what the user typed. The
@@ -134,6 +138,11 @@ test("the agent's Enter presses no button of a message box", async () => {
   browser.press('Return')
   await browser.until(`!document.querySelector('dialog:modal')`)
   assert.deepEqual(await page.evaluate('log.splice(0)'), ['click'])
+})
+
+test('in another field of the same page', async () => {
+  await page.click('#draft')
+  await endsUpIn(() => page.evaluate('draft.value'))
 })
 
 test('in the other pane of a split', async () => {

@@ -135,6 +135,11 @@ export class PageCall {
     return this.step(signal => this.page.remote.click(x, y, signal))
   }
 
+  /** For a script that types into a field. */
+  lendFocus<Value>(type: () => Promise<Value>): Promise<Value> {
+    return this.step(signal => this.page.remote.lendFocus(type, signal))
+  }
+
   pressKey(key: string): Promise<void> {
     return this.step(signal => this.page.remote.pressKey(key, signal))
   }

@@ -82,7 +82,7 @@ export async function typeText(
   refuseOwnPages(call)
   const { x, y } = await locate(call, id)
   await call.clickAt(x, y)
-  const fault = await call.ask('typeText', id, text)
+  const fault = await call.lendFocus(() => call.ask('typeText', id, text))
   if (fault) throw new Error(TYPING_FAULTS[fault](id))
   if (press_enter) {
     await call.sleep(100)

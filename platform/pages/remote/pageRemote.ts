@@ -169,6 +169,13 @@ export class PageRemote {
     return evaluate(session, { expression: code, contextId, userGesture: true }, limit)
   }
 
+  /** For a script that focuses an element of the page, as a click would. */
+  async lendFocus<Value>(run: () => Promise<Value>, signal?: AbortSignal): Promise<Value> {
+    let answer: Promise<Value> | undefined
+    await withKeyboard(await this.#running(), () => (answer = run()), { signal })
+    return answer!
+  }
+
   /** Runs somebody else's script in the page's own world. Never in a page of the browser or a local file. */
   async runInWebPage(code: string, limit: number): Promise<unknown> {
     // In the script itself, as the tab may be on its way there.
