@@ -33,7 +33,8 @@ export function holdKeysDuringLoans(): void {
     if (key !== undefined && isUsers) giveToProgram?.()
   })
   receive('loanEnds', () => {
-    until = performance.now()
+    // Where the user types, a key that comes late is in its place again.
+    until = giveToUser ? 0 : performance.now()
     giveToProgram = rememberFocus()
     // The user's next key must not press what a click has focused.
     giveToUser?.()
