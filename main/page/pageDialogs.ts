@@ -1,32 +1,34 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { DialogAnswer, PageDialog } from '../../platform/pages/questions.ts'
+import { sinceTypingInPages } from '../../platform/pages/remote/typing.ts'
 import { neighbours } from '../neighbours.ts'
 import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
 
 /** From the second dialog of a page on, its user may silence it. */
 const FREE_DIALOGS = 1
+const TYPING_IS_OVER = 10_000
 /** What ends every question unanswered. */
 const PAGE_IS_GONE = ['document-gone', 'render-process-gone', 'destroyed'] as const
 
 /** How many dialogs the page's present document has shown; `Infinity` once it is silenced. */
 const shownDialogs = new WeakMap<PageView, number>()
 
-export type ShownDialog = Omit<PageDialogRequest, 'id' | 'tabId'>
+export type ShownDialog = Omit<PageDialogRequest, 'id' | 'tabId' | 'isUnexpected'>
 
 let lastId = 0
 const openDialogs = new WeakMap<PageView, ShownDialog>()
-const listeners = new Set<(page: PageView, dialog: ShownDialog) => void>()
+/** Each with the page in which its program works. */
+const listeners = new Map<(dialog: ShownDialog) => void, PageView>()
 
 /** The question on which the page stands still now. */
 export const dialogOf = (page: PageView): ShownDialog | undefined => openDialogs.get(page)
 
-/** Tells of the page's questions to the user; the result stops that. */
+/** Tells a program that works in the page of its questions to the user; the result stops that. */
 export function onDialog(page: PageView, listener: (dialog: ShownDialog) => void): () => void {
-  const forPage = (asker: PageView, dialog: ShownDialog) => asker === page && listener(dialog)
-  listeners.add(forPage)
-  return () => listeners.delete(forPage)
+  listeners.set(listener, page)
+  return () => listeners.delete(listener)
 }
 
 /** Every window gets a tab's question, as any of them may come to show the tab; the first answer counts. */
@@ -39,9 +41,12 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
   const isOwn = request.type === 'leave' || request.type === 'resend'
   const needsNoAnswer = isOwn ? PAGE_IS_GONE : ([...PAGE_IS_GONE, 'dialog-closed'] as const)
   openDialogs.set(page, request)
-  for (const listener of listeners) listener(page, request)
+  const programs = [...listeners].filter(([, worksIn]) => worksIn === page)
+  for (const [listener] of programs) listener(request)
+  const isTyping = page.window !== undefined && sinceTypingInPages(page.window) < TYPING_IS_OVER
+  const isUnexpected = programs.length > 0 && isTyping
   const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
-    win.ask('showPageDialog', { id, tabId, ...request }),
+    win.ask('showPageDialog', { id, tabId, isUnexpected, ...request }),
   )
   let end = () => {}
   const ended = new Promise<undefined>(resolve => {

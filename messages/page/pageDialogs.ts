@@ -9,6 +9,8 @@ export interface PageDialogRequest {
   site: string
   /** The page keeps asking: the user may silence it. */
   canSilence: boolean
+  /** A program's work in the page has raised it, while the user was typing there. */
+  isUnexpected: boolean
 }
 
 export interface PageDialogAnswer {

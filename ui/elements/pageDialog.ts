@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
+import { ignoreTyping } from './ignoreTyping.ts'
 import { onEnter, textField } from './textField.ts'
 
 const refused: PageDialogAnswer = { isAccepted: false }
@@ -27,7 +28,7 @@ function silenceBox(): HTMLLabelElement {
 
 /** Puts a page's question into an element that covers the page; the rest of the window goes on. */
 export function showPageDialog(host: HTMLElement, request: PageDialogRequest): Promise<PageDialogAnswer> {
-  const { type, message, defaultText, site, canSilence } = request
+  const { type, message, defaultText, site, canSilence, isUnexpected } = request
   const [title, description] = ownQuestions[type] ?? [`${site} says`, message]
   return openDialog<PageDialogAnswer>({
     host,
@@ -36,6 +37,7 @@ export function showPageDialog(host: HTMLElement, request: PageDialogRequest): P
     className: 'page-dialog',
     dismissed: refused,
     draw(panel, answer) {
+      if (isUnexpected) ignoreTyping(panel)
       const field =
         type === 'prompt' ? textField({ ariaLabel: message || title, value: defaultText }) : undefined
       const silence = canSilence ? silenceBox() : undefined
@@ -45,11 +47,13 @@ export function showPageDialog(host: HTMLElement, request: PageDialogRequest): P
       const [accept, refuse] = captionsOf(type)
       const ok = button(accept, () => end(true))
       ok.classList.add('primary')
-      const first = field ?? ok
+      const no = refuse && button(refuse, () => end(false))
+      // A key that was meant for the page changes nothing there.
+      const first = field ?? ((isUnexpected && no) || ok)
       first.autofocus = true
       if (field) panel.append(field)
       if (silence) panel.append(silence)
-      panel.append(buttonRow(...(refuse ? [button(refuse, () => end(false))] : []), ok))
+      panel.append(buttonRow(...(no ? [no] : []), ok))
     },
   })
 }
