@@ -6,7 +6,7 @@ import { getView } from '../../tabs/viewManager.ts'
 import { emit } from '../sessions.ts'
 import { uiRequest } from '../uiRequest.ts'
 import { PageCall } from './pageCall.ts'
-import { beforeSelecting, moveToTab, NO_TAB, workingTabId } from './selectedTab.ts'
+import { beforeLeaving, beforeSelecting, moveToTab, NO_TAB, workingTabId } from './selectedTab.ts'
 
 const LOAD_LIMIT = 20_000
 const POLL = 10
@@ -76,7 +76,9 @@ export async function loadInTab(
   call: PageCall,
   address: string,
 ): Promise<void> {
-  emit(window, { kind: 'load-url', url: webAddress(address), tabId })
+  const url = webAddress(address)
+  await beforeLeaving(call)
+  emit(window, { kind: 'load-url', url, tabId })
   if (!(await followLoad(call))) throw new Error('The page did not finish loading within 20 seconds.')
   await call.settle(5000)
 }

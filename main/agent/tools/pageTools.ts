@@ -4,6 +4,7 @@ import { wrapUntrusted } from '../untrusted.ts'
 import type { ToolOutput } from './catalogue.ts'
 import type { PageCall } from './pageCall.ts'
 import { passwordRefusal } from './passwordTools.ts'
+import { beforeLeaving } from './selectedTab.ts'
 
 const PICTURE_WIDTH = 1280
 const PICTURE_QUALITY = 70
@@ -117,6 +118,7 @@ export async function scroll(call: PageCall, { direction }: { direction: 'up' | 
 
 export async function goBack(call: PageCall): Promise<string> {
   if (!(await call.step(() => canStepBack(call.page)))) return 'There is no previous page in this tab.'
+  await beforeLeaving(call)
   await call.step(() => stepBack(call.page))
   await call.settle()
   return `Went back. ${nowOn(call)}`

@@ -6,6 +6,7 @@ import { neighbours } from '../../neighbours.ts'
 import { canBeShown, getView } from '../../tabs/viewManager.ts'
 import { windows } from '../../windows/windows.ts'
 import { type AgentSession, runningSession } from '../sessions.ts'
+import type { PageCall } from './pageCall.ts'
 
 export const NO_TAB = 'No open tab to work in. Open a page first.'
 
@@ -49,6 +50,12 @@ export async function beforeSelecting(window: NativeWindow): Promise<void> {
   const signal = runningSession(window)?.abort?.signal
   await waitForPause(window, TYPING_IS_OVER, TYPING_LIMIT)
   signal?.throwIfAborted()
+}
+
+/** What the user is writing in the page would be lost with it, and the rest would go to the next page. */
+export async function beforeLeaving(call: PageCall): Promise<void> {
+  const { window } = call.page
+  if (window && call.page.isFocused()) await call.step(() => beforeSelecting(window))
 }
 
 /** A tool has selected another tab on purpose. */
