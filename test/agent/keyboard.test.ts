@@ -58,7 +58,8 @@ async function endsUpIn(read: () => Promise<string>): Promise<void> {
 }
 
 before(async () => {
-  site = await openSite({ form: FORM, notes: '<textarea id="notes" autofocus></textarea>' })
+  const notes = '<textarea id="notes" autofocus></textarea>'
+  site = await openSite({ form: FORM, notes, next: notes })
   browser = await startWithTools()
   await browser.tool('navigate', { url: `${site.address}/notes` })
   await browser.tool('new_tab', { url: `${site.address}/form` })
@@ -143,6 +144,22 @@ test("the agent's Enter presses no button of a message box", async () => {
 test('in another field of the same page', async () => {
   await page.click('#draft')
   await endsUpIn(() => page.evaluate('draft.value'))
+})
+
+test('a page is left only when the user has stopped typing in it', async () => {
+  for (const [tool, input, field, arrival] of [
+    ['navigate', { url: `${site.address}/next` }, 'draft', '/next'],
+    ['go_back', {}, 'notes', '/form'],
+  ] as const) {
+    await page.click(`#${field}`)
+    const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', 'without a pause'])
+    await page.until(`${field}.value.includes('w')`)
+    await browser.tool(tool, input)
+    await typing
+    page = await browser.findPage(arrival)
+    assert.equal(await page.evaluate(`globalThis.notes?.value ?? log.join('')`), '')
+  }
+  await browser.tool('read_page')
 })
 
 test('in the other pane of a split', async () => {
