@@ -20,6 +20,9 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
+/** For how long a press in the page may be why the focus moves in it. */
+const PRESS_ACTS = 100
+
 /** Frames that watch for robots, or sign the user in unseen, have fields too. */
 const HAS_FIELD = `innerWidth > 1 && [...document.querySelectorAll('input, textarea, [contenteditable]')]
   .some(field => field.checkVisibility({ visibilityProperty: true }))`
@@ -160,7 +163,9 @@ export class FrameMessages {
   /** The engine takes a keyboard that comes back from the interface to the top frame, whichever had it before. */
   async #followFocus({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
-    const inner = frames.byId(this.#innerFocus)
+    const before = this.#innerFocus
+    const inner = frames.byId(before)
+    const isPressed = performance.now() - this.lastPress < PRESS_ACTS
     const arrived = this.#arrived
     this.#innerFocus = isMainFrame ? '' : frameId
     this.#arrived = []
@@ -170,6 +175,11 @@ export class FrameMessages {
       inner && frames.main && frames.ask(frames.main, { type: 'noteFocus' }),
       ...arrived.map(document => frames.evaluate(document, HAS_FIELD).catch(swallow)),
     ])
+    // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
+    if (!isGiven && !isPressed) {
+      this.#innerFocus ||= before
+      return
+    }
     // A frame that asks for a password may lie over the one that was in use.
     if (haveField.includes(true)) return
     // Meanwhile the page may have chosen a field of its own, such as one in a dialog that it has opened.
