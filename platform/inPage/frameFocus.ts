@@ -15,20 +15,34 @@ export function focusedElement(): HTMLElement | undefined {
 /** The result gives the focus back to the element that has it now, with the caret where it is. */
 export function rememberFocus(): () => void {
   const element = focusedElement()
-  const selection = getSelection()
-  // A field keeps its own caret.
-  const caret =
-    element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  const restoreCaret = rememberCaret(element)
   return () => {
     if (document.hasFocus() && focusedElement() === element) return
     if (window !== window.top) window.focus()
     element?.focus({ preventScroll: true })
     // It may be gone, or behind a dialog of the page. Then nothing takes the keys that were meant for it.
     if (focusedElement() !== element) focusedElement()?.blur()
-    else if (caret) {
-      selection?.removeAllRanges()
-      selection?.addRange(caret)
+    else restoreCaret()
+  }
+}
+
+/** Pages may select all of a field's text when it gets the focus: the user's next key would replace it. */
+function rememberCaret(element: HTMLElement | undefined): () => void {
+  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
+    const { selectionStart: start, selectionEnd: end, selectionDirection: direction } = element
+    return () => {
+      if (start !== null) element.setSelectionRange(start, end, direction ?? undefined)
     }
+  }
+  const root = element?.getRootNode()
+  // The document's own selection stops at a shadow root.
+  const selection = (root as { getSelection?(): Selection | null } | undefined)?.getSelection?.()
+  const caret =
+    element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  return () => {
+    if (!caret) return
+    selection?.removeAllRanges()
+    selection?.addRange(caret)
   }
 }
 

@@ -16,7 +16,7 @@ let page: TabPage
 const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   <button onclick="log.push(confirm('Sure?'))">Ask</button>
   <button onpointerdown="document.title = 'pressed'" onclick="for (const end = Date.now() + 2000; Date.now() < end; );">Slow</button>
-  <textarea id="draft"></textarea>
+  <textarea id="draft" onfocus="select()"></textarea>
   <script>
     log = []
     addEventListener('keydown', ({ key, target }) => target === draft || log.push(key), true)
