@@ -62,6 +62,7 @@ class FileChooser {
   readonly #pathBar = new PathBar({
     onOpen: path => this.#open(path),
     onTyped: text => this.#openTyped(text),
+    onCancel: () => this.#list.element.focus(),
   })
   readonly #list: FileList
   readonly #places: HTMLElement

@@ -5,6 +5,8 @@ interface PathBarOptions {
   onOpen(path: string): void
   /** A path or name that was typed and confirmed. */
   onTyped(text: string): void
+  /** The field has closed without one. */
+  onCancel(): void
 }
 
 /** The way to a folder as a row of buttons, which turns into a field to type a path in. */
@@ -62,5 +64,6 @@ export class PathBar {
     const { value } = this.#field
     this.#draw()
     if (event.key === 'Enter' && value.trim()) this.#options.onTyped(value.trim())
+    else this.#options.onCancel()
   }
 }
