@@ -124,10 +124,13 @@ export function ownGuests(
   /** When something of the interface last took the keyboard. What had it before the window lost it only gets it back. */
   let interfaceFocused = 0
   let keyboardHolder: EventTarget | null = null
+  let returnedTo: EventTarget | null = null
   /** What has got the keyboard from the interface, until that was told. */
   let given: EventTarget | null = null
   addEventListener('focusin', ({ target }) => {
-    if (!isPage(target) && target !== keyboardHolder) interfaceFocused = performance.now()
+    if (!isPage(target) && target !== keyboardHolder && target !== returnedTo)
+      interfaceFocused = performance.now()
+    returnedTo = null
     keyboardHolder = target
     given = target
   })
@@ -137,7 +140,9 @@ export function ownGuests(
     keyboardHolder = null
     given = null
   })
-  const letGoOfFocus = keepFocusFromLateGuests()
+  const letGoOfFocus = keepFocusFromLateGuests(owner => {
+    returnedTo = owner
+  })
 
   /** The window hears of no focus that goes from one guest to another. */
   function giveKeyboard(element: HTMLElement): void {

@@ -8,9 +8,9 @@ const FOCUS_SETTLES = 30
 /**
  * A guest's element that is focused asks the engine for the keyboard, also when the window as a whole gets it back. The
  * guest gets it only afterwards, and takes it from the menu, the dialog or the field that has opened meanwhile. This
- * returns it there. The result is to be called when a page is given the keyboard on purpose.
+ * returns it there, and tells so first. The result is to be called when a page is given the keyboard on purpose.
  */
-export function keepFocusFromLateGuests(): () => void {
+export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void): () => void {
   let requested = Number.NEGATIVE_INFINITY
   /** What has taken the keyboard since. */
   let owner: HTMLElement | undefined
@@ -33,7 +33,9 @@ export function keepFocusFromLateGuests(): () => void {
   addEventListener('blur', () => {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      if (isRequested() && isGuest(document.activeElement)) owner?.focus({ preventScroll: true })
+      if (!owner || !isRequested() || !isGuest(document.activeElement)) return
+      onReturn(owner)
+      owner.focus({ preventScroll: true })
     }, FOCUS_SETTLES)
   })
 
