@@ -36,8 +36,8 @@ export class FrameMessages {
   readonly #focused = new Set<string>()
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerFocus = ''
-  /** What the page has brought up while the keyboard was elsewhere. */
-  #arrived: FrameDocument[] = []
+  /** The frames that the page has brought up while the keyboard was elsewhere. */
+  readonly #arrived = new Set<string>()
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
@@ -56,10 +56,11 @@ export class FrameMessages {
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
-    live.frames.on('committed', document => {
-      if (!this.hasFocus) this.#arrived.push(document)
+    live.frames.on('committed', ({ frameId }) => {
+      if (!this.hasFocus) this.#arrived.add(frameId)
     })
     live.frames.on('ended', frameId => {
+      this.#arrived.delete(frameId)
       if (this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
       this.#setFocus(frameId, false)
     })
@@ -166,9 +167,9 @@ export class FrameMessages {
     const before = this.#innerFocus
     const inner = frames.byId(before)
     const isPressed = performance.now() - this.lastPress < PRESS_ACTS
-    const arrived = this.#arrived
+    const arrived = inner ? [...this.#arrived].flatMap(id => frames.byId(id) ?? []) : []
     this.#innerFocus = isMainFrame ? '' : frameId
-    this.#arrived = []
+    this.#arrived.clear()
     if (!isMainFrame) return
     const [isGiven, claim, ...haveField] = await Promise.all([
       callWindow(guest.window, 'wasGiven', guest.id),
