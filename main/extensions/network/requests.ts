@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isExtensionAddress } from '../../../ext/addresses.ts'
 import { TAB_PARTITION } from '../../../messages/tabs/pages.ts'
 import { swallow } from '../../../platform/debug.ts'
 import {
@@ -272,7 +273,7 @@ export async function answerSignIn(question: SignInQuestion): Promise<SignInAnsw
 export function judgeRequest(request: PageRequest): Verdict | undefined | Promise<Verdict | undefined> {
   const owner = engine.contexts.ownerOf(request.frameId)
   if (owner) return judgeOwnRequest(extensions.get(owner), request)
-  if (request.url.startsWith('chrome-extension:') || isFramedAddress(request.url)) {
+  if (isExtensionAddress(request.url) || isFramedAddress(request.url)) {
     const initiator = platform.pages.initiatorOf(request)
     if (initiator.page) return serveToPage(request, initiator)
     return isFramedAddress(request.url) ? { action: 'block' } : SEND
