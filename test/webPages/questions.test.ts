@@ -265,18 +265,22 @@ test('a middle click opens its tab behind the shown one, with the address that i
 test('a receipt behind the shown tab is printed when its tab is shown, and closes only then', async () => {
   const receipt = `<title>receipt</title><script>
     onbeforeprint = () => report('is printed')
-    onload = () => setTimeout(() => {
+    function finish() {
       print()
       close()
       document.dispatchEvent(new Event('visibilitychange'))
       document.title = 'waits'
-    })</script>`
+    }</script>`
   const [page, played] = await show({
     html: '<title>shop</title><a id="go" href="receipt"></a>',
     files: { receipt },
   })
-  const tabs = async () => (await tabTitles(browser)).filter(title => /shop|waits/.test(title))
+  const tabs = async () => (await tabTitles(browser)).filter(title => /shop|receipt|waits/.test(title))
   await page.click('#go', 2)
+  // A new window's first scripts can be ahead of the browser's, which tell the title.
+  await becomes(tabs, ['[shop]', 'receipt'])
+  const behind = await browser.findPage('/receipt')
+  await behind.evaluate('finish()')
   await becomes(tabs, ['[shop]', 'waits'])
   assert.equal(played.seen('report').length, 0)
 
