@@ -29,9 +29,12 @@ export function originalOf(pageURL: string): { url: string; isMissing: boolean }
   return url ? { url, isMissing: isErrorPage(pageURL) } : undefined
 }
 
+/** The address that the user knows a page by. */
+export const addressFor = (pageURL: string): string => shownBy(pageURL) || pageURL
+
 /** An error page or a viewer stands in place of the address before it, and the next try in place of an error page. */
 const isSameStep = (before: string, url: string): boolean =>
-  shownBy(url) === before || (isErrorPage(before) && shownBy(before) === (shownBy(url) ?? url))
+  shownBy(url) === before || (isErrorPage(before) && shownBy(before) === addressFor(url))
 
 function stepsOf(entries: readonly Entry[]): Step[] {
   const steps: Step[] = []

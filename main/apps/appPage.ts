@@ -1,4 +1,4 @@
-import { shownBy } from '../../ext/history/steps.ts'
+import { addressFor } from '../../ext/history/steps.ts'
 import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.ts'
 import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { isViewable, PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
@@ -108,8 +108,7 @@ export class AppPage {
 
   /** What the user asked for, also while a page of ours stands in its place. */
   get address(): string {
-    const { url } = this.page
-    return shownBy(url) ?? url
+    return addressFor(this.page.url)
   }
 
   async state(): Promise<AppPageState> {

@@ -1,4 +1,4 @@
-import { shownBy } from '../../ext/history/steps.ts'
+import { addressFor } from '../../ext/history/steps.ts'
 import { errorPageFor, isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 
@@ -6,6 +6,6 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 export function watchForCrashes(page: PageView): void {
   page.on('render-process-gone', ({ reason }) => {
     const { url } = page
-    if (reason !== 'clean-exit' && !isErrorPage(url)) page.load(errorPageFor('crash', shownBy(url) ?? url))
+    if (reason !== 'clean-exit' && !isErrorPage(url)) page.load(errorPageFor('crash', addressFor(url)))
   })
 }

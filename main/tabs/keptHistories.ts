@@ -1,5 +1,5 @@
 import { withoutFragment } from '../../ext/addresses.ts'
-import { shownBy } from '../../ext/history/steps.ts'
+import { addressFor } from '../../ext/history/steps.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 
 const MAX_KEPT = 300
@@ -13,7 +13,7 @@ interface KeptHistory {
 /** By the tab's id, the one kept longest first. */
 const kept = new Map<string, KeptHistory>()
 
-const documentAddress = (url: string) => withoutFragment(shownBy(url) ?? url)
+const documentAddress = (url: string) => withoutFragment(addressFor(url))
 
 /** What Back and Forward lead to in a tab that has no page now: it sleeps, can be reopened, or is a new copy. */
 export const keptHistories = {

@@ -1,6 +1,6 @@
 import { trapTab } from './focusTrap.ts'
 import { closeMenu } from './menu.ts'
-import { FOCUS_SETTLES, keepKey, rememberFocus, topHost } from './topLayer.ts'
+import { keepKey, rememberFocus, topHost } from './topLayer.ts'
 
 export interface DialogOptions<Answer> {
   /** For who may close it from elsewhere. */
@@ -76,25 +76,12 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     } else {
       topHost().append(dialog)
       dialog.showModal()
-      takeBackFocus(dialog)
     }
   })
 }
 
 export const closeDialog = (id: string): void =>
   document.querySelector<HTMLDialogElement>(`dialog[data-id="${id}"]`)?.close()
-
-/** A page that was given the keyboard just before the dialog opened takes it only afterwards. */
-function takeBackFocus(dialog: HTMLElement): void {
-  let focused = document.activeElement as HTMLElement
-  // Who opens the dialog may put the focus on another control than the first.
-  dialog.addEventListener('focusin', ({ target }) => {
-    focused = target as HTMLElement
-  })
-  setTimeout(() => {
-    if (dialog.isConnected && !dialog.contains(document.activeElement)) focused.focus()
-  }, FOCUS_SETTLES)
-}
 
 /** The row of buttons at a dialog's foot, with the one that goes ahead as the last. */
 export function buttonRow(...buttons: HTMLElement[]): HTMLElement {

@@ -1,4 +1,4 @@
-import { shownBy } from '../../../ext/history/steps.ts'
+import { addressFor } from '../../../ext/history/steps.ts'
 import { ABORTED } from '../../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../../messages/tabs/pages.ts'
 import { swallow } from '../../../platform/debug.ts'
@@ -76,9 +76,6 @@ export function tabsOf(win: NativeWindow): Tab[] {
   const shown = (orders.get(win)?.ids ?? []).flatMap(id => tabs.get(id) ?? []).filter(tab => tab.win === win)
   return [...new Set([...shown, ...[...tabs.values()].filter(tab => tab.win === win)])]
 }
-
-/** A page that tells of a failure, or shows a document, stands under the address that was asked for. */
-export const addressFor = (pageURL: string): string => shownBy(pageURL) || pageURL
 
 export const windowIdOf = ({ win }: Tab): number => (win.isClosed ? -1 : win.id)
 

@@ -1,3 +1,4 @@
+import { addressFor } from '../../../ext/history/steps.ts'
 import { isRecord } from '../../../messages/define.ts'
 import { swallow } from '../../../platform/debug.ts'
 import { textsOf } from '../../../platform/extensions/manifest.ts'
@@ -13,7 +14,6 @@ import { canAccessPage, openableUrl } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitAll } from './events.ts'
 import {
-  addressFor,
   describeTab,
   readOrder,
   selectedTab,

@@ -1,3 +1,4 @@
+import { addressFor } from '../../../ext/history/steps.ts'
 import { ABORTED } from '../../../messages/tabs/pageEvents.ts'
 import type { FrameStep } from '../../../platform/pages/frameSteps.ts'
 import type { FrameDocument } from '../../../platform/pages/frames.ts'
@@ -6,7 +7,7 @@ import { canSeeUrl, hasPermission, isSecret, require_ } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitEach } from './events.ts'
 import { documentIdOf, documentsOf, frameIds } from './frames.ts'
-import { addressFor, leaveDocument, type Tab, tabOrThrow, tellUpdated, whenAnnounced } from './tabList.ts'
+import { leaveDocument, type Tab, tabOrThrow, tellUpdated, whenAnnounced } from './tabList.ts'
 
 /** The engine does not tell a frame's process. */
 const NO_PROCESS = -1
