@@ -100,6 +100,13 @@ function leave(): void {
   if (document.hasFocus()) webviews.focus()
 }
 
+/** The new page is there to be read, not its address. */
+const leaveEditor = (reload: (tabId: string) => void) =>
+  onSelectedTab(tabId => {
+    tabEditor.hide()
+    reload(tabId)
+  })
+
 const actions: Partial<Record<NamedAction, () => void>> = {
   quitZuli: () => ipc.send('quit'),
   addTab: menuRenderer.addTab,
@@ -124,8 +131,8 @@ const actions: Partial<Record<NamedAction, () => void>> = {
   switchToPreviousTask: unlessFocused(() => switchTask(-1)),
   closeAllTabs: unlessFocused(closeAllTabs),
   closeWindow: () => ipc.send('close'),
-  reload: onSelectedTab(browserParity.reload),
-  reloadIgnoringCache: onSelectedTab(browserParity.hardReload),
+  reload: leaveEditor(browserParity.reload),
+  reloadIgnoringCache: leaveEditor(browserParity.hardReload),
   viewPageSource: onSelectedTab(browserParity.viewSource),
   copyPageURL: onSelectedTab(copyPageURL),
 

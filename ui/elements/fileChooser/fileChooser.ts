@@ -62,7 +62,7 @@ class FileChooser {
   readonly #pathBar = new PathBar({
     onOpen: path => this.#open(path),
     onTyped: text => this.#openTyped(text),
-    onCancel: () => this.#list.element.focus(),
+    onCancel: () => this.#focusMain(),
   })
   readonly #list: FileList
   readonly #places: HTMLElement
@@ -237,17 +237,23 @@ class FileChooser {
     if (folder && parent) this.#open(parent.path, folder.name)
   }
 
+  /** What the dialog is about: a name to save under, or the files to choose from. */
+  #focusMain(): void {
+    const main = this.#isSaving ? this.#name : this.#list.element
+    main.focus()
+  }
+
   /** A typed path leads to a folder, or is the choice itself. */
   async #openTyped(text: string): Promise<void> {
     const found = await this.#find(text)
     if (!found) return
     if (found.is === 'folder') {
       await this.#open(found.path)
-      this.#list.element.focus()
+      this.#focusMain()
     } else if (this.#isSaving && found.is !== 'nowhere') {
       this.#name.value = found.name
       await this.#open(found.folder, found.name)
-      this.#name.focus()
+      this.#focusMain()
     } else if (found.is === 'file' && this.#request.canChoose.files) {
       this.#answer([found.path])
     } else {
