@@ -228,6 +228,9 @@ test('the bar opens with its address selected, takes letters after a dialog, and
   )
   browser.type('typed into the page')
   await titleIs('typed into the page')
+  await editAddress(browser)
+  browser.press('F5')
+  await (await browser.findPage('/page#further')).until('document.hasFocus()')
 })
 
 test('the field of a first page gets the keyboard and keeps it', async () => {
