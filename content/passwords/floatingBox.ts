@@ -14,7 +14,10 @@ export function styled(style: Partial<CSSStyleDeclaration>): HTMLElement {
   return element
 }
 
-/** What takes the clicks on each box that is shown. */
+/** For how long, and how near to a first click, a second one makes a double click. */
+const DOUBLE_CLICK = { ms: 500, px: 4 }
+
+/** What takes the clicks on each box. */
 const boxes = new Map<EventTarget, (event: MouseEvent) => void>()
 
 /**
@@ -22,20 +25,17 @@ const boxes = new Map<EventTarget, (event: MouseEvent) => void>()
  * page's scripts run: they may listen at the window too.
  */
 export function keepClicks(): void {
-  /** The first click may have closed the box: the rest of a double click then hits what lies below. */
-  let hasBegunOnBox = false
   for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'dblclick'] as const) {
     addEventListener(
       type,
       event => {
         const take = event.target && boxes.get(event.target)
-        if (type === 'mousedown' && event.detail === 1) hasBegunOnBox = Boolean(take)
-        if (!take && !(hasBegunOnBox && event.detail > 1)) return
+        if (!take) return
         event.stopImmediatePropagation()
         if (type !== 'mousedown' && type !== 'click') return
         // The field keeps the focus.
         event.preventDefault()
-        take?.(event)
+        take(event)
       },
       true,
     )
@@ -82,10 +82,15 @@ export function floatNear(
   )
   /** Whoever lets go elsewhere has thought better of it. */
   let pressed: Element | null = null
-  boxes.set(host, ({ type, isTrusted, clientX, clientY }) => {
+  /** Around the last press. */
+  let spot = 'circle(0)'
+  boxes.set(host, ({ type, isTrusted, clientX, clientY, offsetX, offsetY }) => {
     if (!isTrusted) return
     const hit = sight.isClear() ? root.elementFromPoint(clientX, clientY) : null
-    if (type === 'mousedown') pressed = hit
+    if (type === 'mousedown') {
+      pressed = hit
+      spot = `circle(${DOUBLE_CLICK.px}px at ${offsetX}px ${offsetY}px)`
+    }
     if (hit === pressed) hit?.dispatchEvent(new MouseEvent(type, { bubbles: true }))
   })
 
@@ -103,9 +108,16 @@ export function floatNear(
     isClear: sight.isClear,
     remove() {
       sight.end()
-      boxes.delete(host)
+      host.removeAttribute('id')
+      // The first click may have closed it: an unseen spot takes the rest of a double click.
+      boxes.set(host, () => {})
+      content.style.visibility = 'hidden'
+      style.setProperty('clip-path', spot, 'important')
       // A page that replaces its form blurs the field midway, and fails if what follows the form goes just then.
-      queueMicrotask(() => host.remove())
+      setTimeout(() => {
+        boxes.delete(host)
+        host.remove()
+      }, DOUBLE_CLICK.ms)
     },
   }
 }

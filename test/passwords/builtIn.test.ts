@@ -34,15 +34,16 @@ const SECRET = 'correct-horse-1'
 const library = (name: string) =>
   readFileSync(`test/node_modules/${name}/umd/${name}.production.min.js`, 'utf8')
 
+const LOW = 'style="height: 100px; padding: 0; overflow: hidden"'
 const PAGES = {
   scripted: `<form method="post" action="/session">${FIELDS}</form><a id="go" href="#" onclick="document.forms[0].submit()">Go</a>`,
   eager: `${FORM}<script>addEventListener('keydown', ({ key, isTrusted }) =>
     isTrusted && key === 'Enter' && document.forms[0].submit(), true)</script>`,
   late: `<button id="open" onclick="this.outerHTML = later.innerHTML">Open</button><template id="later">${FORM}</template>`,
-  dropdown: `<div id="box">${FORM}</div><script>
+  dropdown: `<div id="box" ${LOW}>${FORM}</div><script>
     for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'])
       addEventListener(type, ({ target }) => (box.hidden ||= !box.contains(target)), true)</script>`,
-  dialog: `<dialog closedby="any">${FORM}</dialog><script>
+  dialog: `<dialog closedby="any" ${LOW}>${FORM}</dialog><script>
     document.querySelector('dialog').show()
     document.activeElement.blur()</script>`,
   strict: FORM,
@@ -262,8 +263,10 @@ test('a form that closes at any click outside of it stays open for the key and t
     const page = await visit(browser, site.at('shop', name))
     await pressKey(page)
     await page.until(takesClicks(LIST))
-    await page.click(LIST)
-    await holds(page, 'cy', 'second')
+    // From the key to the second name, below which the box has ended.
+    xdotool('mousemove_relative', 0, 25, 'click', '--repeat', 2, '--delay', 60, 1)
+    browser.type('x')
+    await holds(page, 'cyx', 'second')
     assert.ok(await page.evaluate('user.checkVisibility()'), name)
   }
 })
