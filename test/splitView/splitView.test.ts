@@ -64,12 +64,19 @@ test('a click in a page selects its tab, and the pages keep their sides', async 
   await showsPages('left', 'right')
 })
 
-test("the other pane's question is shown in that pane, and can be answered there", async () => {
+test("the other pane's question is shown and answered there, and the user types on where they were", async () => {
   const right = await browser.findPage('/right')
+  const left = await browser.findPage('/left')
+  await browser.click('controlledframe[src$="/left"]')
+  await left.evaluate(`globalThis.typed = ''; onkeydown = ({ key }) => (typed += key); 0`)
   await right.evaluate(`setTimeout(() => { globalThis.answer = confirm('Sure?') })`)
   await browser.until(`document.querySelector('.page-dialog')?.getBoundingClientRect().left > innerWidth / 2`)
   await browser.click('.page-dialog .primary')
   await right.until('globalThis.answer')
+  await left.until('document.hasFocus()')
+  browser.type('on')
+  await left.until(`typed === 'on'`)
+  await isSelected('left')
 })
 
 test('another tab hides the pair, and each of the two brings it back', async () => {
