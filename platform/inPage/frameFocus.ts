@@ -12,6 +12,8 @@ export function focusedElement(): HTMLElement | undefined {
   return element !== document.body || element.isContentEditable ? element : undefined
 }
 
+const isFrame = ({ localName }: Element) => /^i?frame$/.test(localName)
+
 /** The result gives the focus back to the element that has it now, with the caret where it is. */
 export function rememberFocus(): () => void {
   const element = focusedElement()
@@ -49,6 +51,8 @@ function rememberCaret(element: HTMLElement | undefined): () => void {
 /** A guest that gets the keyboard gives the focus to its top frame. This lets an inner one have it back. */
 export function keepFocusOfFrame(): void {
   let noted: HTMLElement | undefined
+  /** What the main process was last told of, whatever the user has done since. */
+  let lastAnswered: HTMLElement | undefined
 
   // A frame that the user has worked in since may have no focused element on purpose.
   const forget = () => {
@@ -62,9 +66,17 @@ export function keepFocusOfFrame(): void {
 
   receive('noteFocus', (): FocusClaim => {
     noted = focusedElement()
+    lastAnswered = noted
     if (!noted) return 'none'
-    if (/^i?frame$/.test(noted.localName)) return 'inFrame'
+    if (isFrame(noted)) return 'inFrame'
     return document.hasFocus() ? 'has' : 'had'
+  })
+
+  receive('hasMovedFocus', () => {
+    const focused = focusedElement()
+    if (!focused) return false
+    if (!isFrame(focused)) return true
+    return lastAnswered !== undefined && lastAnswered !== focused
   })
 
   receive('restoreFocus', async ({ isLosing }) => {

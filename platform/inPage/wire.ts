@@ -57,6 +57,8 @@ export type ToFrame =
   | { type: 'loanEnds' }
   /** Answers a `FocusClaim`. */
   | { type: 'noteFocus' }
+  /** Answers whether the page has focused something else since then. */
+  | { type: 'hasMovedFocus' }
   /** Focuses again the frame, and the element in it that was noted or had the focus last, once that has lost it. */
   | { type: 'restoreFocus'; isLosing: boolean }
   /** Answers a `PasswordState`. */

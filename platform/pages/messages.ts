@@ -23,10 +23,6 @@ const isSignOfUser = (message: FromFrame) =>
 /** For how long a press in the page may be why the focus moves in it. */
 const PRESS_ACTS = 100
 
-/** Frames that watch for robots, or sign the user in unseen, have fields too. */
-const HAS_FIELD = `innerWidth > 1 && [...document.querySelectorAll('input, textarea, [contenteditable]')]
-  .some(field => field.checkVisibility({ visibilityProperty: true }))`
-
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
   readonly #page: PageView
@@ -36,8 +32,8 @@ export class FrameMessages {
   readonly #focused = new Set<string>()
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerFocus = ''
-  /** The frames that the page has brought up while the keyboard was elsewhere. */
-  readonly #arrived = new Set<string>()
+  /** When the top frame last noted which of its frames is in use. */
+  #frameNoted = Number.NEGATIVE_INFINITY
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
@@ -56,11 +52,7 @@ export class FrameMessages {
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
-    live.frames.on('committed', ({ frameId }) => {
-      if (!this.hasFocus) this.#arrived.add(frameId)
-    })
     live.frames.on('ended', frameId => {
-      this.#arrived.delete(frameId)
       if (this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
       this.#setFocus(frameId, false)
     })
@@ -102,6 +94,7 @@ export class FrameMessages {
         this.#navigation.tellAtOnce('typed-ahead', String(message.text))
         break
       case 'focus':
+        if (!message.hasFocus && !document.isMainFrame) this.#noteFrameInUse()
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
         break
       case 'press':
@@ -161,31 +154,33 @@ export class FrameMessages {
     if (frames.main) await frames.evaluate(frames.main, 'document.hasFocus() || window.focus()')
   }
 
+  /** Once after a press of the user: as the keyboard returns, the engine gives a frame the focus for an instant. */
+  #noteFrameInUse(): void {
+    const { frames } = this.#live
+    if (this.lastPress < this.#frameNoted) return
+    this.#frameNoted = performance.now()
+    if (frames.main) frames.send(frames.main, { type: 'noteFocus' })
+  }
+
   /** The engine takes a keyboard that comes back from the interface to the top frame, whichever had it before. */
   async #followFocus({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
     const before = this.#innerFocus
     const inner = frames.byId(before)
     const isPressed = performance.now() - this.lastPress < PRESS_ACTS
-    const arrived = inner ? [...this.#arrived].flatMap(id => frames.byId(id) ?? []) : []
     this.#innerFocus = isMainFrame ? '' : frameId
-    this.#arrived.clear()
     if (!isMainFrame) return
-    const [isGiven, claim, ...haveField] = await Promise.all([
+    const [isGiven, hasMoved] = await Promise.all([
       callWindow(guest.window, 'wasGiven', guest.id),
-      inner && frames.main && frames.ask(frames.main, { type: 'noteFocus' }),
-      ...arrived.map(document => frames.evaluate(document, HAS_FIELD).catch(swallow)),
+      inner && frames.main && frames.ask(frames.main, { type: 'hasMovedFocus' }),
     ])
     // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
     if (!isGiven && !isPressed) {
       this.#innerFocus ||= before
       return
     }
-    // A frame that asks for a password may lie over the one that was in use.
-    if (haveField.includes(true)) return
-    // Meanwhile the page may have chosen a field of its own, such as one in a dialog that it has opened.
-    const isOpen = claim === 'none' || claim === 'inFrame'
-    if (isGiven && isOpen && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
+    // Meanwhile the page may have chosen a field in a dialog that it has opened, or a frame that asks for a password.
+    if (isGiven && !hasMoved && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {

@@ -211,6 +211,9 @@ for (const name of ['editsHere', 'editsElsewhere', 'plays']) {
     await showsTabs(browser, 'one', '[a]')
     browser.press('ctrl+l')
     await browser.until(IS_EDITING)
+    // Such as a box that offers a newsletter.
+    await page.evaluate(`new Promise(resolve => document.body.append(
+      Object.assign(document.createElement('iframe'), { src: 'two', onload: () => resolve() })))`)
     browser.press('Escape')
     await page.until(`document.activeElement.localName === 'iframe' && document.hasFocus()`)
     browser.type('b')
