@@ -51,6 +51,7 @@ function rememberCaret(element: HTMLElement | undefined): () => void {
 /** A guest that gets the keyboard gives the focus to its top frame. This lets an inner one have it back. */
 export function keepFocusOfFrame(): void {
   let noted: HTMLElement | undefined
+  let restoreCaret = () => {}
   /** What the main process was last told of, whatever the user has done since. */
   let lastAnswered: HTMLElement | undefined
 
@@ -58,14 +59,18 @@ export function keepFocusOfFrame(): void {
   const forget = () => {
     noted = undefined
   }
+  const note = (element: HTMLElement | undefined) => {
+    if (element !== noted) restoreCaret = rememberCaret(element)
+    noted = element
+  }
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, forget, true)
   addEventListener('blur', ({ target }) => {
     // The engine gives the focus back for an instant before it takes it away.
-    if (target === window) noted = focusedElement() ?? noted
+    if (target === window) note(focusedElement() ?? noted)
   })
 
   receive('noteFocus', (): FocusClaim => {
-    noted = focusedElement()
+    note(focusedElement())
     lastAnswered = noted
     if (!noted) return 'none'
     if (isFrame(noted)) return 'inFrame'
@@ -87,5 +92,9 @@ export function keepFocusOfFrame(): void {
       await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
     window.focus()
     noted?.focus({ preventScroll: true })
+  })
+  receive('restoreCaret', () => {
+    if (noted && noted === focusedElement()) restoreCaret()
+    forget()
   })
 }

@@ -61,6 +61,8 @@ export type ToFrame =
   | { type: 'hasMovedFocus' }
   /** Focuses again the frame, and the element in it that was noted or had the focus last, once that has lost it. */
   | { type: 'restoreFocus'; isLosing: boolean }
+  /** Puts the caret or selection back to where it was when the frame lost the focus. */
+  | { type: 'restoreCaret' }
   /** Answers a `PasswordState`. */
   | { type: 'passwords'; marksThem: boolean }
   /** Marks the fields that hold a password which was entered in this document. */

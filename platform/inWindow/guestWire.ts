@@ -43,8 +43,8 @@ export interface ElementCommands {
   setBackground(id: string, color: string): void
   /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */
   focus(id: string, age?: number): void
-  /** Whether the interface gave the guest the keyboard, and not a press or the page itself. Says so only once. */
-  wasGiven(id: string): boolean
+  /** Which part of the interface gave the guest the keyboard, if no press or the page itself did. Says so only once. */
+  givenBy(id: string): 'menu' | 'other' | undefined
   /** Gives the keyboard to the interface, unless the user has taken it elsewhere already. */
   loseKeyboard(id: string): void
   /** Gives whether the window now holds the mouse for the guest. */

@@ -127,7 +127,9 @@ export function ownGuests(
   let returnedTo: EventTarget | null = null
   /** What has got the keyboard from the interface, until that was told. */
   let given: EventTarget | null = null
+  let lastInInterface: EventTarget | null = null
   addEventListener('focusin', ({ target }) => {
+    if (!isPage(target)) lastInInterface = target
     if (!isPage(target) && target !== keyboardHolder && target !== returnedTo)
       interfaceFocused = performance.now()
     returnedTo = null
@@ -338,10 +340,11 @@ export function ownGuests(
       if (guest?.cover) guest.cover.focus()
       else if (guest) giveKeyboard(guest.element)
     },
-    wasGiven(id) {
-      const isGiven = given === elementOf(id)
-      if (isGiven) given = null
-      return isGiven
+    givenBy(id) {
+      if (!given || given !== elementOf(id)) return undefined
+      given = null
+      const isMenu = lastInInterface instanceof Element && lastInInterface.closest('[role="menu"]')
+      return isMenu ? 'menu' : 'other'
     },
     loseKeyboard(id) {
       const element = elementOf(id)

@@ -2,11 +2,13 @@ import type { EditCommand } from '../../messages/tabs/pages.ts'
 import { writeClipboard } from '../services/clipboard.ts'
 import type { FrameDocument } from './frames.ts'
 import { callWindow, type Guest } from './guest.ts'
+import type { RunningPage } from './runningPage.ts'
 
-/** Runs an edit command in the focused field or selection. The engine sends it to whatever has the keyboard. */
-export async function edit(guest: Guest, command: EditCommand): Promise<void> {
+/** Runs an edit command in the field or selection that has the keyboard, or had it before the interface took it. */
+export async function edit({ guest, messages }: RunningPage, command: EditCommand): Promise<void> {
   await guest.command('focus')
-  await guest.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
+  const { session } = (await messages.frameInUse()) ?? guest
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
 }
 
 /** Takes the picture from what the page has loaded, so that no server is asked again. */

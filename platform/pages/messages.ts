@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
@@ -23,6 +24,10 @@ const isSignOfUser = (message: FromFrame) =>
 /** For how long a press in the page may be why the focus moves in it. */
 const PRESS_ACTS = 100
 
+/** A page that can run no scripts does not tell that it has the keyboard. */
+const RETURN_LIMIT = 500
+const RETURN_POLL = 5
+
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
   readonly #page: PageView
@@ -32,6 +37,8 @@ export class FrameMessages {
   readonly #focused = new Set<string>()
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerFocus = ''
+  /** Settles when a keyboard that came back to the page is where the user had it there. Absent while it is away. */
+  #returned: Promise<void> | undefined
   /** When the top frame last noted which of its frames is in use. */
   #frameNoted = Number.NEGATIVE_INFINITY
   /** What the last right-click was on. */
@@ -62,6 +69,19 @@ export class FrameMessages {
     return this.#focused.size > 0
   }
 
+  /** Gives the frame that the user works in, once it has the keyboard that the page was just given. */
+  async frameInUse(): Promise<FrameDocument | undefined> {
+    const deadline = performance.now() + RETURN_LIMIT
+    while (!this.#returned && performance.now() < deadline) await sleep(RETURN_POLL)
+    await this.#returned
+    return this.#inUse
+  }
+
+  get #inUse(): FrameDocument | undefined {
+    const { frames } = this.#live
+    return frames.byId(this.#innerFocus) ?? frames.main
+  }
+
   /** A dead page has the keyboard no more, but does not say so. */
   loseFocus(): void {
     for (const frameId of this.#focused) this.#setFocus(frameId, false)
@@ -78,7 +98,10 @@ export class FrameMessages {
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
-    if (message.type === 'focus' && message.hasFocus) this.#followFocus(document).catch(swallow)
+    if (message.type === 'focus' && message.hasFocus) {
+      const following = this.#followFocus(document).catch(swallow)
+      if (document.isMainFrame) this.#returned = following
+    }
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (message.type === 'key' || message.type === 'press') this.lastPress = performance.now()
     const { tell } = this.#navigation
@@ -95,6 +118,7 @@ export class FrameMessages {
         break
       case 'focus':
         if (!message.hasFocus && !document.isMainFrame) this.#noteFrameInUse()
+        if (!message.hasFocus && document === this.#inUse) this.#returned = undefined
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
         break
       case 'press':
@@ -170,17 +194,22 @@ export class FrameMessages {
     const isPressed = performance.now() - this.lastPress < PRESS_ACTS
     this.#innerFocus = isMainFrame ? '' : frameId
     if (!isMainFrame) return
-    const [isGiven, hasMoved] = await Promise.all([
-      callWindow(guest.window, 'wasGiven', guest.id),
+    const [givenBy, hasMoved] = await Promise.all([
+      callWindow(guest.window, 'givenBy', guest.id),
       inner && frames.main && frames.ask(frames.main, { type: 'hasMovedFocus' }),
     ])
     // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
-    if (!isGiven && !isPressed) {
+    if (!givenBy && !isPressed) {
       this.#innerFocus ||= before
       return
     }
     // Meanwhile the page may have chosen a field in a dialog that it has opened, or a frame that asks for a password.
-    if (isGiven && !hasMoved && inner) frames.send(inner, { type: 'restoreFocus', isLosing: false })
+    if (givenBy && !hasMoved && inner) {
+      this.#innerFocus = before
+      await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
+    }
+    // Pages notice nothing of a menu in other browsers.
+    if (givenBy === 'menu' && this.#inUse) await frames.ask(this.#inUse, { type: 'restoreCaret' })
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {

@@ -376,7 +376,7 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** In the field or selection that has the page's focus. */
   async edit(command: EditCommand): Promise<void> {
-    await edit((await this.#residence.page).guest, command)
+    await edit(await this.#residence.page, command)
   }
 
   /** Copies the picture that was right-clicked there. */

@@ -8,7 +8,7 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, freePort, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { openTab, typeAddress } from '../support/tabs.ts'
+import { editAddress, openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
 let wasAskedOnce = false
