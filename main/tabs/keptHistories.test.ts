@@ -10,15 +10,17 @@ const keep = (tabId: string, before: string) =>
     entries: [before, LAST].map(url => ({ url, title: '' })),
   })
 
-const addresses = (tabId: string) => keptHistories.take(tabId, LAST)?.entries.map(({ url }) => url)
+const addresses = (tabId: string) => keptHistories.leadingTo(tabId, LAST)?.entries.map(({ url }) => url)
 
-test('a history is given once, and only to a page that begins where it ended', () => {
-  keep('a', 'https://a.test/')
-  keep('b', 'https://b.test/')
-  assert.deepEqual(addresses('a'), ['https://a.test/', LAST])
-  assert.equal(addresses('a'), undefined)
-  assert.equal(keptHistories.take('b', 'https://b.test/'), undefined)
-  assert.equal(addresses('b'), undefined)
+test('a tab that was on its way to another page goes on from where it was', () => {
+  const A = 'https://a.test/'
+  keptHistories.keep('a', { activeIndex: 0, entries: [A, LAST].map(url => ({ url, title: '' })) })
+  const led = (url: string) => {
+    const { activeIndex, entries } = keptHistories.leadingTo('a', url)!
+    return [activeIndex, ...entries.map(entry => entry.url)]
+  }
+  assert.deepEqual(led(A), [0, A, LAST])
+  assert.deepEqual(led('https://next.test/'), [1, A, 'https://next.test/'])
 })
 
 test('a page that the user deletes is in no kept history, whatever showed it', () => {

@@ -1,6 +1,7 @@
 import { withoutFragment } from '../../ext/addresses.ts'
 import { addressFor } from '../../ext/history/steps.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
+import { withNext } from '../../platform/pages/history.ts'
 
 const MAX_KEPT = 300
 
@@ -19,18 +20,20 @@ const documentAddress = (url: string) => withoutFragment(addressFor(url))
 export const keptHistories = {
   keep(tabId: string, history: NavigationHistory | undefined): void {
     kept.delete(tabId)
-    if (!history || history.entries.length < 2) return
+    if (!history || history.entries.length === 0) return
     kept.set(tabId, { history, keptAt: Date.now() })
     if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!)
   },
 
   get: (tabId: string): NavigationHistory | undefined => kept.get(tabId)?.history,
 
-  /** Gives a history once, and only to a page that begins where the one before ended. */
-  take(tabId: string, url: string): NavigationHistory | undefined {
-    const history = keptHistories.get(tabId)
-    kept.delete(tabId)
-    return history?.entries[history.activeIndex]?.url === url ? history : undefined
+  /** For a page that begins at this address. The tab may have been on its way there: it goes on from where it was. */
+  leadingTo(tabId: string, url: string): NavigationHistory | undefined {
+    const before = keptHistories.get(tabId)
+    if (!before) return undefined
+    const isThere = before.entries[before.activeIndex]?.url === url
+    const history = isThere ? before : withNext(before, url)
+    return history.entries.length > 1 ? history : undefined
   },
 
   keepOnly(tabIds: readonly string[]): void {

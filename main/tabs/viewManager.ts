@@ -2,6 +2,7 @@ import { readFiltering } from '../../ext/settings/filtering.ts'
 import { ABORTED, RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
 import {
   type CreateView,
+  type NavigationHistory,
   PAGE_MEMBERS,
   type PageMembers,
   type ViewBounds,
@@ -157,16 +158,22 @@ function relayEvents(tabId: string, page: PageView): void {
   }
 }
 
+/** A page has none until it is given the kept one. */
+function historyOf(id: string): NavigationHistory | undefined {
+  const history = getView(id)?.history
+  return history?.entries.length ? history : keptHistories.get(id)
+}
+
 function destroyView(id: string): void {
   const view = viewMap.get(id)
   if (!view) return
+  if (!view.page.isPrivate) keptHistories.keep(id, historyOf(id))
   neighbours.split?.viewDestroyed(id)
   for (const win of windows.getAll()) {
     const state = windows.getState(win)
     if (state.selectedView === id) state.selectedView = null
   }
   viewMap.delete(id)
-  if (!view.page.isPrivate) keptHistories.keep(id, view.page.history)
   view.page.close()
 }
 
@@ -214,7 +221,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
   if (!view) return
   const { page } = view
   view.isAborted = false
-  const history = view.hasLoaded ? undefined : keptHistories.take(id, url)
+  const history = view.hasLoaded ? undefined : keptHistories.leadingTo(id, url)
   if (!view.hasLoaded) {
     view.hasLoaded = true
     // A dark site paints before the white shows, and an empty tab shows the window's own background.
@@ -264,9 +271,7 @@ export function initialize(): void {
   handle('tabs:closed', ids => {
     for (const id of ids) if (!viewMap.has(id)) for (const listener of closeListeners) listener(id)
   })
-  handle('tabs:copy-history', ({ from, to }) => {
-    keptHistories.keep(to, getView(from)?.history ?? keptHistories.get(from))
-  })
+  handle('tabs:copy-history', ({ from, to }) => keptHistories.keep(to, historyOf(from)))
   handle('tabs:keep-histories', keptHistories.keepOnly)
   handle('tabs:forget-histories', ({ since, url }) => keptHistories.forget(since, url))
   handle('tabSelected', (id, window) => {

@@ -54,6 +54,12 @@ export async function readHistory(guest: Guest): Promise<NavigationHistory> {
   }
 }
 
+/** A history once its page has gone on to an address. */
+export const withNext = ({ activeIndex, entries }: NavigationHistory, url: string): NavigationHistory => ({
+  activeIndex: activeIndex + 1,
+  entries: [...entries.slice(0, activeIndex + 1), { url, title: '' }],
+})
+
 /** The entry of the document with this address. The active one can be another, to which the page is only on the way. */
 export function entryOf(url: string, { activeIndex, entries }: NavigationHistory): HistoryEntry | undefined {
   const active = entries[activeIndex]

@@ -4,7 +4,7 @@ import type { PageMemory, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle } from '../inWindow/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
-import { navigate, readHistory } from './history.ts'
+import { navigate, readHistory, withNext } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { recallAtLoad, remember } from './memory.ts'
 import type { Raise } from './navigation.ts'
@@ -139,11 +139,7 @@ export class Residence {
 
   /** The address is loaded when the page is next shown. */
   keepAddress(url: string): void {
-    const { activeIndex, entries } = this.history
-    this.history = {
-      activeIndex: activeIndex + 1,
-      entries: [...entries.slice(0, activeIndex + 1), { url, title: '' }],
-    }
+    this.history = withNext(this.history, url)
     this.#memory = undefined
   }
 

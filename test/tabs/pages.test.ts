@@ -65,6 +65,21 @@ const address = () => site.address.replace('http://', '')
 const open = (page: string, key?: string) => openTab(browser, `${address()}/${page}`, key)
 const shownAddress = `document.getElementById('omnibox-display').textContent`
 
+/** Its page comes only with `answer`. */
+async function openSlowSite() {
+  let answer = () => {}
+  const mayAnswer = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  const { port, close } = await listen(
+    createServer(async (_request, response) => {
+      await mayAnswer
+      response.end(`<title>slow</title>${FIELD}`)
+    }),
+  )
+  return { address: `127.0.0.1:${port}`, answer, close }
+}
+
 /** Every test starts with the first page alone. */
 beforeEach(async () => {
   for (let count = (await tabTitles(browser)).length; count > 1; count--) {
@@ -140,29 +155,20 @@ test('a window that a page opens and writes at once has the title that was writt
 })
 
 test('the keys of the browser work while a page that a link has opened waits for its server', async () => {
-  let answer = () => {}
-  const mayAnswer = new Promise<void>(resolve => {
-    answer = resolve
-  })
-  const slow = await listen(
-    createServer(async (_request, response) => {
-      await mayAnswer
-      response.end(`<title>slow</title>${FIELD}`)
-    }),
-  )
+  const slow = await openSlowSite()
   try {
     await open('leads')
     const page = await browser.findPage('/leads', `document.getElementById('link')`)
-    await page.evaluate(`link.href = 'http://127.0.0.1:${slow.port}/'`)
+    await page.evaluate(`link.href = 'http://${slow.address}/'`)
     await page.click('#link')
     await showsTabs(browser, 'one', 'leads', '[New Tab]')
     browser.press('ctrl+1')
     await showsTabs(browser, '[one]', 'leads', 'New Tab')
     browser.press('ctrl+3')
     await showsTabs(browser, 'one', 'leads', '[New Tab]')
-    answer()
+    slow.answer()
     await showsTabs(browser, 'one', 'leads', '[slow]')
-    await (await browser.findPage(`:${slow.port}/`)).until('document.hasFocus()')
+    await (await browser.findPage(`${slow.address}/`)).until('document.hasFocus()')
   } finally {
     slow.close()
   }
@@ -262,6 +268,24 @@ test('a copy of a tab and a tab that is reopened lead back and forward as the ta
   await showsTabs(browser, 'one', 'three', '[two]')
   await browser.click('#forward-button:enabled')
   await showsTabs(browser, 'one', 'three', '[three]')
+})
+
+test('copies of a tab that waits for its next page lead back to the one that it shows', async () => {
+  const slow = await openSlowSite()
+  try {
+    await open('two')
+    await showsTabs(browser, 'one', '[two]')
+    await typeAddress(browser, slow.address)
+    await browser.until(`${shownAddress}.startsWith('${slow.address}')`)
+    browser.press('ctrl+shift+d', 'ctrl+shift+d', 'ctrl+shift+d')
+    await showsTabs(browser, 'one', 'two', 'two', 'two', '[two]')
+    slow.answer()
+    await showsTabs(browser, 'one', 'slow', 'slow', 'slow', '[slow]')
+    await browser.click('#back-button:enabled')
+    await showsTabs(browser, 'one', 'slow', 'slow', 'slow', '[two]')
+  } finally {
+    slow.close()
+  }
 })
 
 test("what a key opens ends the page's full screen, and gets the letters", async () => {
