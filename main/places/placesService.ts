@@ -85,7 +85,9 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
           // A visit while the clock is months behind must not make the page one to be forgotten.
           place.lastVisit = Math.max(place.lastVisit, Date.now())
         }
-        store.commit({ save: [place] })
+        const replaced = historyInMemoryCache.get(flags?.replaces ?? '')
+        const isForgotten = replaced && replaced.visitCount === 1 && !replaced.isBookmarked
+        store.commit({ save: [place], remove: isForgotten ? [replaced] : [] })
         corvSyncPing()
         return null
       }

@@ -142,8 +142,11 @@ export interface WindowPlacesActions {
   updatePlace: {
     fields: {
       pageData: { url: string } & PlaceFields
-      /** A page can get its title only after its visit. */
-      flags?: { isNewVisit?: boolean; isLateTitle?: boolean }
+      /**
+       * A page can get its title only after its visit. `replaces` is an address that it has just given up for this one:
+       * if nobody was there before, it is forgotten.
+       */
+      flags?: { isNewVisit?: boolean; isLateTitle?: boolean; replaces?: string }
     }
     answer: Failure | null
   }

@@ -12,7 +12,9 @@ const { visitRecorder } = await import('./visitRecorder.ts')
 type Heard = (tabId: string, ...args: unknown[]) => void
 const listeners = new Map<string, Heard>()
 const listen = (name: string, fn: unknown) => void listeners.set(name, fn as Heard)
-visitRecorder.initialize({ bindIPC: listen, bindEvent: listen })
+let activeIndex = 0
+const getNavigationHistory = async () => ({ activeIndex, entries: [] })
+visitRecorder.initialize({ bindIPC: listen, bindEvent: listen, getNavigationHistory })
 
 const requests: PlacesRequest<'updatePlace'>[] = []
 places.sendMessage = request => void requests.push(request as PlacesRequest<'updatePlace'>)
@@ -138,6 +140,31 @@ test('a page is recorded once, and where it is: not where the user or the page i
   assert.deepEqual(
     (await recorded()).map(({ url, extractedText }) => [url, extractedText]),
     [['https://a.example/next', 'new']],
+  )
+})
+
+test('an app that replaces its address is recorded where it stays, and once for each step of its history', async () => {
+  const tabId = openTab({ url: 'https://a.example/signin' })
+  report(tabId)
+  await recorded()
+  const goesOn = async (path: string, time: number) => {
+    listeners.get('did-navigate-in-page')!(tabId, `https://a.example/${path}`, true)
+    mock.timers.tick(time)
+    await new Promise(setImmediate)
+  }
+  await goesOn('board', 5000)
+  await goesOn('board?find=a', 200)
+  await goesOn('board?find=ab', 5000)
+  activeIndex++
+  await goesOn('board#card', 5000)
+  assert.deepEqual(
+    requests.map(({ pageData, flags }) => [pageData.url.slice('https://a.example/'.length), flags?.replaces]),
+    [
+      ['signin', undefined],
+      ['board', undefined],
+      ['board?find=ab', 'https://a.example/board'],
+      ['board#card', undefined],
+    ],
   )
 })
 

@@ -1,6 +1,7 @@
 import { withoutFragment } from '../../ext/addresses.ts'
 import type { PlaceFields } from '../../messages/places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
 import type { webviews } from '../webviews/webviews.ts'
@@ -12,13 +13,22 @@ const MAX_TEXT_LENGTH = 300_000
 const DELAY = 500
 /** Some pages get their title only with their data. Later it may count what is new in them. */
 const TITLE_COMES = 10_000
+/** A page that changes its address with each letter or each turn of the wheel is remembered where it stays. */
+const STAY = 5000
+
+interface Recorded {
+  url: string
+  at: number
+  /** Of a visit that no report told of: its place in the tab's own history. */
+  step?: number
+}
 
 /** Where each tab's page is. The tab's record has the next address as soon as the user has typed it. */
-const addresses = new Map<string, string>()
+const addresses = new Map<string, { url: string }>()
 /** What each tab's page has reported last, while its visit is not recorded yet. */
 const waiting = new Map<string, { text: string }>()
 /** The last visit of each tab, with the address that it has in the history. */
-const recorded = new Map<string, { url: string; at: number }>()
+const recorded = new Map<string, Recorded>()
 
 function isRecordable(url: string): boolean {
   // What a page writes into a window of its own can't be opened again.
@@ -36,10 +46,10 @@ export const placeAddress = (url: string): string => urlParser.removeTextFragmen
 const recordOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
 
 /** The first page of a new window can be there before its tab. */
-const addressOf = (tabId: string) => addresses.get(tabId) ?? recordOf(tabId)?.url ?? ''
+const addressOf = (tabId: string) => addresses.get(tabId)?.url ?? recordOf(tabId)?.url ?? ''
 
 /** What a tab's page adds to the history as it stands now; nothing for a page that is not to be remembered. */
-function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) | undefined {
+function visitOf(tabId: string, text?: string): ({ url: string } & PlaceFields) | undefined {
   const tab = recordOf(tabId)
   const url = addressOf(tabId)
   if (!tab || tab.private || !isRecordable(url)) return undefined
@@ -48,7 +58,7 @@ function visitOf(tabId: string, text: string): ({ url: string } & PlaceFields) |
     title: tab.title,
     color: tab.backgroundColor,
     // The words of a results page belong to the pages that it lists.
-    extractedText: searchEngine.getSearch(url) ? '' : text,
+    extractedText: text && searchEngine.getSearch(url) ? '' : text,
   }
 }
 
@@ -85,22 +95,49 @@ async function receiveHistoryData(
 async function takeLateTitle(tabId: string, title: string, isGiven: boolean): Promise<void> {
   const visit = recorded.get(tabId)
   if (!isGiven || !visit || performance.now() - visit.at > TITLE_COMES) return
-  // A page may change its title just before it turns into the next one, which then reports for itself.
+  // A page may change its title just before it turns into the next one.
   await pause(2 * DELAY)
-  if (recorded.get(tabId) !== visit || waiting.has(tabId) || recordOf(tabId)?.title !== title) return
+  const isThere = placeAddress(addressOf(tabId)) === visit.url
+  if (!isThere || recorded.get(tabId) !== visit || recordOf(tabId)?.title !== title) return
   const pageData = { url: visit.url, title }
   places.sendMessage({ action: 'updatePlace', pageData, flags: { isLateTitle: true } })
 }
 
-/** Puts the pages that tabs show into the history, as soon as they have reported their text. */
+/** After a login, for instance, an app replaces its address, and reports nothing. */
+async function recordStay(
+  tabId: string,
+  address: { url: string },
+  getHistory: typeof webviews.getNavigationHistory,
+): Promise<void> {
+  await pause(STAY)
+  if (addresses.get(tabId) !== address) return
+  const history = await getHistory(tabId)
+  const before = recorded.get(tabId)
+  const pageData = visitOf(tabId)
+  if (addresses.get(tabId) !== address || !history || !before || !pageData) return
+  if (pageData.url === before.url) return
+  const step = history.activeIndex
+  const replaces = before.step === step ? before.url : undefined
+  places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true, replaces } })
+  recorded.set(tabId, { url: pageData.url, at: performance.now(), step })
+}
+
+/** Puts the pages that tabs show into the history, as soon as they have reported their text or stay elsewhere. */
 export const visitRecorder = {
-  initialize({ bindEvent, bindIPC }: Pick<typeof webviews, 'bindEvent' | 'bindIPC'>): void {
+  initialize({
+    bindEvent,
+    bindIPC,
+    getNavigationHistory,
+  }: Pick<typeof webviews, 'bindEvent' | 'bindIPC' | 'getNavigationHistory'>): void {
     bindIPC('pageData', receiveHistoryData)
     bindEvent('did-navigate-in-page', (tabId, url, isMainFrame) => {
-      if (isMainFrame) addresses.set(tabId, url)
+      if (!isMainFrame) return
+      const address = { url }
+      addresses.set(tabId, address)
+      recordStay(tabId, address, getNavigationHistory).catch(swallow)
     })
     bindEvent('did-navigate', (tabId, url) => {
-      addresses.set(tabId, url)
+      addresses.set(tabId, { url })
       waiting.delete(tabId)
       recorded.delete(tabId)
     })
