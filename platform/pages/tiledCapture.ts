@@ -29,6 +29,27 @@ interface Tile {
   png: Buffer
 }
 
+const GO_TO_TOP = `(() => {
+  const place = [scrollX, scrollY]
+  scrollTo({ left: 0, top: 0, behavior: 'instant' })
+  return place
+})()`
+
+/** A header that stays in sight while its page scrolls would else be in the middle of the picture. */
+export async function fromTop<Value>({ frames }: LivePage, work: () => Promise<Value>): Promise<Value> {
+  const { main } = frames
+  const place = main && (await frames.evaluate(main, GO_TO_TOP, TILE_LIMIT).catch(swallow))
+  try {
+    return await work()
+  } finally {
+    if (main && Array.isArray(place)) {
+      const [left, top] = place.map(Number)
+      const goBack = `scrollTo({ left: ${left}, top: ${top}, behavior: 'instant' })`
+      await frames.evaluate(main, goBack, TILE_LIMIT).catch(swallow)
+    }
+  }
+}
+
 /** On a dense screen the tiles have more pixels than their places say, and so has the whole. */
 async function joinTiles({ width, height }: Size, tiles: Tile[]): Promise<Buffer> {
   const { default: sharp } = await import('sharp')

@@ -24,7 +24,8 @@ before(async () => {
     squares: `<meta name="viewport" content="width=device-width"><body style="margin:0;background:red;height:3000px">
       <div style="position:absolute;inset:100px;width:100px;height:100px;background:lime"></div>
       <div style="position:absolute;inset:2000px 100px;width:100px;height:100px;background:blue"></div>`,
-    tall: '<body style="margin:0"><div style="height:16000px;background:blue"></div><div style="height:4000px;background:lime"></div>',
+    tall: `<body style="margin:0"><div style="position:fixed;width:100%;height:100px;background:red"></div>
+      <div style="height:16000px;background:blue"></div><div style="height:4000px;background:lime"></div>`,
     login: '<input type=password autofocus>',
   })
   browser = await startBrowser()
@@ -74,8 +75,12 @@ test('a tall page is cut at its limit, and is afterwards as it was', async () =>
   const whole = await save()
   assert.equal(await describe(whole), `${was[0]} x 16384 mixed`)
   assert.equal(
-    await describe(whole, { left: 0, top: 0, width: was[0]!, height: 16_000 }),
-    `${was[0]} x 16000 0,0,255`,
+    await describe(whole, { left: 0, top: 0, width: was[0]!, height: 100 }),
+    `${was[0]} x 100 255,0,0`,
+  )
+  assert.equal(
+    await describe(whole, { left: 0, top: 100, width: was[0]!, height: 15_900 }),
+    `${was[0]} x 15900 0,0,255`,
   )
   assert.equal(await describe(whole, { left: 0, top: 16_000, width: 10, height: 384 }), '10 x 384 0,255,0')
   await becomes(state, was)

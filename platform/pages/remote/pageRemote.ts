@@ -8,7 +8,7 @@ import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
 import type { PageInspector } from '../inspector.ts'
 import type { RunningPage } from '../runningPage.ts'
-import { captureInTiles, type TiledPicture } from '../tiledCapture.ts'
+import { captureInTiles, fromTop, type TiledPicture } from '../tiledCapture.ts'
 import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
 import { keyEvents } from './keyEvents.ts'
 import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
@@ -152,7 +152,9 @@ export class PageRemote {
 
   /** All of the page, down to `maxHeight` CSS pixels. */
   wholePicture(maxHeight: number): Promise<TiledPicture> {
-    return this.#whileDrawn(page => captureInTiles(page, this.#inspector.device, maxHeight))
+    return this.#whileDrawn(page =>
+      fromTop(page, () => captureInTiles(page, this.#inspector.device, maxHeight)),
+    )
   }
 
   /**
