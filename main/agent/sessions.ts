@@ -1,5 +1,6 @@
 import type { BetaMessageParam } from '@anthropic-ai/sdk/resources/beta/messages/messages'
 import type { AgentError, AgentEvent } from '../../messages/agent.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import type { OtherMessage } from './other/wire.ts'
 import { STOPPED_NOTE } from './prompt.ts'
@@ -8,6 +9,8 @@ import { STOPPED_NOTE } from './prompt.ts'
 export interface AgentSession {
   /** Stops the task in progress; null while there is none. */
   abort: AbortController | null
+  /** When that task began, in ms since 1970. */
+  begunAt?: number
   /** The tab in which the task in progress worked last. */
   tabId?: string | undefined
   /** The tab whose page opened that one meanwhile. */
@@ -59,6 +62,10 @@ export function runningSession(window: NativeWindow): AgentSession | undefined {
   return session?.abort ? session : undefined
 }
 
+/** When the task began that may be at work in the page, also in a hidden tab. */
+export const startOfTask = (page: PageView): number | undefined =>
+  [...sessions].find(([window, { abort }]) => abort && page.isIn(window))?.[1].begunAt
+
 export const isRunning = (window: NativeWindow): boolean => runningSession(window) !== undefined
 
 export const isAnyRunning = (): boolean => [...sessions.keys()].some(isRunning)
@@ -84,6 +91,7 @@ export async function runAlone(window: NativeWindow, work: (run: Run) => Promise
   if (window.isClosed || isRunning(window)) return
   const session = getSession(window)
   session.abort = new AbortController()
+  session.begunAt = Date.now()
   const { signal } = session.abort
   let hasBegun = false
   const begin = () => {

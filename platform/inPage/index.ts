@@ -11,6 +11,7 @@ import { openLinksAsThePage } from './links.ts'
 import { watchMemory } from './memory.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
+import { keepUsersText } from './usersText.ts'
 import { type FrameStart, START } from './wire.ts'
 
 /**
@@ -70,6 +71,7 @@ window.navigation?.addEventListener('navigate', event => {
   send({ type: 'otherApplication', url })
 })
 if (isTopFrame) askBeforeLeaving()
+keepUsersText()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
 addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))
 

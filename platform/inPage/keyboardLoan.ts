@@ -1,6 +1,7 @@
 import { holdKey, isOwnKey } from '../shared/heldKeys.ts'
 import { focusedElement, rememberFocus } from './frameFocus.ts'
 import { receive, send } from './line.ts'
+import type { UserInFrame } from './wire.ts'
 
 /** After a longer pause the user has looked up, and sees where the focus is. */
 const TYPING_IS_OVER = 10_000
@@ -10,10 +11,17 @@ const programsKeys = new WeakSet<KeyboardEvent>()
 /** It was sent to this page, and means nothing for the interface. */
 export const isProgramsKey = (event: KeyboardEvent): boolean => programsKeys.has(event)
 
-/** While the program borrows the keyboard for this page, what the user types is meant for another place. */
+/** Keys that were pressed until then are held, also those that a busy page gets to only later. */
+let heldUntil = 0
+
+/** Whether it comes of the program's own input. */
+export const isProgramsDoing = ({ timeStamp }: Event): boolean => timeStamp <= heldUntil
+
+/**
+ * While the program borrows the keyboard for this page, what the user types is meant for another place. When that is in
+ * the page too, each of the two finds the focus where they had it.
+ */
 export function holdKeysDuringLoans(): void {
-  /** Keys that were pressed until then are held, also those that a busy page gets to only later. */
-  let until = 0
   let ownKey: string | undefined
   /** The program's own key passes once on its way down, and once on its way up. */
   let passes = new Set<string>()
@@ -21,21 +29,34 @@ export function holdKeysDuringLoans(): void {
   let usersPlace: HTMLElement | undefined
   let lastUse = Number.NEGATIVE_INFINITY
   let giveToUser: (() => void) | undefined
-  /** The program's next key is meant for what its input has focused. */
-  let giveToProgram: (() => void) | undefined
+  /** The program's next input is meant for what its last one has focused. */
+  let giveToProgram = window === window.top ? rememberFocus() : undefined
+  const loseUnnoticed = hideLosses()
 
-  receive('loanBegins', ({ key }) => {
-    until = Number.POSITIVE_INFINITY
+  receive('loanBegins', ({ key }): UserInFrame => {
+    heldUntil = Number.POSITIVE_INFINITY
     ownKey = key
     passes = new Set(['keydown', 'keyup'])
-    const isUsers = document.hasFocus() && focusedElement() === usersPlace
-    giveToUser = isUsers && performance.now() - lastUse < TYPING_IS_OVER ? rememberFocus() : undefined
-    if (key !== undefined && isUsers) giveToProgram?.()
+    const focused = focusedElement()
+    // A dialog of the page keeps the focus from the user's field.
+    const isWaiting = giveToUser !== undefined && !focused
+    const hasFocus = document.hasFocus() && (isWaiting || focused === usersPlace)
+    const isTyping = hasFocus && performance.now() - lastUse < TYPING_IS_OVER
+    if (!isTyping) giveToUser = undefined
+    else if (!isWaiting) giveToUser = rememberFocus()
+    return { hasFocus, isTyping }
+  })
+  receive('giveToProgram', () => {
+    if (giveToUser) loseUnnoticed(focusedElement())
+    giveToProgram?.()
   })
   receive('loanEnds', () => {
     // Where the user types, a key that comes late is in its place again.
-    until = giveToUser ? 0 : performance.now()
-    giveToProgram = rememberFocus()
+    heldUntil = giveToUser ? 0 : performance.now()
+    giveToProgram = window === window.top || document.hasFocus() ? rememberFocus() : undefined
+  })
+  receive('giveToUser', () => {
+    if (document.hasFocus()) loseUnnoticed(focusedElement())
     // The user's next key must not press what a click has focused.
     giveToUser?.()
   })
@@ -47,7 +68,7 @@ export function holdKeysDuringLoans(): void {
 
   function onKey(event: KeyboardEvent): void {
     if (!event.isTrusted) return
-    if (event.timeStamp > until) {
+    if (!isProgramsDoing(event)) {
       noteUse(event)
       return
     }
@@ -63,9 +84,35 @@ export function holdKeysDuringLoans(): void {
   addEventListener(
     'pointerup',
     event => {
-      const isInField = focusedElement()?.matches('input, textarea, [contenteditable]')
-      if (event.isTrusted && event.timeStamp > until && isInField) noteUse(event)
+      if (!event.isTrusted || isProgramsDoing(event)) return
+      if (focusedElement()?.matches('input, textarea, [contenteditable]')) noteUse(event)
+      else giveToUser = undefined
     },
     true,
   )
+}
+
+/**
+ * Two work in the page, and it has only one focus: menus would close, and fields take leave, each time that it changes
+ * hands. The result has an element lose it without the page's knowledge, until it has it back or the user moves on.
+ */
+function hideLosses(): (element: HTMLElement | undefined) => void {
+  const unaware = new Set<EventTarget>()
+
+  function onChange(event: FocusEvent): void {
+    const [target] = event.composedPath()
+    if (!event.isTrusted || !target || target === window) return
+    if (unaware.has(target)) {
+      event.stopImmediatePropagation()
+      if (event.type === 'focusin') unaware.delete(target)
+    } else if (!isProgramsDoing(event)) {
+      for (const element of unaware) {
+        unaware.delete(element)
+        element.dispatchEvent(new FocusEvent('blur', { composed: true }))
+        element.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }))
+      }
+    }
+  }
+  for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const) addEventListener(type, onChange, true)
+  return element => element && unaware.add(element)
 }

@@ -52,9 +52,14 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember' }
   | { type: 'recall'; memory: PageMemory }
-  /** The page borrows the keyboard for the program's own input, which is this key or a click. */
+  /** The page borrows the keyboard for the program's own input, which is this key or a click. Answers `UserInFrame`. */
   | { type: 'loanBegins'; key: string | undefined }
   | { type: 'loanEnds' }
+  /** The focus goes to where the program's last input left it, and back. */
+  | { type: 'giveToProgram' }
+  | { type: 'giveToUser' }
+  /** A program takes a step in the page. What the user has written since that time, in ms since 1970, is theirs. */
+  | { type: 'programActs'; since: number }
   /** Answers a `FocusClaim`. */
   | { type: 'noteFocus' }
   /** Answers whether the page has focused something else since then. */
@@ -112,3 +117,10 @@ export const START = 'corvellaStart'
 
 /** Whether a frame's focused element is one of its own, and then whether the frame itself is the focused one. */
 export type FocusClaim = 'none' | 'inFrame' | 'had' | 'has'
+
+export interface UserInFrame {
+  /** The frame's focus is where the user has put it. */
+  hasFocus: boolean
+  /** They are about to go on there. */
+  isTyping: boolean
+}

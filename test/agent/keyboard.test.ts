@@ -22,28 +22,37 @@ const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
     addEventListener('keydown', ({ key, target }) => target === draft || log.push(key), true)
   </script>`
 
+const NOTES = '<textarea id="notes" autofocus></textarea>'
+/** The page draws its own list, as most do, and closes it when that loses the focus. */
+const MENU = `<button onclick="menu.hidden = false; choice.focus()">Open</button>
+  <div id="menu" hidden><input id="choice" onblur="menu.hidden = true" onkeydown="log.push(event.key)"></div>
+  <script>log = []</script>`
+
+/** Types without a pause until the agent has done its work, and gives what was typed. */
+async function typeDuring(work: () => Promise<unknown>): Promise<string> {
+  let isWorking = true
+  const working = work().finally(() => {
+    isWorking = false
+  })
+  let typed = ''
+  while (isWorking) {
+    await promisify(execFile)('xdotool', ['type', '--delay', '60', 'abcdefghij'])
+    typed += 'abcdefghij'
+  }
+  await working
+  return typed
+}
+
 /**
  * Lets the agent click, type and press Enter while the user types without a pause, and gives what the user typed. The
  * keyboard is the user's when that is all in their field, and the page has seen the agent's input alone.
  */
 async function typeBesideAgent(): Promise<string> {
   await page.evaluate('log.length = 0')
-  let isWorking = true
-  async function work(): Promise<string[]> {
-    const answers = [
-      await browser.tool('click', { id: 2 }),
-      await browser.tool('type_text', { id: 1, text: 'AGENT', press_enter: true }),
-    ]
-    isWorking = false
-    return answers
-  }
-  const working = work()
-  let typed = ''
-  while (isWorking) {
-    await promisify(execFile)('xdotool', ['type', '--delay', '60', 'abcdefghij'])
-    typed += 'abcdefghij'
-  }
-  assert.doesNotMatch((await working).join(), /Failed/)
+  const typed = await typeDuring(async () => {
+    assert.match(await browser.tool('click', { id: 2 }), /^Clicked/)
+    assert.match(await browser.tool('type_text', { id: 1, text: 'AGENT', press_enter: true }), /^Typed/)
+  })
   assert.deepEqual(await page.evaluate('[field.value, log.splice(0)]'), ['AGENT', ['click', 'Enter']])
   return typed
 }
@@ -57,9 +66,26 @@ async function endsUpIn(read: () => Promise<string>): Promise<void> {
   await becomes(async () => sorted(await read()), sorted(`${typed}z`))
 }
 
+/** What the user wrote before a task is given along with the page. */
+async function openForTask(name: string): Promise<TabPage> {
+  await browser.tool('endTask')
+  await browser.tool('beginTask')
+  assert.match(await browser.tool('navigate', { url: `${site.address}/${name}` }), /^Loaded/)
+  await browser.tool('read_page')
+  return browser.findPage(`/${name}`)
+}
+
 before(async () => {
-  const notes = '<textarea id="notes" autofocus></textarea>'
-  site = await openSite({ form: FORM, notes, next: notes })
+  site = await openSite({
+    form: FORM,
+    notes: NOTES,
+    leaving: `<a href="next">Next</a><form action="next"><input name="for"></form>${NOTES}`,
+    next: NOTES,
+    menu: MENU + NOTES,
+    besideFrame: `${MENU}<iframe src="/inner"></iframe>`,
+    besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
+    inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
+  })
   browser = await startWithTools()
   await browser.tool('navigate', { url: `${site.address}/notes` })
   await browser.tool('new_tab', { url: `${site.address}/form` })
@@ -146,23 +172,50 @@ test('in another field of the same page', async () => {
   await endsUpIn(() => page.evaluate('draft.value'))
 })
 
-test('a page is left only when the user has stopped typing in it', async () => {
-  for (const [tool, input, field, arrival] of [
-    ['navigate', { url: `${site.address}/next` }, 'draft', '/next'],
-    ['go_back', {}, 'notes', '/form'],
+test('the page in which the user writes is left only when they say so', async () => {
+  page = await openForTask('leaving')
+  for (const [tool, input] of [
+    ['click', { id: 1 }],
+    ['type_text', { id: 2, text: 'AGENT', press_enter: true }],
+    ['go_back', {}],
+    ['navigate', { url: `${site.address}/next` }],
   ] as const) {
-    await page.click(`#${field}`)
-    const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', 'without a pause'])
-    await page.until(`${field}.value.includes('w')`)
-    await browser.tool(tool, input)
+    await page.evaluate(`notes.value = ''`)
+    await page.click('#notes')
+    const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', 'a sentence'])
+    await page.until(`notes.value !== ''`)
+    assert.match(await browser.tool(tool, input), /^Failed: The page opened a dialog \(leave\)/)
     await typing
-    page = await browser.findPage(arrival)
-    assert.equal(await page.evaluate(`globalThis.notes?.value ?? log.join('')`), '')
+    await browser.click(`.page-dialog .button${tool === 'navigate' ? '.primary' : ':not(.primary)'}`)
+    await browser.until(`!document.querySelector('.page-dialog')`)
+    if (tool !== 'navigate') assert.match(await page.evaluate('notes.value'), /^a/)
   }
-  await browser.tool('read_page')
+  await browser.findPage('/next')
 })
 
+for (const [place, name] of [
+  ['another field', 'menu'],
+  ['a frame', 'besideFrame'],
+  ["another site's frame", 'besideSite'],
+] as const) {
+  test(`what the agent opens gets its keys, and stays open, while the user types in ${place}`, async () => {
+    const beside = await openForTask(name)
+    await beside.click(name === 'menu' ? '#notes' : 'iframe')
+    const frame = name === 'besideSite' ? await browser.findFrame('/inner') : beside
+    const text = () => frame.evaluate<string>(`(${name === 'besideFrame' ? 'frames[0].' : ''}notes.value)`)
+    browser.type('a')
+    await becomes(text, 'a')
+    const typed = await typeDuring(async () => {
+      assert.match(await browser.tool('click', { id: 1 }), /^Clicked/)
+      assert.match(await browser.tool('press_key', { key: 'ArrowDown' }), /^Pressed/)
+    })
+    assert.deepEqual(await beside.evaluate('[menu.hidden, log.splice(0)]'), [false, ['ArrowDown']])
+    await becomes(async () => sorted(await text()), sorted(`a${typed}`))
+  })
+}
+
 test('in the other pane of a split', async () => {
+  page = await openForTask('form')
   browser.press('ctrl+shift+g')
   const notes = await browser.findPage('/notes')
   await notes.until('!document.hidden')

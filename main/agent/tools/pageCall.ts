@@ -6,6 +6,7 @@ import { lossOfPage } from '../../../platform/protocol/session.ts'
 import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
 import { messageOf } from '../../util/errors.ts'
 import { builtFile } from '../../util/program.ts'
+import { startOfTask } from '../sessions.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 
 /** The script world of the agent in every page. */
@@ -14,6 +15,8 @@ export const ISOLATED_WORLD = 1847
 const SCRIPT_LIMIT = 15_000
 const ANSWER_LIMIT = 60_000
 const ANSWER_POLL = 100
+/** A connected program has no task that began at a certain time. */
+const LATELY = 60_000
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
 
@@ -54,6 +57,7 @@ export class PageCall {
     const dialog = dialogOf(page)
     if (dialog && !waitsForDialogs) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
     const call = new PageCall(page, waitsForDialogs)
+    page.remote.keepUsersText(startOfTask(page) ?? Date.now() - LATELY)
     const end = (error: Error) => call.#ended.abort(error)
     const onClosed = () => end(new Error(LOST.closed))
     const onCrashed = () => end(new Error(LOST.crashed))

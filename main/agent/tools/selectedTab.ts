@@ -52,7 +52,7 @@ export async function beforeSelecting(window: NativeWindow): Promise<void> {
   signal?.throwIfAborted()
 }
 
-/** What the user is writing in the page would be lost with it, and the rest would go to the next page. */
+/** What the user is typing in the page would go on in the next one, or in the question whether to leave. */
 export async function beforeLeaving(call: PageCall): Promise<void> {
   const { window } = call.page
   if (window && call.page.isFocused()) await call.step(() => beforeSelecting(window))

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../debug.ts'
-import type { FocusClaim, FromFrame, ToFrame } from '../../inPage/wire.ts'
+import type { FocusClaim, FromFrame, ToFrame, UserInFrame } from '../../inPage/wire.ts'
 import type { HeldKey } from '../../shared/heldKeys.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
@@ -101,16 +101,20 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
   if (window.isFocused) window.setGuestFocus(held, true)
   const isMinimized = window.state === 'minimized'
   let hasMissed = false
+  let user: UserInFrame | undefined
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-    await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
+    const answers = (await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)) as (typeof user)[]
     signal?.throwIfAborted()
+    user = answers.find(answer => answer?.hasFocus)
+    if (user) await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
     const hasKeyboard = await takeKeyboard(page, key)
     if (key !== undefined && !hasKeyboard) throw new Error(NO_KEYBOARD)
     await untilDelivered(page, input())
   } finally {
     await callWindow(window, 'giveBack').catch(swallow)
     await tellFrames(page, { type: 'loanEnds' }, RETURN_LIMIT)
+    if (user?.isTyping) await tellFrames(page, { type: 'giveToUser' }, RETURN_LIMIT)
     frames.off('message', hold)
     messages.isRemoteControlled = false
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })

@@ -83,6 +83,15 @@ export class PageRemote {
     return answer
   }
 
+  /**
+   * Should the program's next step leave the page, the user is asked first if they have written there since `since`, in
+   * ms since 1970.
+   */
+  keepUsersText(since: number): void {
+    const frames = this.#runningNow()?.frames
+    for (const document of frames?.all() ?? []) frames?.send(document, { type: 'programActs', since })
+  }
+
   /** The next load is such a program's. Should it fail, the tab keeps the engine's error page and stays on the web. */
   expectLoad(): void {
     this.#runningNow()?.navigation.expectOutsideLoad()

@@ -1,0 +1,55 @@
+import { isProgramsDoing } from './keyboardLoan.ts'
+import { receive } from './line.ts'
+
+/** By then the program's step has led to another page, or leads nowhere. */
+const STEP_LIMIT = 20_000
+
+const isEmpty = (field: HTMLElement) =>
+  ('value' in field ? String(field.value) : (field.textContent ?? '')).trim() === ''
+
+/**
+ * The user can write in a page in which a program works. What they have written counts as unsaved work when it is the
+ * program that leaves the page.
+ */
+export function keepUsersText(): void {
+  /** When the user last wrote there, in ms since 1970. */
+  const written = new Map<HTMLElement, number>()
+  let since = Number.POSITIVE_INFINITY
+  let isProgramActing = false
+  let lastStep = 0
+
+  addEventListener(
+    'input',
+    event => {
+      const [field] = event.composedPath()
+      if (!event.isTrusted || !(event instanceof InputEvent) || !(field instanceof HTMLElement)) return
+      if (isProgramsDoing(event)) written.delete(field)
+      else written.set(field, Date.now())
+    },
+    true,
+  )
+  const noteActor = (event: Event) => {
+    if (event.isTrusted) isProgramActing = isProgramsDoing(event)
+  }
+  addEventListener('click', noteActor, true)
+  addEventListener('submit', noteActor, true)
+  addEventListener(
+    'keydown',
+    event => event.key === 'Enter' && event.target instanceof HTMLInputElement && noteActor(event),
+    true,
+  )
+
+  function askFirst(event: BeforeUnloadEvent): void {
+    if (!isProgramActing || Date.now() - lastStep > STEP_LIMIT) return
+    const isLost = ([field, time]: [HTMLElement, number]) =>
+      time > since && field.isConnected && !isEmpty(field)
+    if ([...written].some(isLost)) event.preventDefault()
+  }
+  receive('programActs', message => {
+    since = message.since
+    isProgramActing = true
+    lastStep = Date.now()
+    // Only here, as the engine leaves a page without such a listener sooner.
+    addEventListener('beforeunload', askFirst)
+  })
+}
