@@ -50,15 +50,19 @@ export function holdKeysDuringLoans(): void {
     if (giveToUser) loseUnnoticed(focusedElement())
     giveToProgram?.()
   })
-  receive('loanEnds', () => {
-    // Where the user types, a key that comes late is in its place again.
+  // Where the user types, a key that comes late is in its place again.
+  const endHolding = () => {
     heldUntil = giveToUser ? 0 : performance.now()
+  }
+  receive('loanEnds', ({ isShared }) => {
+    if (!isShared) endHolding()
     giveToProgram = window === window.top || document.hasFocus() ? rememberFocus() : undefined
   })
   receive('giveToUser', () => {
     if (document.hasFocus()) loseUnnoticed(focusedElement())
     // The user's next key must not press what a click has focused.
     giveToUser?.()
+    endHolding()
   })
 
   function noteUse({ timeStamp }: Event): void {

@@ -54,7 +54,8 @@ export type ToFrame =
   | { type: 'recall'; memory: PageMemory }
   /** The page borrows the keyboard for the program's own input, which is this key or a click. Answers `UserInFrame`. */
   | { type: 'loanBegins'; key: string | undefined }
-  | { type: 'loanEnds' }
+  /** `isShared` when `giveToUser` follows, and keys are held until then. */
+  | { type: 'loanEnds'; isShared: boolean }
   /** The focus goes to where the program's last input left it, and back. */
   | { type: 'giveToProgram' }
   | { type: 'giveToUser' }

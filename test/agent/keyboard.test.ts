@@ -25,8 +25,10 @@ const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
 const NOTES = '<textarea id="notes" autofocus></textarea>'
 /** The page draws its own list, as most do, and closes it when that loses the focus. */
 const MENU = `<button onclick="menu.hidden = false; choice.focus()">Open</button>
+  <button onclick="question.showModal()">Ask</button>
   <div id="menu" hidden><input id="choice" onblur="menu.hidden = true" onkeydown="log.push(event.key)"></div>
-  <script>log = []</script>`
+  <dialog id="question"><button onclick="question.close(); log.push('yes')">Yes</button></dialog>
+  <script>log = []</script><hr>`
 
 /** Types without a pause until the agent has done its work, and gives what was typed. */
 async function typeDuring(work: () => Promise<unknown>): Promise<string> {
@@ -211,6 +213,10 @@ for (const [place, name] of [
     })
     assert.deepEqual(await beside.evaluate('[menu.hidden, log.splice(0)]'), [false, ['ArrowDown']])
     await becomes(async () => sorted(await text()), sorted(`a${typed}`))
+
+    await browser.tool('click', { id: 2 })
+    await browser.tool('press_key', { key: 'Enter' })
+    assert.deepEqual(await beside.evaluate('log'), ['yes'])
   })
 }
 

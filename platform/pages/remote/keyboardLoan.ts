@@ -113,8 +113,9 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
     await untilDelivered(page, input())
   } finally {
     await callWindow(window, 'giveBack').catch(swallow)
-    await tellFrames(page, { type: 'loanEnds' }, RETURN_LIMIT)
-    if (user?.isTyping) await tellFrames(page, { type: 'giveToUser' }, RETURN_LIMIT)
+    const isShared = user?.isTyping ?? false
+    await tellFrames(page, { type: 'loanEnds', isShared }, RETURN_LIMIT)
+    if (isShared) await tellFrames(page, { type: 'giveToUser' }, RETURN_LIMIT)
     frames.off('message', hold)
     messages.isRemoteControlled = false
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
