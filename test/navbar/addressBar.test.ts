@@ -221,16 +221,18 @@ test('the bar opens with its address selected, takes letters after a dialog, and
   await browser.until(`!document.querySelector('dialog')`)
   browser.type('!')
   await browser.until(`${field}.value === 'unheard!'`)
-  browser.press('Escape')
-  await browser.until(`!document.body.classList.contains('is-edit-mode')`)
-  await (await browser.findPage('/page#further')).until(
-    `document.activeElement.localName === 'input' && document.hasFocus()`,
-  )
+  const page = await browser.findPage('/page#further')
+  for (const key of ['Escape', 'F5']) {
+    await page.evaluate('globalThis.isOld = true')
+    await editAddress(browser)
+    browser.press(key)
+    await browser.until(`!document.body.classList.contains('is-edit-mode')`)
+    await page.until(
+      `document.activeElement.localName === 'input' && document.hasFocus() && ${key === 'F5' ? '!' : ''}globalThis.isOld`,
+    )
+  }
   browser.type('typed into the page')
   await titleIs('typed into the page')
-  await editAddress(browser)
-  browser.press('F5')
-  await (await browser.findPage('/page#further')).until('document.hasFocus()')
 })
 
 test('the field of a first page gets the keyboard and keeps it', async () => {

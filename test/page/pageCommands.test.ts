@@ -28,6 +28,9 @@ before(async () => {
       '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>',
     link: `<a ${FILL} href="/linked">a link</a>`,
     word: `<textarea ${FILL} rows="1">borwn</textarea>`,
+    amounts: `<input id="own" onfocus="select()"><iframe id="near" src="amount"></iframe>
+      <iframe id="far" src="OTHER/amount"></iframe>`,
+    amount: `<input ${FILL} onfocus="select()">`,
     find: `<p>apple, <a href="/linked">apple</a> and</p><iframe src="OTHER/apples"></iframe>`,
     apples: 'apple',
     many: `<p>${'a b '.repeat(10_000)}</p>`,
@@ -101,6 +104,24 @@ test('a misspelt word is put right or learnt, in a frame of another site too', a
   await page.click('#word', 3)
   assert.ok(!(await menuItems(browser)).includes('Add to Dictionary'))
   browser.press('Escape')
+})
+
+test("a menu's commands act at the caret, also in frames and where a field selects its text on focus", async () => {
+  const page = await open('amounts')
+  const inFrame = await browser.findFrame('/amount')
+  for (const [place, input, { until }] of [
+    ['#own', 'own', page],
+    ['#near', `near.contentDocument.querySelector('input')`, page],
+    ['#far', `document.querySelector('input')`, inFrame],
+  ] as const) {
+    await page.click(place)
+    browser.type('12')
+    browser.press('shift+Left', 'ctrl+c', 'Home')
+    await until(`${input}.value === '12' && ${input}.selectionEnd === 0`)
+    browser.press('Menu')
+    await choose(browser, 'Paste')
+    await until(`${input}.value === '212'`)
+  }
 })
 
 test('find counts through all frames, steps, and follows a link', async () => {
