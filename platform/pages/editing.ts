@@ -7,7 +7,7 @@ import type { RunningPage } from './runningPage.ts'
 /** Runs an edit command in the field or selection that has the keyboard, or had it before the interface took it. */
 export async function edit({ guest, messages }: RunningPage, command: EditCommand): Promise<void> {
   await guest.command('focus')
-  const { session } = (await messages.frameInUse()) ?? guest
+  const { session } = (await messages.inUse.settled()) ?? guest
   await session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
 }
 

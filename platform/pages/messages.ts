@@ -1,11 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
 import type { ContextMenuFacts } from './events.ts'
+import { FrameInUse } from './frameInUse.ts'
 import type { FrameDocument } from './frames.ts'
-import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
@@ -21,13 +20,6 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
-/** For how long a press in the page may be why the focus moves in it. */
-const PRESS_ACTS = 100
-
-/** A page that can run no scripts does not tell that it has the keyboard. */
-const RETURN_LIMIT = 500
-const RETURN_POLL = 5
-
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
   readonly #page: PageView
@@ -35,12 +27,7 @@ export class FrameMessages {
   readonly #navigation: Navigation
   readonly #questions: Questions
   readonly #focused = new Set<string>()
-  /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
-  #innerFocus = ''
-  /** Settles when a keyboard that came back to the page is where the user had it there. Absent while it is away. */
-  #returned: Promise<void> | undefined
-  /** When the top frame last noted which of its frames is in use. */
-  #frameNoted = Number.NEGATIVE_INFINITY
+  readonly inUse: FrameInUse
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
@@ -55,6 +42,7 @@ export class FrameMessages {
     this.#live = live
     this.#navigation = navigation
     this.#questions = questions
+    this.inUse = new FrameInUse(live)
     live.frames.on('message', (message, document) => this.receive(message, document))
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
@@ -67,19 +55,6 @@ export class FrameMessages {
 
   get hasFocus(): boolean {
     return this.#focused.size > 0
-  }
-
-  /** Gives the frame that the user works in, once it has the keyboard that the page was just given. */
-  async frameInUse(): Promise<FrameDocument | undefined> {
-    const deadline = performance.now() + RETURN_LIMIT
-    while (!this.#returned && performance.now() < deadline) await sleep(RETURN_POLL)
-    await this.#returned
-    return this.#inUse
-  }
-
-  get #inUse(): FrameDocument | undefined {
-    const { frames } = this.#live
-    return frames.byId(this.#innerFocus) ?? frames.main
   }
 
   /** A dead page has the keyboard no more, but does not say so. */
@@ -98,10 +73,7 @@ export class FrameMessages {
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
-    if (message.type === 'focus' && message.hasFocus) {
-      const following = this.#followFocus(document).catch(swallow)
-      if (document.isMainFrame) this.#returned = following
-    }
+    if (message.type === 'focus') this.inUse.onFocus(document, message.hasFocus, this.lastPress)
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (message.type === 'key' || message.type === 'press') this.lastPress = performance.now()
     const { tell } = this.#navigation
@@ -117,8 +89,6 @@ export class FrameMessages {
         this.#navigation.tellAtOnce('typed-ahead', String(message.text))
         break
       case 'focus':
-        if (!message.hasFocus && !document.isMainFrame) this.#noteFrameInUse()
-        if (!message.hasFocus && document === this.#inUse) this.#returned = undefined
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
         break
       case 'press':
@@ -176,40 +146,6 @@ export class FrameMessages {
   async #passOnKeyboard(): Promise<void> {
     const { frames } = this.#live
     if (frames.main) await frames.evaluate(frames.main, 'document.hasFocus() || window.focus()')
-  }
-
-  /** Once after a press of the user: as the keyboard returns, the engine gives a frame the focus for an instant. */
-  #noteFrameInUse(): void {
-    const { frames } = this.#live
-    if (this.lastPress < this.#frameNoted) return
-    this.#frameNoted = performance.now()
-    if (frames.main) frames.send(frames.main, { type: 'noteFocus' })
-  }
-
-  /** The engine takes a keyboard that comes back from the interface to the top frame, whichever had it before. */
-  async #followFocus({ frameId, isMainFrame }: FrameDocument): Promise<void> {
-    const { frames, guest } = this.#live
-    const before = this.#innerFocus
-    const inner = frames.byId(before)
-    const isPressed = performance.now() - this.lastPress < PRESS_ACTS
-    this.#innerFocus = isMainFrame ? '' : frameId
-    if (!isMainFrame) return
-    const [givenBy, hasMoved] = await Promise.all([
-      callWindow(guest.window, 'givenBy', guest.id),
-      inner && frames.main && frames.ask(frames.main, { type: 'hasMovedFocus' }),
-    ])
-    // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
-    if (!givenBy && !isPressed) {
-      this.#innerFocus ||= before
-      return
-    }
-    // Meanwhile the page may have chosen a field in a dialog that it has opened, or a frame that asks for a password.
-    if (givenBy && !hasMoved && inner) {
-      this.#innerFocus = before
-      await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
-    }
-    // Pages notice nothing of a menu in other browsers.
-    if (givenBy === 'menu' && this.#inUse) await frames.ask(this.#inUse, { type: 'restoreCaret' })
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {
