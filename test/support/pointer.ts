@@ -22,6 +22,9 @@ const NEAR = 4
 const isNear = (origin: 'client' | 'screen', { x, y }: Point) =>
   `Math.hypot(event.${origin}X - ${x}, event.${origin}Y - ${y}) <= ${NEAR}`
 
+/** Until then the engine drops clicks, though the page has felt the pointer. */
+const IS_PAINTED = `performance.getEntriesByType('paint').length > 0`
+
 const next = (type: string, isWanted = 'true') => `new Promise(resolve => {
   addEventListener('${type}', function listen(event) {
     if (!(${isWanted})) return
@@ -74,7 +77,7 @@ export async function pointAt(
   for (const started = Date.now(); ; ) {
     const point = await middleOfElement(page, selector)
     // A page is also told of the first movement that goes to a frame in it, and clicks follow that one.
-    const isOurs = (await isFelt(point)) && (await isFelt(point))
+    const isOurs = (await isFelt(point)) && (await isFelt(point)) && (await page.evaluate(IS_PAINTED))
     const isThere = isOurs && isDeepStrictEqual(await middleOfElement(page, selector), point)
     if (isThere || Date.now() - started > POINTER_LIMIT) return place
   }
