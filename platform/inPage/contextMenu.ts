@@ -38,9 +38,9 @@ function selectedText(element: Element): string {
   // A password is nobody's text.
   if (element instanceof HTMLInputElement && element.type === 'password') return ''
   if (isField(element)) {
-    // Fields for numbers and addresses have no selection to read.
     const { selectionStart, selectionEnd, value } = element
-    return selectionStart === null ? '' : value.slice(selectionStart, selectionEnd ?? undefined)
+    // Fields for numbers and mail addresses don't tell where their selection is.
+    if (selectionStart !== null) return value.slice(selectionStart, selectionEnd ?? undefined)
   }
   return String(getSelection())
 }

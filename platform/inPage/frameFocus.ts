@@ -39,12 +39,14 @@ function rememberCaret(element: HTMLElement | undefined): () => void {
   const root = element?.getRootNode()
   // The document's own selection stops at a shadow root.
   const selection = (root as { getSelection?(): Selection | null } | undefined)?.getSelection?.()
-  const caret =
-    element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  if (!element?.isContentEditable || !selection?.rangeCount) return () => {}
+  const caret = selection.getRangeAt(0).cloneRange()
+  const isBackwards =
+    selection.anchorNode === caret.endContainer && selection.anchorOffset === caret.endOffset
   return () => {
-    if (!caret) return
-    selection?.removeAllRanges()
-    selection?.addRange(caret)
+    const { startContainer, startOffset, endContainer, endOffset } = caret
+    if (isBackwards) selection.setBaseAndExtent(endContainer, endOffset, startContainer, startOffset)
+    else selection.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
   }
 }
 
@@ -82,6 +84,13 @@ export function keepFocusOfFrame(): void {
     if (!focused) return false
     if (!isFrame(focused)) return true
     return lastAnswered !== undefined && lastAnswered !== focused
+  })
+
+  receive('focusFrame', () => {
+    const focused = focusedElement()
+    if (!focused || !isFrame(focused)) return
+    focused.blur()
+    focused.focus({ preventScroll: true })
   })
 
   receive('restoreFocus', async ({ isLosing }) => {

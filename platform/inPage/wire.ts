@@ -65,6 +65,8 @@ export type ToFrame =
   | { type: 'noteFocus' }
   /** Answers whether the page has focused something else since then. */
   | { type: 'hasMovedFocus' }
+  /** Gives the keyboard to the frame within the page that is its active element, if one is. */
+  | { type: 'focusFrame' }
   /** Focuses again the frame, and the element in it that was noted or had the focus last, once that has lost it. */
   | { type: 'restoreFocus'; isLosing: boolean }
   /** Puts the caret or selection back to where it was when the frame lost the focus. */

@@ -7,9 +7,10 @@ import type { LivePage } from './livePage.ts'
 /** For how long a press in the page may be why the focus moves in it. */
 const PRESS_ACTS = 100
 
-/** A page that can run no scripts does not tell that it has the keyboard. */
-const RETURN_LIMIT = 500
-const RETURN_POLL = 5
+/** The page can tell of its keyboard before or after the interface has it act there. One without scripts never does. */
+const TOLD_BEFORE = 100
+const TOLD_AFTER = 500
+const POLL = 5
 
 /**
  * The frame of a page in which the user works. The engine takes a keyboard that comes back from the interface to the top
@@ -19,8 +20,10 @@ export class FrameInUse {
   readonly #live: LivePage
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerId = ''
-  /** Settles when a keyboard that came back to the page is where the user had it there. Absent while it is away. */
-  #returned: Promise<void> | undefined
+  /** When the keyboard last came back to the page. */
+  #returnedAt = Number.NEGATIVE_INFINITY
+  /** Settles when it is where the user had it there. */
+  #handedOn: Promise<void> | undefined
   /** When the top frame last noted which of its frames is in use. */
   #notedAt = Number.NEGATIVE_INFINITY
 
@@ -28,11 +31,11 @@ export class FrameInUse {
     this.#live = live
   }
 
-  /** Gives its document, once that has the keyboard that the page was just given. */
+  /** Gives its document, once that has the keyboard that the interface gives back to the page right now. */
   async settled(): Promise<FrameDocument | undefined> {
-    const deadline = performance.now() + RETURN_LIMIT
-    while (!this.#returned && performance.now() < deadline) await sleep(RETURN_POLL)
-    await this.#returned
+    const now = performance.now()
+    while (this.#returnedAt < now - TOLD_BEFORE && performance.now() < now + TOLD_AFTER) await sleep(POLL)
+    await this.#handedOn
     return this.#document
   }
 
@@ -40,10 +43,11 @@ export class FrameInUse {
   onFocus(document: FrameDocument, hasFocus: boolean, lastPress: number): void {
     if (hasFocus) {
       const following = this.#follow(document, performance.now() - lastPress < PRESS_ACTS).catch(swallow)
-      if (document.isMainFrame) this.#returned = following
+      if (!document.isMainFrame) return
+      this.#returnedAt = performance.now()
+      this.#handedOn = following
       return
     }
-    if (document === this.#document) this.#returned = undefined
     // Once after a press of the user: as the keyboard returns, the engine gives a frame the focus for an instant.
     if (document.isMainFrame || lastPress < this.#notedAt) return
     this.#notedAt = performance.now()
@@ -71,10 +75,12 @@ export class FrameInUse {
       this.#innerId ||= before
       return
     }
-    // Meanwhile the page may have chosen a field in a dialog that it has opened, or a frame that asks for a password.
-    if (givenBy && !hasMoved && inner) {
+    if (givenBy && inner && !hasMoved) {
       this.#innerId = before
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
+    } else if (givenBy && frames.main) {
+      // Meanwhile the page may have chosen another frame, such as one that asks for a password.
+      await frames.ask(frames.main, { type: 'focusFrame' })
     }
     // Pages notice nothing of a menu in other browsers.
     if (givenBy === 'menu' && this.#document) await frames.ask(this.#document, { type: 'restoreCaret' })

@@ -390,6 +390,8 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Puts a word in place of the one that was right-clicked. */
   async replaceMisspelling(word: string): Promise<void> {
     const { frames, messages } = await this.#residence.page
+    // The caret comes back first: it has to end up behind the new word.
+    await messages.inUse.settled()
     if (messages.menu) await frames.ask(messages.menu.document, { type: 'replaceWord', word })
   }
 
