@@ -54,8 +54,8 @@ function rememberCaret(element: HTMLElement | undefined): () => void {
 export function keepFocusOfFrame(): void {
   let noted: HTMLElement | undefined
   let restoreCaret = () => {}
-  /** What the main process was last told of, whatever the user has done since. */
-  let lastAnswered: HTMLElement | undefined
+  /** The frame in use when the main process last asked, whatever the user has done since. */
+  let frameInUse: HTMLElement | undefined
 
   // A frame that the user has worked in since may have no focused element on purpose.
   const forget = () => {
@@ -67,27 +67,31 @@ export function keepFocusOfFrame(): void {
   }
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, forget, true)
   addEventListener('blur', ({ target }) => {
-    // The engine gives the focus back for an instant before it takes it away.
-    if (target === window) note(focusedElement() ?? noted)
+    // What comes later is not the user's: the engine gives the focus back for an instant, and a frame may take it.
+    if (target === window && !noted) note(focusedElement())
   })
 
   receive('noteFocus', (): FocusClaim => {
     note(focusedElement())
-    lastAnswered = noted
+    frameInUse = noted
     if (!noted) return 'none'
     if (isFrame(noted)) return 'inFrame'
     return document.hasFocus() ? 'has' : 'had'
   })
 
+  receive('noteFrameInUse', () => {
+    frameInUse = focusedElement()
+  })
   receive('hasMovedFocus', () => {
     const focused = focusedElement()
     if (!focused) return false
     if (!isFrame(focused)) return true
-    return lastAnswered !== undefined && lastAnswered !== focused
+    return frameInUse !== undefined && frameInUse !== focused
   })
 
-  receive('focusFrame', () => {
+  receive('takeKeyboard', () => {
     const focused = focusedElement()
+    if (!focused) noted?.focus({ preventScroll: true })
     if (!focused || !isFrame(focused)) return
     focused.blur()
     focused.focus({ preventScroll: true })

@@ -63,10 +63,11 @@ export type ToFrame =
   | { type: 'programActs'; since: number }
   /** Answers a `FocusClaim`. */
   | { type: 'noteFocus' }
+  | { type: 'noteFrameInUse' }
   /** Answers whether the page has focused something else since then. */
   | { type: 'hasMovedFocus' }
-  /** Gives the keyboard to the frame within the page that is its active element, if one is. */
-  | { type: 'focusFrame' }
+  /** The top frame has the keyboard back. It goes on to the frame that the page has focused meanwhile, or to the last field. */
+  | { type: 'takeKeyboard' }
   /** Focuses again the frame, and the element in it that was noted or had the focus last, once that has lost it. */
   | { type: 'restoreFocus'; isLosing: boolean }
   /** Puts the caret or selection back to where it was when the frame lost the focus. */

@@ -52,7 +52,7 @@ export class FrameInUse {
     if (document.isMainFrame || lastPress < this.#notedAt) return
     this.#notedAt = performance.now()
     const { frames } = this.#live
-    if (frames.main) frames.send(frames.main, { type: 'noteFocus' })
+    if (frames.main) frames.send(frames.main, { type: 'noteFrameInUse' })
   }
 
   get #document(): FrameDocument | undefined {
@@ -80,7 +80,7 @@ export class FrameInUse {
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
     } else if (givenBy && frames.main) {
       // Meanwhile the page may have chosen another frame, such as one that asks for a password.
-      await frames.ask(frames.main, { type: 'focusFrame' })
+      await frames.ask(frames.main, { type: 'takeKeyboard' })
     }
     // Pages notice nothing of a menu in other browsers.
     if (givenBy === 'menu' && this.#document) await frames.ask(this.#document, { type: 'restoreCaret' })

@@ -2,7 +2,7 @@ import { debounce } from '../../ext/timing.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
-import { FOCUS_SETTLES, rememberFocus } from '../elements/topLayer.ts'
+import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -14,8 +14,8 @@ const areas = new Map<number, { tabId: string; area: HTMLElement }>()
 let beside: { tabId: string; bounds: ViewBounds } | undefined
 /** The question that was last given the keyboard. */
 let inFront: HTMLElement | undefined
-/** To where the user was before a press in the other pane's question. */
-let returnFocus: (() => void) | undefined
+/** The pane from which the user came to answer the other one's question. */
+let cameFrom: string | null = null
 
 function boundsOf(tabId: string): ViewBounds | undefined {
   if (webviews.placeholderRequests.length > 0) return undefined
@@ -52,9 +52,9 @@ function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
   area.hidden = true
   area.addEventListener('pointerdown', ({ target }) => {
     if (tabId === webviews.selectedId) return
+    cameFrom = target === area ? null : webviews.selectedId
     // As a press in the pane's page would.
-    if (target === area) browserUI.switchToTab(tabId)
-    else if (!area.contains(document.activeElement)) returnFocus = rememberFocus()
+    browserUI.switchToTab(tabId)
   })
   document.body.append(area)
   areas.set(id, { tabId, area })
@@ -74,17 +74,17 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   const answer = await answered
   host.remove()
   areas.delete(id)
-  const isBeside = tabId !== webviews.selectedId
-  // Whoever has gone elsewhere since stays there.
-  if (isBeside && document.activeElement === document.body) returnFocus?.()
-  returnFocus = undefined
   // The page may have the next question already.
   if (areaOver(tabId)) {
     place()
     return answer
   }
   webviews.waitingTabs.delete(tabId)
-  if (isBeside) return answer
+  if (tabId !== webviews.selectedId) return answer
+  if (cameFrom === beside?.tabId) {
+    browserUI.switchToTab(cameFrom)
+    return answer
+  }
   const caretHolder = webviews.typingField() ?? typedIn
   if (caretHolder?.checkVisibility()) caretHolder.focus()
   else webviews.focus()
