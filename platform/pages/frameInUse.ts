@@ -4,9 +4,6 @@ import type { FrameDocument } from './frames.ts'
 import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 
-/** For how long a press in the page may be why the focus moves in it. */
-const PRESS_ACTS = 100
-
 /** The page can tell of its keyboard before or after the interface has it act there. One without scripts never does. */
 const TOLD_BEFORE = 100
 const TOLD_AFTER = 500
@@ -24,6 +21,7 @@ export class FrameInUse {
   #returnedAt = Number.NEGATIVE_INFINITY
   /** Settles when it is where the user had it there. */
   #handedOn: Promise<void> | undefined
+  #pressedAt = Number.NEGATIVE_INFINITY
   /** When the top frame last noted which of its frames is in use. */
   #notedAt = Number.NEGATIVE_INFINITY
 
@@ -39,17 +37,23 @@ export class FrameInUse {
     return this.#document
   }
 
+  /** To be told where the user presses a key or a button. The focus can come there later. */
+  onPress({ isMainFrame, frameId }: FrameDocument): void {
+    this.#innerId = isMainFrame ? '' : frameId
+    this.#pressedAt = performance.now()
+  }
+
   /** To be told whenever a frame gets or loses the focus. */
-  onFocus(document: FrameDocument, hasFocus: boolean, lastPress: number): void {
+  onFocus(document: FrameDocument, hasFocus: boolean): void {
     if (hasFocus) {
-      const following = this.#follow(document, performance.now() - lastPress < PRESS_ACTS).catch(swallow)
+      const following = this.#follow(document).catch(swallow)
       if (!document.isMainFrame) return
       this.#returnedAt = performance.now()
       this.#handedOn = following
       return
     }
     // Once after a press of the user: as the keyboard returns, the engine gives a frame the focus for an instant.
-    if (document.isMainFrame || lastPress < this.#notedAt) return
+    if (document.isMainFrame || this.#pressedAt < this.#notedAt) return
     this.#notedAt = performance.now()
     const { frames } = this.#live
     if (frames.main) frames.send(frames.main, { type: 'noteFrameInUse' })
@@ -60,7 +64,7 @@ export class FrameInUse {
     return frames.byId(this.#innerId) ?? frames.main
   }
 
-  async #follow({ frameId, isMainFrame }: FrameDocument, isPressed: boolean): Promise<void> {
+  async #follow({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
     const before = this.#innerId
     const inner = frames.byId(before)
@@ -71,14 +75,14 @@ export class FrameInUse {
       inner && frames.main && frames.ask(frames.main, { type: 'hasMovedFocus' }),
     ])
     // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
-    if (!givenBy && !isPressed) {
+    if (!givenBy) {
       this.#innerId ||= before
       return
     }
-    if (givenBy && inner && !hasMoved) {
+    if (inner && !hasMoved) {
       this.#innerId = before
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
-    } else if (givenBy && frames.main) {
+    } else if (frames.main) {
       // Meanwhile the page may have chosen another frame, such as one that asks for a password.
       await frames.ask(frames.main, { type: 'takeKeyboard' })
     }

@@ -73,9 +73,12 @@ export class FrameMessages {
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
-    if (message.type === 'focus') this.inUse.onFocus(document, message.hasFocus, this.lastPress)
+    if (message.type === 'focus') this.inUse.onFocus(document, message.hasFocus)
     if (this.isRemoteControlled && isSignOfUser(message)) return
-    if (message.type === 'key' || message.type === 'press') this.lastPress = performance.now()
+    if (message.type === 'key' || message.type === 'press') {
+      this.lastPress = performance.now()
+      this.inUse.onPress(document)
+    }
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':
