@@ -65,21 +65,6 @@ function reopen(): void {
   open()
 }
 
-test('an address that a page has given up is forgotten, unless somebody was there before or marked it', () => {
-  const [once, twice, marked, next] = ['once', 'twice', 'marked', 'next'].map(
-    name => `https://a.example/${name}`,
-  )
-  for (const url of [once!, twice!, twice!, marked!]) visit(url)
-  update(marked!, { isBookmarked: true })
-  for (const replaces of [once!, twice!, marked!])
-    service.handleRequest({
-      action: 'updatePlace',
-      pageData: { url: next! },
-      flags: { isNewVisit: true, replaces },
-    })
-  assert.deepEqual(urls(), [marked, next, twice])
-})
-
 test('a visit is counted and kept, with its text, over a restart', async () => {
   assert.equal(visit('https://a.example/', { extractedText: 'Nothing but lighthouses' }), null)
   mock.timers.setTime(start + DAY)

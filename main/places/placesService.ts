@@ -85,9 +85,7 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
           // A visit while the clock is months behind must not make the page one to be forgotten.
           place.lastVisit = Math.max(place.lastVisit, Date.now())
         }
-        const replaced = historyInMemoryCache.get(flags?.replaces ?? '')
-        const isForgotten = replaced && replaced.visitCount === 1 && !replaced.isBookmarked
-        store.commit({ save: [place], remove: isForgotten ? [replaced] : [] })
+        store.commit({ save: [place] })
         corvSyncPing()
         return null
       }

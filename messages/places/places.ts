@@ -142,11 +142,8 @@ export interface WindowPlacesActions {
   updatePlace: {
     fields: {
       pageData: { url: string } & PlaceFields
-      /**
-       * A page can get its title only after its visit. `replaces` is an address that it has just given up for this one:
-       * if nobody was there before, it is forgotten.
-       */
-      flags?: { isNewVisit?: boolean; isLateTitle?: boolean; replaces?: string }
+      /** A page can get its title only after its visit. */
+      flags?: { isNewVisit?: boolean; isLateTitle?: boolean }
     }
     answer: Failure | null
   }

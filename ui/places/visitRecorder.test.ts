@@ -12,9 +12,7 @@ const { visitRecorder } = await import('./visitRecorder.ts')
 type Heard = (tabId: string, ...args: unknown[]) => void
 const listeners = new Map<string, Heard>()
 const listen = (name: string, fn: unknown) => void listeners.set(name, fn as Heard)
-let activeIndex = 0
-const getNavigationHistory = async () => ({ activeIndex, entries: [] })
-visitRecorder.initialize({ bindIPC: listen, bindEvent: listen, getNavigationHistory })
+visitRecorder.initialize({ bindIPC: listen, bindEvent: listen })
 
 const requests: PlacesRequest<'updatePlace'>[] = []
 places.sendMessage = request => void requests.push(request as PlacesRequest<'updatePlace'>)
@@ -143,7 +141,7 @@ test('a page is recorded once, and where it is: not where the user or the page i
   )
 })
 
-test('an app that replaces its address is recorded where it stays, and once for each step of its history', async () => {
+test('an app that changes its address without a report is recorded wherever it stays', async () => {
   const tabId = openTab({ url: 'https://a.example/signin' })
   report(tabId)
   await recorded()
@@ -155,16 +153,10 @@ test('an app that replaces its address is recorded where it stays, and once for 
   await goesOn('board', 5000)
   await goesOn('board?find=a', 200)
   await goesOn('board?find=ab', 5000)
-  activeIndex++
   await goesOn('board#card', 5000)
   assert.deepEqual(
-    requests.map(({ pageData, flags }) => [pageData.url.slice('https://a.example/'.length), flags?.replaces]),
-    [
-      ['signin', undefined],
-      ['board', undefined],
-      ['board?find=ab', 'https://a.example/board'],
-      ['board#card', undefined],
-    ],
+    requests.map(({ pageData }) => pageData.url.slice('https://a.example/'.length)),
+    ['signin', 'board', 'board?find=ab', 'board#card'],
   )
 })
 

@@ -1,7 +1,6 @@
 import { withoutFragment } from '../../ext/addresses.ts'
 import type { PlaceFields } from '../../messages/places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
-import { swallow } from '../util/debug.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
 import type { webviews } from '../webviews/webviews.ts'
@@ -16,19 +15,12 @@ const TITLE_COMES = 10_000
 /** A page that changes its address with each letter or each turn of the wheel is remembered where it stays. */
 const STAY = 5000
 
-interface Recorded {
-  url: string
-  at: number
-  /** Of a visit that no report told of: its place in the tab's own history. */
-  step?: number
-}
-
 /** Where each tab's page is. The tab's record has the next address as soon as the user has typed it. */
 const addresses = new Map<string, { url: string }>()
 /** What each tab's page has reported last, while its visit is not recorded yet. */
 const waiting = new Map<string, { text: string }>()
 /** The last visit of each tab, with the address that it has in the history. */
-const recorded = new Map<string, Recorded>()
+const recorded = new Map<string, { url: string; at: number }>()
 
 function isRecordable(url: string): boolean {
   // What a page writes into a window of its own can't be opened again.
@@ -66,6 +58,11 @@ const isAt = (tabId: string, url: string) => withoutFragment(addressOf(tabId)) =
 
 const pause = (duration: number) => new Promise(resolve => setTimeout(resolve, duration))
 
+function recordVisit(tabId: string, pageData: { url: string } & PlaceFields): void {
+  places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
+  recorded.set(tabId, { url: pageData.url, at: performance.now() })
+}
+
 async function receiveHistoryData(
   tabId: string,
   data: unknown,
@@ -88,8 +85,7 @@ async function receiveHistoryData(
   waiting.delete(tabId)
   const pageData = visitOf(tabId, report.text.slice(0, MAX_TEXT_LENGTH))
   if (!pageData) return
-  places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true } })
-  recorded.set(tabId, { url: pageData.url, at: performance.now() })
+  recordVisit(tabId, pageData)
 }
 
 async function takeLateTitle(tabId: string, title: string, isGiven: boolean): Promise<void> {
@@ -104,37 +100,23 @@ async function takeLateTitle(tabId: string, title: string, isGiven: boolean): Pr
 }
 
 /** After a login, for instance, an app replaces its address, and reports nothing. */
-async function recordStay(
-  tabId: string,
-  address: { url: string },
-  getHistory: typeof webviews.getNavigationHistory,
-): Promise<void> {
+async function recordStay(tabId: string, address: { url: string }): Promise<void> {
   await pause(STAY)
-  if (addresses.get(tabId) !== address) return
-  const history = await getHistory(tabId)
   const before = recorded.get(tabId)
   const pageData = visitOf(tabId)
-  if (addresses.get(tabId) !== address || !history || !before || !pageData) return
-  if (pageData.url === before.url) return
-  const step = history.activeIndex
-  const replaces = before.step === step ? before.url : undefined
-  places.sendMessage({ action: 'updatePlace', pageData, flags: { isNewVisit: true, replaces } })
-  recorded.set(tabId, { url: pageData.url, at: performance.now(), step })
+  if (addresses.get(tabId) !== address || !before || !pageData || pageData.url === before.url) return
+  recordVisit(tabId, pageData)
 }
 
 /** Puts the pages that tabs show into the history, as soon as they have reported their text or stay elsewhere. */
 export const visitRecorder = {
-  initialize({
-    bindEvent,
-    bindIPC,
-    getNavigationHistory,
-  }: Pick<typeof webviews, 'bindEvent' | 'bindIPC' | 'getNavigationHistory'>): void {
+  initialize({ bindEvent, bindIPC }: Pick<typeof webviews, 'bindEvent' | 'bindIPC'>): void {
     bindIPC('pageData', receiveHistoryData)
     bindEvent('did-navigate-in-page', (tabId, url, isMainFrame) => {
       if (!isMainFrame) return
       const address = { url }
       addresses.set(tabId, address)
-      recordStay(tabId, address, getNavigationHistory).catch(swallow)
+      recordStay(tabId, address)
     })
     bindEvent('did-navigate', (tabId, url) => {
       addresses.set(tabId, { url })
