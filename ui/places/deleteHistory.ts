@@ -20,7 +20,7 @@ export function deletePlace(url: string): Promise<void> {
   readerDecision.forgetPage(url)
   const closed = tasks.tasks.flatMap(({ tabHistory }) => tabHistory.stack.map(tab => tab.url))
   const ofPlace = closed.filter(address => placeAddress(address) === url)
-  if (ofPlace.length > 0) tasks.forgetClosedTabs(0, ofPlace)
+  tasks.forgetClosedTabs(0, [url, ...ofPlace])
   ipc.send('tabs:forget-histories', { since: 0, url })
   return tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
 }

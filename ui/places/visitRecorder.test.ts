@@ -160,6 +160,26 @@ test('an app that changes its address without a report is recorded wherever it s
   )
 })
 
+test('a stay during which the user clears the history, or the entry of its address, is not recorded', async () => {
+  const tabId = openTab({ url: 'https://a.example/signin' })
+  report(tabId)
+  await recorded()
+  const cases: [cleared: string[] | undefined, isRecorded: boolean][] = [
+    [undefined, false],
+    [['https://a.example/1'], false],
+    [['https://a.example/other'], true],
+  ]
+  for (const [index, [cleared, isRecorded]] of cases.entries()) {
+    requests.length = 0
+    listeners.get('did-navigate-in-page')!(tabId, `https://a.example/${index}`, true)
+    mock.timers.tick(2000)
+    tasks.forgetClosedTabs(0, cleared)
+    mock.timers.tick(3000)
+    await new Promise(setImmediate)
+    assert.equal(requests.length, isRecorded ? 1 : 0, `${cleared}`)
+  }
+})
+
 test('a closed tab and a report without a text record nothing', async () => {
   const tabId = openTab({ url: 'https://a.example/' })
   report(tabId, { not: 'a text' })

@@ -124,6 +124,11 @@ export const visitRecorder = {
       recorded.delete(tabId)
     })
     bindEvent('page-title-updated', takeLateTitle)
+    // What the user has cleared must not come back with the end of a stay.
+    tasks.on('closed-tabs-forgotten', (_since, urls) => {
+      for (const [tabId, { url }] of addresses)
+        if (!urls || urls.includes(placeAddress(url))) addresses.set(tabId, { url })
+    })
     tasks.on('tab-destroyed', tabId => {
       addresses.delete(tabId)
       recorded.delete(tabId)
