@@ -24,7 +24,9 @@ before(async () => {
     squares: `<meta name="viewport" content="width=device-width"><body style="margin:0;background:red;height:3000px">
       <div style="position:absolute;inset:100px;width:100px;height:100px;background:lime"></div>
       <div style="position:absolute;inset:2000px 100px;width:100px;height:100px;background:blue"></div>`,
-    tall: `<body style="margin:0"><div style="position:fixed;width:100%;height:100px;background:red"></div>
+    tall: `<body style="margin:0">
+      <div id="head" style="position:fixed;width:100%;height:100px;background:red;transition:translate .4s"></div>
+      <script>onscroll = () => { head.style.translate = scrollY > 0 ? '0 -100px' : '' }</script>
       <div style="height:16000px;background:blue"></div><div style="height:4000px;background:lime"></div>`,
     login: '<input type=password autofocus>',
   })
