@@ -45,6 +45,7 @@ export class Navigation {
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
+  #newAddress: string | undefined
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
   #failure: PageEvents['did-fail-load'] | undefined
@@ -78,6 +79,11 @@ export class Navigation {
 
   get isLoading(): boolean {
     return this.#isLoading
+  }
+
+  /** Where the page is about to go, unless that is an entry of its history. */
+  get nextAddress(): string | undefined {
+    return this.awaitsDocument ? this.#newAddress : undefined
   }
 
   get isQuiet(): boolean {
@@ -118,9 +124,12 @@ export class Navigation {
       if (isMainFrame) this.#outsideLoad = this.#outsideLoad === 'next' ? 'present' : undefined
       // Told once more, and with the new address, when it has happened.
       if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
-      if (isMainFrame) this.awaitsDocument = true
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
       const address = startedAddress(guest, started)
+      if (isMainFrame) {
+        this.awaitsDocument = true
+        this.#newAddress = navigationType === 'differentDocument' ? address : undefined
+      }
       this.tell('did-start-navigation', address, false, isMainFrame, this.#mayBePosted(address))
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {

@@ -83,12 +83,19 @@ export class Residence {
     this.open(async () => {
       const old = await before?.catch(swallow)
       if (!old) return this.#make()
-      if (!old.navigation.isQuiet) {
-        const history = readHistory(old.guest).catch(() => this.history)
-        this.#memory = await remember(old)
-        this.history = await history
-      }
+      const { isQuiet } = old.navigation
       old.navigation.isHushed = true
+      if (!isQuiet) {
+        this.history = await readHistory(old.guest).catch(() => this.history)
+        const { nextAddress } = old.navigation
+        if (nextAddress !== undefined) this.keepAddress(nextAddress)
+        // Until a load has ended, the engine holds back what is asked of the page.
+        old.guest.session.tell('Page.stopLoading')
+        const memory = await remember(old)
+        // The next page has fields of its own, but may be one of the same site.
+        this.#memory =
+          memory && nextAddress !== undefined ? { ...memory, fields: {}, scroll: [0, 0] } : memory
+      }
       try {
         return await this.#make()
       } finally {

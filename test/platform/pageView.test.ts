@@ -128,6 +128,33 @@ test('what was typed outlives hiding, and goes along to another window', async (
   page.close()
 })
 
+test('a page that moves to another window on its way to the next address arrives there, still logged in', async () => {
+  let held: ServerResponse | undefined
+  const server = createServer(({ url }, response) => {
+    if (url === '/next' && !held) held = response
+    else response.setHeader('Content-Type', 'text/html').end('<title>A page</title>')
+  })
+  const { port, close } = await listen(server)
+  const address = `http://127.0.0.1:${port}`
+  const page = await layer.open(`${address}/shown`)
+  await page.executeJavaScript(`sessionStorage.setItem('token', '7')`)
+  page.load(`${address}/next`)
+  await keepTrying('the next page is asked for', () => held !== undefined)
+
+  const isThere = next(page, 'did-finish-load')
+  const other = await layer.openWindow()
+  page.attach(other)
+  await isThere
+  assert.deepEqual(
+    (await page.getNavigationHistory()).entries.map(({ url }) => url),
+    [`${address}/shown`, `${address}/next`],
+  )
+  assert.equal(await page.executeJavaScript(`location.pathname + sessionStorage.getItem('token')`), '/next7')
+  page.close()
+  await other.close()
+  close()
+})
+
 test('a crash fails waiting calls at once, and the next load revives the page', async () => {
   const { site, open } = layer
   const page = await open(`${site}/fragile`)
