@@ -82,7 +82,7 @@ export async function navigate(guest: Guest, internalPages: InternalPages, url: 
 }
 
 /** Only what is asked for by a request can be led on, and only to where a server could send it. */
-const isRequested = (engineAddress: string) => /^https?:/.test(engineAddress)
+export const isRequested = (engineAddress: string) => /^https?:/.test(engineAddress)
 
 /**
  * Comes before each load of an entry that is there already, and has it end at another address if one is given. False

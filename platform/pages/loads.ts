@@ -4,7 +4,15 @@ import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
-import { goToEntry, leadOn, loadFromWithin, navigate, readHistory, replaceEntry } from './history.ts'
+import {
+  goToEntry,
+  isRequested,
+  leadOn,
+  loadFromWithin,
+  navigate,
+  readHistory,
+  replaceEntry,
+} from './history.ts'
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
@@ -175,6 +183,7 @@ export class PageLoads {
       const beforeLoad = () => {
         this.#residence.expect(history)
         endRestoring()
+        navigation.tellAtOnce('history-changed')
       }
       navigation.isHushed = true
       await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
@@ -185,6 +194,11 @@ export class PageLoads {
 
   async goToOffset(offset: number): Promise<void> {
     const running = await this.#residence.page
+    if (this.#residence.isArriving) {
+      // The engine tells of a load that has begun before it answers what comes after it.
+      await readHistory(running.guest)
+      if (isRequested(running.navigation.nextAddress ?? '')) return this.#turnBack(running, offset)
+    }
     await this.#residence.whenArrived()
     const { activeIndex, entries } = await this.getNavigationHistory()
     // Whoever goes nowhere leaves no question of the page behind.
@@ -192,6 +206,19 @@ export class PageLoads {
     if (offset === 0 || !entry || !(await this.#leave(running, offset))) return
     const go = () => goToEntry(running.guest, this.#context.internalPages, offset)
     await this.#loadAgain(running, entry.url, go)
+  }
+
+  /**
+   * Leaves the last address of a history that was put back, whose server may never answer. The engine has no entry for
+   * it yet, and is still at the one before, of which it has only an empty page.
+   */
+  async #turnBack({ guest }: RunningPage, offset: number): Promise<void> {
+    const { activeIndex, entries } = this.#residence.history
+    if (offset >= 0 || !entries[activeIndex + offset]) return
+    this.#residence.expect({ activeIndex: activeIndex + offset, entries })
+    await guest.session.send('Page.stopLoading')
+    if (offset === -1) await guest.command('reload')
+    else await goToEntry(guest, this.#context.internalPages, offset + 1)
   }
 
   awaitFirstDocument(): void {

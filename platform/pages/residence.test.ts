@@ -5,7 +5,7 @@ import type { PageContext } from './context.ts'
 import { Residence, type Resident } from './residence.ts'
 
 test('whoever waits for a page waits on for the one that overtakes it, for its whole time', async t => {
-  t.mock.timers.enable({ apis: ['setTimeout'] })
+  t.mock.timers.enable({ apis: ['setInterval'] })
   const residence = new Residence({} as PageContext, {} as Resident, {} as NativeWindow)
   const history = { activeIndex: 0, entries: [{ url: 'http://a.test/', title: '' }] }
   const expectAnother = () => {

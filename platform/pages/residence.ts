@@ -13,7 +13,7 @@ import { restoreHistory } from './restoreHistory.ts'
 import { type RunningPage, runPage } from './runningPage.ts'
 import { interruptIfHung } from './unload.ts'
 
-/** A load that brings no page never arrives. */
+/** A load that brings no page never arrives. One whose server is slow may still. */
 const ARRIVAL_LIMIT = 10_000
 
 export interface Resident {
@@ -119,9 +119,11 @@ export class Residence {
     // Whoever waits for an entry that this one has overtaken waits for this one.
     this.#arrive()
     this.#arrival = new Promise(resolve => {
-      const timer = setTimeout(() => this.#arrive(), ARRIVAL_LIMIT).unref()
+      const timer = setInterval(() => {
+        if (this.running?.navigation.nextAddress === undefined) this.#arrive()
+      }, ARRIVAL_LIMIT).unref()
       this.#arrive = () => {
-        clearTimeout(timer)
+        clearInterval(timer)
         this.#arrival = undefined
         resolve()
       }

@@ -279,10 +279,14 @@ test('copies of a tab that waits for its next page lead back to the one that it 
     await browser.until(`${shownAddress}.startsWith('${slow.address}')`)
     browser.press('ctrl+shift+d', 'ctrl+shift+d', 'ctrl+shift+d')
     await showsTabs(browser, 'one', 'two', 'two', 'two', '[two]')
-    slow.answer()
-    await showsTabs(browser, 'one', 'slow', 'slow', 'slow', '[slow]')
     await browser.click('#back-button:enabled')
+    await browser.findPage('/two', `document.hasFocus() && document.querySelector('input')`)
+    slow.answer()
     await showsTabs(browser, 'one', 'slow', 'slow', 'slow', '[two]')
+    browser.press('ctrl+4')
+    await showsTabs(browser, 'one', 'slow', 'slow', '[slow]', 'two')
+    await browser.click('#back-button:enabled')
+    await showsTabs(browser, 'one', 'slow', 'slow', '[two]', 'two')
   } finally {
     slow.close()
   }
