@@ -45,6 +45,8 @@ export interface PageMembers {
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
+  /** Told before the page's menu takes the keyboard, and once for each time when it has closed or does not come. */
+  setMenuOpen(isOpen: boolean): void
   showInstead(url: string): void
   stop(): void
   stopFindInPage(action: 'clearSelection' | 'keepSelection' | 'activateSelection'): void
@@ -72,6 +74,7 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   send: true,
   sendToFrame: true,
   setAudioMuted: true,
+  setMenuOpen: true,
   showInstead: true,
   stop: true,
   stopFindInPage: true,

@@ -6,8 +6,8 @@ import type { RunningPage } from './runningPage.ts'
 
 /** Runs an edit command in the field or selection that has the keyboard, or had it before the interface took it. */
 export async function edit({ guest, messages }: RunningPage, command: EditCommand): Promise<void> {
-  await guest.command('focus')
-  const { session } = (await messages.inUse.settled()) ?? guest
+  const [document] = await Promise.all([messages.afterMenu(), guest.command('focus')])
+  const { session } = document ?? guest
   await session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
 }
 

@@ -5,6 +5,7 @@ import { dispatch } from '../router.ts'
 import type { ContextMenuFacts } from './events.ts'
 import { FrameInUse } from './frameInUse.ts'
 import type { FrameDocument } from './frames.ts'
+import { callWindow } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
@@ -27,13 +28,15 @@ export class FrameMessages {
   readonly #navigation: Navigation
   readonly #questions: Questions
   readonly #focused = new Set<string>()
-  readonly inUse: FrameInUse
+  /** How many make the page believe that it has the keyboard. */
+  #feigners = 0
+  /** For each menu that is open or on its way. */
+  readonly #menuEnds: (() => void)[] = []
+  readonly #inUse: FrameInUse
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
   isRemoteControlled = false
-  /** The page is made to believe that it has the keyboard. */
-  isFocusFeigned = false
   /** When the user last pressed a key or a button in the page, by `performance.now`. */
   lastPress = Number.NEGATIVE_INFINITY
 
@@ -42,7 +45,7 @@ export class FrameMessages {
     this.#live = live
     this.#navigation = navigation
     this.#questions = questions
-    this.inUse = new FrameInUse(live)
+    this.#inUse = new FrameInUse(live)
     live.frames.on('message', (message, document) => this.receive(message, document))
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
@@ -62,22 +65,54 @@ export class FrameMessages {
     for (const frameId of this.#focused) this.#setFocus(frameId, false)
   }
 
+  get isFocusFeigned(): boolean {
+    return this.#feigners > 0
+  }
+
+  /** For what a menu does in the page. Gives the frame in use, once that has the keyboard again if it noticed the loss. */
+  async afterMenu(): Promise<FrameDocument | undefined> {
+    return this.isFocusFeigned ? this.#live.frames.main : this.#inUse.settled()
+  }
+
+  /** Makes the page believe that it has the keyboard. The result ends that, unless somebody else still wants it. */
+  feignFocus(): () => void {
+    if (this.#feigners++ === 0) this.#emulateFocus(true)
+    return () => {
+      if (--this.#feigners > 0) return
+      this.#emulateFocus(false)
+      this.#readFocus().catch(swallow)
+    }
+  }
+
+  /** In other browsers a page notices nothing of its menu. */
+  setMenuOpen(isOpen: boolean): void {
+    if (!isOpen) this.#menuEnds.shift()?.()
+    // The engine returns the keyboard to the top frame: an inner one has to notice the loss to get it back.
+    else this.#menuEnds.push(this.#focused.has(this.#live.guest.targetId) ? this.feignFocus() : () => {})
+  }
+
+  #emulateFocus(enabled: boolean): void {
+    this.#live.guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled })
+  }
+
   /** A page that has got the keyboard for real meanwhile has noticed no change. */
-  async endFeignedFocus(): Promise<void> {
-    const { frames } = this.#live
-    this.isFocusFeigned = false
+  async #readFocus(): Promise<void> {
+    const { frames, guest } = this.#live
     if (!frames.main) return
     const { frameId } = frames.main
     const hasFocus = await frames.evaluate(frames.main, 'document.hasFocus()').catch(swallow)
-    if (hasFocus && !this.isFocusFeigned && !this.hasFocus) this.#setFocus(frameId, true)
+    if (!hasFocus || this.isFocusFeigned) return
+    if (!this.hasFocus) this.#setFocus(frameId, true)
+    // Else the next press in the page would count as the return of the keyboard.
+    await callWindow(guest.window, 'givenBy', guest.id)
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
-    if (message.type === 'focus') this.inUse.onFocus(document, message.hasFocus)
+    if (message.type === 'focus') this.#inUse.onFocus(document, message.hasFocus)
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (message.type === 'key' || message.type === 'press') {
       this.lastPress = performance.now()
-      this.inUse.onPress(document)
+      this.#inUse.onPress(document)
     }
     const { tell } = this.#navigation
     switch (message.type) {

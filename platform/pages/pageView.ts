@@ -374,6 +374,11 @@ export class PageView extends EventEmitter<PageEvents> {
     await (await this.#residence.page).find.end(action)
   }
 
+  /** As long as its menu has the keyboard, the page believes to have it. */
+  setMenuOpen(isOpen: boolean): void {
+    this.#residence.running?.messages.setMenuOpen(isOpen)
+  }
+
   /** In the field or selection that has the page's focus. */
   async edit(command: EditCommand): Promise<void> {
     await edit(await this.#residence.page, command)
@@ -391,7 +396,7 @@ export class PageView extends EventEmitter<PageEvents> {
   async replaceMisspelling(word: string): Promise<void> {
     const { frames, messages } = await this.#residence.page
     // The caret comes back first: it has to end up behind the new word.
-    await messages.inUse.settled()
+    await messages.afterMenu()
     if (messages.menu) await frames.ask(messages.menu.document, { type: 'replaceWord', word })
   }
 

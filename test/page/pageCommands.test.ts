@@ -33,6 +33,7 @@ before(async () => {
     amount: `<input ${FILL} onfocus="select()">`,
     find: `<p>apple, <a href="/linked">apple</a> and</p><iframe src="OTHER/apples"></iframe>`,
     apples: 'apple',
+    cell: `<input id="cell" value="old" onblur="this.replaceWith(value)">`,
     many: `<p>${'a b '.repeat(10_000)}</p>`,
     drawn: `<svg><a href="linked"><rect width="99" height="99"/></a></svg>
       <a href="linked"><span><template shadowrootmode="open"><b>inside</b></template></span></a>`,
@@ -122,6 +123,16 @@ test("a menu's commands act at the caret, also in frames and where a field selec
     await choose(browser, 'Paste')
     await until(`${input}.value === '212'`)
   }
+})
+
+test('a page notices nothing of its menu, and then knows again who has the keyboard', async () => {
+  const page = await open('cell')
+  await page.click('#cell')
+  browser.press('ctrl+a', 'ctrl+c', 'End', 'Menu')
+  await choose(browser, 'Paste')
+  await page.until(`document.getElementById('cell')?.value === 'oldold'`)
+  browser.press('ctrl+l')
+  await page.until(`!document.hasFocus() && document.body.textContent.trim() === 'oldold'`)
 })
 
 test('find counts through all frames, steps, and follows a link', async () => {

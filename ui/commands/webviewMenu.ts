@@ -12,15 +12,20 @@ export const webviewMenu = {
     const tab = tabRecord(tabId)
     if (!tab) return
     const click = ++clicks
-    const [zoomFactor, ...sections] = await Promise.all([
-      webviews.callAsync(tabId, 'getZoomFactor'),
-      ...pageMenuSections.map(section => section({ ...facts, tab })),
-    ])
-    // Some take their time, such as the words for a misspelt one.
-    if (click !== clicks || tabId !== tabs.getSelected()) return
-    const { x, y } = webviews.getViewBounds()
-    const at = { x: x + facts.x * zoomFactor, y: y + facts.y * zoomFactor }
-    openMenu(sections, at)
+    webviews.call(tabId, 'setMenuOpen', true)
+    try {
+      const [zoomFactor, ...sections] = await Promise.all([
+        webviews.callAsync(tabId, 'getZoomFactor'),
+        ...pageMenuSections.map(section => section({ ...facts, tab })),
+      ])
+      // Some take their time, such as the words for a misspelt one.
+      if (click !== clicks || tabId !== tabs.getSelected()) return
+      const { x, y } = webviews.getViewBounds()
+      const at = { x: x + facts.x * zoomFactor, y: y + facts.y * zoomFactor }
+      await openMenu(sections, at)
+    } finally {
+      webviews.call(tabId, 'setMenuOpen', false)
+    }
   },
 
   initialize(): void {

@@ -16,6 +16,7 @@ export class WorkPeriod {
   readonly isDrawn: Promise<unknown>
   readonly #page: RunningPage
   readonly #onEnd: () => void
+  readonly #endFocus: () => void
   #calls = 0
   #timer: NodeJS.Timeout | undefined
 
@@ -23,8 +24,7 @@ export class WorkPeriod {
     const { guest, frames, messages } = page
     this.#page = page
     this.#onEnd = onEnd
-    messages.isFocusFeigned = true
-    guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
+    this.#endFocus = messages.feignFocus()
     this.isDrawn = guest
       .command('keepDrawn', true)
       .then(() => frames.main && frames.evaluate(frames.main, TWO_FRAMES, FRAMES_LIMIT))
@@ -42,10 +42,8 @@ export class WorkPeriod {
   }
 
   #end(): void {
-    const { guest, messages } = this.#page
     this.#onEnd()
-    guest.command('keepDrawn', false)
-    guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
-    messages.endFeignedFocus()
+    this.#page.guest.command('keepDrawn', false)
+    this.#endFocus()
   }
 }
