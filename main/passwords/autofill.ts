@@ -75,8 +75,11 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
       password: login.password,
     }))
     for (const { password } of credentials) rememberPassword(password)
+    const { page, frameId } = sender
     // Dropped if the frame has gone on to another document meanwhile.
-    await sender.page.sendToFrame(sender.frameId, 'password-autofill-match', { credentials, hostname, auto })
+    const send = () => page.sendToFrame(frameId, 'password-autofill-match', { credentials, hostname, auto })
+    // The page focuses a field then, while the user may be typing in another.
+    await (!auto && waiting.has(page) ? page.remote.lendFocus(send) : send())
     return credentials.length
   } catch (error) {
     logFailure(error)
