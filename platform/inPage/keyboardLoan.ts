@@ -3,9 +3,6 @@ import { focusedElement, rememberFocus } from './frameFocus.ts'
 import { receive, send } from './line.ts'
 import type { UserInFrame } from './wire.ts'
 
-/** After a longer pause the user has looked up, and sees where the focus is. */
-const TYPING_IS_OVER = 10_000
-
 const programsKeys = new WeakSet<KeyboardEvent>()
 
 /** It was sent to this page, and means nothing for the interface. */
@@ -27,7 +24,7 @@ export function holdKeysDuringLoans(): void {
   let passes = new Set<string>()
   /** Where the user last pressed a key, or put the caret into a field. */
   let usersPlace: HTMLElement | undefined
-  let lastUse = Number.NEGATIVE_INFINITY
+  let isInUse = false
   let giveToUser: (() => void) | undefined
   /** The program's next input is meant for what its last one has focused. */
   let giveToProgram = window === window.top ? rememberFocus() : undefined
@@ -41,7 +38,8 @@ export function holdKeysDuringLoans(): void {
     // A dialog of the page keeps the focus from the user's field.
     const isWaiting = giveToUser !== undefined && !focused
     const hasFocus = document.hasFocus() && (isWaiting || focused === usersPlace)
-    const isTyping = hasFocus && performance.now() - lastUse < TYPING_IS_OVER
+    // However long they think about the next word.
+    const isTyping = hasFocus && isInUse
     if (!isTyping) giveToUser = undefined
     else if (!isWaiting) giveToUser = rememberFocus()
     return { hasFocus, isTyping }
@@ -65,15 +63,15 @@ export function holdKeysDuringLoans(): void {
     endHolding()
   })
 
-  function noteUse({ timeStamp }: Event): void {
+  function noteUse(): void {
     usersPlace = focusedElement()
-    lastUse = timeStamp
+    isInUse = true
   }
 
   function onKey(event: KeyboardEvent): void {
     if (!event.isTrusted) return
     if (!isProgramsDoing(event)) {
-      noteUse(event)
+      noteUse()
       return
     }
     if (isOwnKey(event.key, ownKey) && passes.delete(event.type)) {
@@ -89,7 +87,7 @@ export function holdKeysDuringLoans(): void {
     'pointerup',
     event => {
       if (!event.isTrusted || isProgramsDoing(event)) return
-      if (focusedElement()?.matches('input, textarea, [contenteditable]')) noteUse(event)
+      if (focusedElement()?.matches('input, textarea, [contenteditable]')) noteUse()
       else giveToUser = undefined
     },
     true,
