@@ -14,9 +14,8 @@ export function focusedElement(): HTMLElement | undefined {
 
 const isFrame = ({ localName }: Element) => /^i?frame$/.test(localName)
 
-/** The result gives the focus back to the element that has it now, with the caret where it is. */
-export function rememberFocus(): () => void {
-  const element = focusedElement()
+/** The result gives the focus back to the element that has it now, or has just lost it, with the caret where it is. */
+export function rememberFocus(element = focusedElement()): () => void {
   const restoreCaret = rememberCaret(element)
   return () => {
     if (document.hasFocus() && focusedElement() === element) return

@@ -3,6 +3,9 @@ import { focusedElement, rememberFocus } from './frameFocus.ts'
 import { receive, send } from './line.ts'
 import type { UserInFrame } from './wire.ts'
 
+/** A menu that fades gives the focus back only then. */
+const CONSEQUENCES_LIMIT = 1000
+
 const programsKeys = new WeakSet<KeyboardEvent>()
 
 /** It was sent to this page, and means nothing for the interface. */
@@ -28,6 +31,10 @@ export function holdKeysDuringLoans(): void {
   let giveToUser: (() => void) | undefined
   /** The program's next input is meant for what its last one has focused. */
   let giveToProgram = window === window.top ? rememberFocus() : undefined
+  let lastReturn = Number.NEGATIVE_INFINITY
+  let isPressing = false
+  // Ahead of what hides the loss.
+  addEventListener('blur', onLoss, true)
   const loseUnnoticed = hideLosses()
 
   receive('loanBegins', ({ key }): UserInFrame => {
@@ -61,7 +68,37 @@ export function holdKeysDuringLoans(): void {
     // The user's next key must not press what a click has focused.
     giveToUser?.()
     endHolding()
+    lastReturn = performance.now()
   })
+
+  /** Where the page moves the focus by itself, it is a consequence of the program's input. */
+  function onLoss(event: FocusEvent): void {
+    const isLate = event.timeStamp - lastReturn < CONSEQUENCES_LIMIT
+    const isUsers = event.composedPath()[0] === usersPlace
+    if (!event.isTrusted || !event.relatedTarget || !isUsers || !isLate) return
+    if (isPressing || isProgramsDoing(event)) return
+    const takeBack = rememberFocus(usersPlace)
+    loseUnnoticed(usersPlace)
+    heldUntil = Number.POSITIVE_INFINITY
+    queueMicrotask(() => {
+      giveToProgram = rememberFocus()
+      loseUnnoticed(focusedElement())
+      takeBack()
+      endHolding()
+    })
+  }
+  for (const type of ['keydown', 'keypress', 'pointerdown', 'pointerup']) {
+    addEventListener(
+      type,
+      () => {
+        isPressing = true
+        setTimeout(() => {
+          isPressing = false
+        })
+      },
+      true,
+    )
+  }
 
   function noteUse(): void {
     usersPlace = focusedElement()

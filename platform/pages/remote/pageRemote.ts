@@ -119,15 +119,17 @@ export class PageRemote {
     return this.#whileDrawn(async page => {
       const { session, window } = page.guest
       const point = this.mousePoint(x, y)
-      const moved = session
-        .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, MOVE_LIMIT)
-        .catch(swallow)
-      if (window.state !== 'minimized') await moved
       const button = (type: 'mousePressed' | 'mouseReleased') =>
         session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
-      await withKeyboard(page, () => Promise.all([button('mousePressed'), button('mouseReleased')]), {
-        signal,
-      })
+      const click = async () => {
+        // Menus focus what the mouse is over.
+        const moved = session
+          .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, MOVE_LIMIT)
+          .catch(swallow)
+        if (window.state !== 'minimized') await moved
+        await Promise.all([button('mousePressed'), button('mouseReleased')])
+      }
+      await withKeyboard(page, click, { signal })
     })
   }
 
