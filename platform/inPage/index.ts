@@ -70,8 +70,8 @@ window.navigation?.addEventListener('navigate', event => {
   event.preventDefault()
   send({ type: 'otherApplication', url })
 })
-if (isTopFrame) askBeforeLeaving()
 keepUsersText()
+if (isTopFrame) askBeforeLeaving()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
 addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))
 

@@ -17,6 +17,7 @@ export function keepUsersText(): void {
   let since = Number.POSITIVE_INFINITY
   let isProgramActing = false
   let lastStep = 0
+  let sentForm: Element | null | undefined
 
   addEventListener(
     'input',
@@ -39,17 +40,26 @@ export function keepUsersText(): void {
     true,
   )
 
+  window.navigation?.addEventListener('navigate', ({ sourceElement: source }) => {
+    sentForm = source && 'form' in source ? (source.form as Element | null) : source
+  })
+
   function askFirst(event: BeforeUnloadEvent): void {
     if (!isProgramActing || Date.now() - lastStep > STEP_LIMIT) return
+    const isSent = (field: HTMLElement) => 'form' in field && field.form !== null && field.form === sentForm
     const isLost = ([field, time]: [HTMLElement, number]) =>
-      time > since && field.isConnected && !isEmpty(field)
+      time > since && field.isConnected && !isEmpty(field) && !isSent(field)
     if ([...written].some(isLost)) event.preventDefault()
   }
   receive('programActs', message => {
     since = message.since
     isProgramActing = true
     lastStep = Date.now()
+    sentForm = undefined
     // Only here, as the engine leaves a page without such a listener sooner.
     addEventListener('beforeunload', askFirst)
+  })
+  receive('userLeaves', () => {
+    isProgramActing = false
   })
 }

@@ -61,6 +61,8 @@ export type ToFrame =
   | { type: 'giveToUser' }
   /** A program takes a step in the page. What the user has written since that time, in ms since 1970, is theirs. */
   | { type: 'programActs'; since: number }
+  /** It is the user who has the browser load another page. */
+  | { type: 'userLeaves' }
   /** Answers a `FocusClaim`. */
   | { type: 'noteFocus' }
   | { type: 'noteFrameInUse' }

@@ -25,6 +25,8 @@ export class Departure {
   readonly #mayLeave = askedOnce(() => this.#questions.ask('leave', true, this.#page))
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
+  /** A program that works in the page. The next load of the browser's is the user's unless the program has said so. */
+  #program: 'acts' | 'leaves' | undefined
   #onStay = () => {}
   /** Until the user next keeps the page, which ends the load that was to replace it. */
   whenStaying = this.#nextStay()
@@ -41,12 +43,34 @@ export class Departure {
     })
     frames.on('committed', ({ isMainFrame }) => {
       if (isMainFrame) this.#hasUnsavedWork = false
+      if (isMainFrame) this.#program = undefined
     })
     frames.on('message', ({ type }, document) => {
       if (!document.isMainFrame) return
       if (type === 'hasWorker') this.#withWorker = document
       if (type === 'mayLeave') this.#askAndRelease(document)
     })
+  }
+
+  /** What the user has written since `since`, in ms since 1970, is not the program's to give up. */
+  programActs(since: number): void {
+    this.#program = 'acts'
+    const { frames } = this.#live
+    for (const document of frames.all()) frames.send(document, { type: 'programActs', since })
+  }
+
+  programLeaves(): void {
+    this.#program = 'leaves'
+  }
+
+  async #noteWhoLeaves(): Promise<void> {
+    const isUser = this.#program === 'acts'
+    this.#program = undefined
+    if (!isUser) return
+    const { frames } = this.#live
+    const tell = (document: FrameDocument) =>
+      frames.ask(document, { type: 'userLeaves' }, ANSWER_LIMIT).catch(swallow)
+    await Promise.all(frames.all().map(tell))
   }
 
   /** For a request for the top frame's next document. */
@@ -68,6 +92,7 @@ export class Departure {
   async isAllowed(offset = 0): Promise<boolean> {
     const { frames } = this.#live
     await this.#dialogs.leave()
+    await this.#noteWhoLeaves()
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     // One that is busy can't say: the user decides.
     if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT, true)) return this.#mayLeave()

@@ -56,6 +56,7 @@ export async function beforeSelecting(window: NativeWindow): Promise<void> {
 export async function beforeLeaving(call: PageCall): Promise<void> {
   const { window } = call.page
   if (window && call.page.isFocused()) await call.step(() => beforeSelecting(window))
+  call.page.remote.expectLeaving()
 }
 
 /** A tool has selected another tab on purpose. */

@@ -88,8 +88,12 @@ export class PageRemote {
    * ms since 1970.
    */
   keepUsersText(since: number): void {
-    const frames = this.#runningNow()?.frames
-    for (const document of frames?.all() ?? []) frames?.send(document, { type: 'programActs', since })
+    this.#runningNow()?.departure.programActs(since)
+  }
+
+  /** Its step has the browser load another page. */
+  expectLeaving(): void {
+    this.#runningNow()?.departure.programLeaves()
   }
 
   /** The next load is such a program's. Should it fail, the tab keeps the engine's error page and stays on the web. */
