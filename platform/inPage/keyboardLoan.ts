@@ -35,7 +35,7 @@ export function holdKeysDuringLoans(): void {
   let isPressing = false
   // Ahead of what hides the loss.
   addEventListener('blur', onLoss, true)
-  const loseUnnoticed = hideLosses()
+  const loseUnnoticed = hideLosses(isConsequence)
 
   receive('loanBegins', ({ key }): UserInFrame => {
     heldUntil = Number.POSITIVE_INFINITY
@@ -71,12 +71,14 @@ export function holdKeysDuringLoans(): void {
     lastReturn = performance.now()
   })
 
-  /** Where the page moves the focus by itself, it is a consequence of the program's input. */
-  function onLoss(event: FocusEvent): void {
+  /** Whether the page has moved the focus by itself, which is late for the program's input and no press of the user. */
+  function isConsequence(event: Event): boolean {
     const isLate = event.timeStamp - lastReturn < CONSEQUENCES_LIMIT
-    const isUsers = event.composedPath()[0] === usersPlace
-    if (!event.isTrusted || !event.relatedTarget || !isUsers || !isLate) return
-    if (isPressing || isProgramsDoing(event)) return
+    return isLate && !isPressing && !isProgramsDoing(event) && event.composedPath()[0] === usersPlace
+  }
+
+  function onLoss(event: FocusEvent): void {
+    if (!event.isTrusted || !event.relatedTarget || !isConsequence(event)) return
     const takeBack = rememberFocus(usersPlace)
     loseUnnoticed(usersPlace)
     heldUntil = Number.POSITIVE_INFINITY
@@ -135,23 +137,37 @@ export function holdKeysDuringLoans(): void {
  * Two work in the page, and it has only one focus: menus would close, and fields take leave, each time that it changes
  * hands. The result has an element lose it without the page's knowledge, until it has it back or the user moves on.
  */
-function hideLosses(): (element: HTMLElement | undefined) => void {
+function hideLosses(isConsequence: (event: Event) => boolean): (element: HTMLElement | undefined) => void {
   const unaware = new Set<EventTarget>()
+  /** The engine tells of a changed text only once. */
+  const untold = new Set<EventTarget>()
 
-  function onChange(event: FocusEvent): void {
+  function tellChange(field: EventTarget): void {
+    if (untold.delete(field)) field.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+
+  function onChange(event: Event): void {
     const [target] = event.composedPath()
     if (!event.isTrusted || !target || target === window) return
-    if (unaware.has(target)) {
-      event.stopImmediatePropagation()
+    const isHidden = unaware.has(target) || (event.type === 'change' && isConsequence(event))
+    if (isHidden) event.stopImmediatePropagation()
+    if (event.type === 'change') {
+      if (isHidden) untold.add(target)
+      else untold.delete(target)
+    } else if (isHidden) {
       if (event.type === 'focusin') unaware.delete(target)
-    } else if (!isProgramsDoing(event)) {
+    } else {
+      if (event.type === 'blur') tellChange(target)
+      if (isProgramsDoing(event)) return
       for (const element of unaware) {
         unaware.delete(element)
+        tellChange(element)
         element.dispatchEvent(new FocusEvent('blur', { composed: true }))
         element.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }))
       }
     }
   }
-  for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const) addEventListener(type, onChange, true)
+  for (const type of ['change', 'blur', 'focusout', 'focus', 'focusin'])
+    addEventListener(type, onChange, true)
   return element => element && unaware.add(element)
 }

@@ -84,6 +84,10 @@ before(async () => {
     leaving: `<a href="next">Next</a><form action="next"><input name="for"></form>${NOTES}`,
     next: NOTES,
     menu: MENU + NOTES,
+    sending: `<form action="next">${NOTES}<button>Send</button></form>`,
+    late: `<button onclick="setTimeout(() => after.focus(), 200)">Late</button><input id="notes">
+      <button id="after" onclick="log.push('pressed')">After</button>
+      <script>log = []; notes.onchange = () => log.push('change')</script>`,
     besideFrame: `${MENU}<iframe src="/inner"></iframe>`,
     besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
     inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
@@ -193,6 +197,34 @@ test('the page in which the user writes is left only when they say so', async ()
     if (tool !== 'navigate') assert.match(await page.evaluate('notes.value'), /^a/)
   }
   await browser.findPage('/next')
+})
+
+test('the user leaves the page unasked, and the agent may send what they wrote', async () => {
+  page = await openForTask('sending')
+  const write = async () => {
+    await page.click('#notes')
+    browser.type('abc')
+    await page.until(`notes.value === 'abc'`)
+    await browser.tool('read_page')
+  }
+  await write()
+  browser.press('F5')
+  await page.until(`notes.value === ''`)
+  await write()
+  assert.match(await browser.tool('click', { id: 2 }), /^Clicked.*next/)
+})
+
+test('what the page focuses late does not get the keys, and a field tells of its text when the user leaves it', async () => {
+  page = await openForTask('late')
+  await page.click('#notes')
+  browser.type('a')
+  const typed = await typeDuring(() => browser.tool('click', { id: 1 }))
+  await becomes(async () => sorted(await page.evaluate('notes.value')), sorted(`a${typed}`))
+  assert.deepEqual(await page.evaluate('log'), [])
+  assert.match(await browser.tool('press_key', { key: 'Enter' }), /^Pressed/)
+  await becomes(() => page.evaluate('log'), ['pressed'])
+  browser.press('Tab')
+  await becomes(() => page.evaluate('log'), ['pressed', 'change'])
 })
 
 for (const [place, name] of [
