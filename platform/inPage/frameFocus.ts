@@ -14,6 +14,12 @@ export function focusedElement(): HTMLElement | undefined {
 
 const isFrame = ({ localName }: Element) => /^i?frame$/.test(localName)
 
+/** Whether an element of this document has the focus, and not one in a frame within it. */
+export function hasFocusItself(): boolean {
+  const element = focusedElement()
+  return document.hasFocus() && element !== undefined && !isFrame(element)
+}
+
 /** The result gives the focus back to the element that has it now, or has just lost it, with the caret where it is. */
 export function rememberFocus(element = focusedElement()): () => void {
   const restoreCaret = rememberCaret(element)

@@ -1,10 +1,14 @@
 import { holdKey, isOwnKey } from '../shared/heldKeys.ts'
-import { focusedElement, rememberFocus } from './frameFocus.ts'
+import { focusedElement, hasFocusItself, rememberFocus } from './frameFocus.ts'
 import { receive, send } from './line.ts'
 import type { UserInFrame } from './wire.ts'
 
 /** A menu that fades gives the focus back only then. */
 const CONSEQUENCES_LIMIT = 1000
+
+/** The focus goes from one process to another by way of a third. */
+const LOSS_LIMIT = 200
+const LOSS_POLL = 4
 
 const programsKeys = new WeakSet<KeyboardEvent>()
 
@@ -63,10 +67,13 @@ export function holdKeysDuringLoans(): void {
     if (!isShared) endHolding()
     giveToProgram = window === window.top || document.hasFocus() ? rememberFocus() : undefined
   })
-  receive('giveToUser', () => {
+  receive('giveToUser', async () => {
     if (document.hasFocus()) loseUnnoticed(focusedElement())
     // The user's next key must not press what a click has focused.
     giveToUser?.()
+    // A frame of another site gets the keys a moment later than this one is told.
+    for (let waited = 0; !giveToUser && hasFocusItself() && waited < LOSS_LIMIT; waited += LOSS_POLL)
+      await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
     endHolding()
     lastReturn = performance.now()
   })
