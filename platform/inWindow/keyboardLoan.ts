@@ -5,6 +5,7 @@ import type { LoanCommands } from './guestWire.ts'
 interface Loan {
   guest: HTMLElement
   lender: Element | null
+  hadFocus: boolean
   ownKey: string | undefined
   held: HeldKey[]
   hasMissed: boolean
@@ -55,8 +56,11 @@ export function lendKeyboard(
 
   function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] } {
     clearTimeout(timer)
-    const { held = [], hasMissed = false, lender } = loan ?? {}
+    const { held = [], hasMissed = false, lender, hadFocus } = loan ?? {}
     loan = undefined
+    const hasFocus = document.hasFocus()
+    // Such as by a question of the page.
+    if (hadFocus !== undefined && hadFocus !== hasFocus) dispatchEvent(new Event(hasFocus ? 'focus' : 'blur'))
     const holder = document.activeElement
     // Neither a page's process, nor a key that was meant for another place, may answer one of the window's questions.
     const takesAnyKey = holder === lender && !holder?.closest('dialog, button')
@@ -80,6 +84,7 @@ export function lendKeyboard(
       loan = {
         guest,
         lender: document.activeElement,
+        hadFocus: document.hasFocus(),
         ownKey: ownKey ?? undefined,
         held: [],
         hasMissed: false,
