@@ -78,8 +78,9 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
     const { page, frameId } = sender
     // Dropped if the frame has gone on to another document meanwhile.
     const send = () => page.sendToFrame(frameId, 'password-autofill-match', { credentials, hostname, auto })
-    // The page focuses a field then, while the user may be typing in another.
-    await (!auto && waiting.has(page) ? page.remote.lendFocus(send) : send())
+    // One that is filled in focuses its field, while the user may be typing in another. Of several they have to choose.
+    const isFilled = !auto && waiting.has(page) && credentials.length === 1
+    await (isFilled ? page.remote.lendFocus(send) : send())
     return credentials.length
   } catch (error) {
     logFailure(error)
