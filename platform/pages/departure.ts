@@ -42,8 +42,9 @@ export class Departure {
       if (type === 'beforeunload') this.#hasUnsavedWork = true
     })
     frames.on('committed', ({ isMainFrame }) => {
-      if (isMainFrame) this.#hasUnsavedWork = false
-      if (isMainFrame) this.#program = undefined
+      if (!isMainFrame) return
+      this.#hasUnsavedWork = false
+      this.#program = undefined
     })
     frames.on('message', ({ type }, document) => {
       if (!document.isMainFrame) return

@@ -21,7 +21,7 @@ export class FrameInUse {
   #returnedAt = Number.NEGATIVE_INFINITY
   /** Settles when it is where the user had it there. */
   #handedOn: Promise<void> | undefined
-  #pressedAt = Number.NEGATIVE_INFINITY
+  pressedAt = Number.NEGATIVE_INFINITY
   /** When the top frame last noted which of its frames is in use. */
   #notedAt = Number.NEGATIVE_INFINITY
 
@@ -40,7 +40,7 @@ export class FrameInUse {
   /** To be told where the user presses a key or a button. The focus can come there later. */
   onPress({ isMainFrame, frameId }: FrameDocument): void {
     this.#innerId = isMainFrame ? '' : frameId
-    this.#pressedAt = performance.now()
+    this.pressedAt = performance.now()
   }
 
   /** To be told whenever a frame gets or loses the focus. */
@@ -53,7 +53,7 @@ export class FrameInUse {
       return
     }
     // Once after a press of the user: as the keyboard returns, the engine gives a frame the focus for an instant.
-    if (document.isMainFrame || this.#pressedAt < this.#notedAt) return
+    if (document.isMainFrame || this.pressedAt < this.#notedAt) return
     this.#notedAt = performance.now()
     const { frames } = this.#live
     if (frames.main) frames.send(frames.main, { type: 'noteFrameInUse' })

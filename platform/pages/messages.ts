@@ -37,8 +37,6 @@ export class FrameMessages {
   menu: ClickedPlace | undefined
   /** The input that the page gets now is the program's own. */
   isRemoteControlled = false
-  /** When the user last pressed a key or a button in the page, by `performance.now`. */
-  lastPress = Number.NEGATIVE_INFINITY
 
   constructor(page: PageView, live: LivePage, navigation: Navigation, questions: Questions) {
     this.#page = page
@@ -63,6 +61,11 @@ export class FrameMessages {
   /** A dead page has the keyboard no more, but does not say so. */
   loseFocus(): void {
     for (const frameId of this.#focused) this.#setFocus(frameId, false)
+  }
+
+  /** When the user last pressed a key or a button in the page, by `performance.now`. */
+  get lastPress(): number {
+    return this.#inUse.pressedAt
   }
 
   get isFocusFeigned(): boolean {
@@ -110,10 +113,7 @@ export class FrameMessages {
   receive(message: FromFrame, document: FrameDocument): void {
     if (message.type === 'focus') this.#inUse.onFocus(document, message.hasFocus)
     if (this.isRemoteControlled && isSignOfUser(message)) return
-    if (message.type === 'key' || message.type === 'press') {
-      this.lastPress = performance.now()
-      this.#inUse.onPress(document)
-    }
+    if (message.type === 'key' || message.type === 'press') this.#inUse.onPress(document)
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':

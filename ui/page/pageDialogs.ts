@@ -74,6 +74,8 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   const answer = await answered
   host.remove()
   areas.delete(id)
+  const pane = cameFrom
+  cameFrom = null
   // The page may have the next question already.
   if (areaOver(tabId)) {
     place()
@@ -81,8 +83,8 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
   }
   webviews.waitingTabs.delete(tabId)
   if (tabId !== webviews.selectedId) return answer
-  if (cameFrom === beside?.tabId) {
-    browserUI.switchToTab(cameFrom)
+  if (pane !== null && pane === beside?.tabId) {
+    browserUI.switchToTab(pane)
     return answer
   }
   const caretHolder = webviews.typingField() ?? typedIn
