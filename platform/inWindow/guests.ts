@@ -346,6 +346,7 @@ export function ownGuests(
       const isMenu = lastInInterface instanceof Element && lastInInterface.closest('[role="menu"]')
       return isMenu ? 'menu' : 'other'
     },
+    takeKeyboard: () => letGoOfFocus(),
     loseKeyboard(id) {
       const element = elementOf(id)
       if (!element || document.activeElement !== element) return
