@@ -24,6 +24,8 @@ interface PortChoice {
   args: readonly string[]
 }
 
+const portIn = (text = ''): number | undefined => (/^\d{1,5}$/.test(text) ? Number(text) : undefined)
+
 /** The port on which other programs on this computer may drive the engine; none unless somebody asks for one. */
 export function debuggingPort({
   environment,
@@ -32,6 +34,7 @@ export function debuggingPort({
   args,
 }: PortChoice): number | undefined {
   const own = args.find(arg => arg.startsWith('--remote-debugging-port'))
-  const wanted = own?.split('=')[1] ?? (environment || (isDefaultProfile && setting ? String(setting) : ''))
-  return /^\d{1,5}$/.test(wanted) ? Number(wanted) : undefined
+  // Only here 0 lets the engine choose. Elsewhere it means none.
+  if (own !== undefined) return portIn(own.split('=')[1])
+  return portIn(environment || (isDefaultProfile && setting ? String(setting) : '')) || undefined
 }
