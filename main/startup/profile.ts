@@ -116,9 +116,18 @@ function ownerIsGone(folder: string): boolean {
   }
 }
 
+function namesInTemporaryFolder(): string[] {
+  try {
+    return readdirSync(tmpdir())
+  } catch {
+    // There is none, or its users may not list it.
+    return []
+  }
+}
+
 /** Deletes what guests left behind whose program did not end by itself. */
 export function sweepGuestFolders(own: string): void {
-  for (const name of readdirSync(tmpdir())) {
+  for (const name of namesInTemporaryFolder()) {
     const folder = join(tmpdir(), name)
     if (folder === own || !isGuestFolder(folder)) continue
     try {

@@ -14,6 +14,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { nextEvent } from '../../test/support/wait.ts'
 import { addressesFrom } from './commandLine.ts'
+import { debuggingPort } from './environment.ts'
 import { chooseProfile, sweepGuestFolders } from './profile.ts'
 import { type Launch, takeSingleInstanceLock } from './singleInstance.ts'
 
@@ -63,6 +64,31 @@ test('a guest has a folder for its user alone, and only dead guests are swept aw
   if (!existsSync(link)) symlinkSync(temporary(), link)
   sweepGuestFolders(own.dir)
   assert.deepEqual([dead, nameless, alive, link, own.dir].map(existsSync), [false, false, true, true, true])
+})
+
+test('only who asks for a DevTools port gets one', () => {
+  const choice = { environment: undefined, setting: 9222, isDefaultProfile: true, args: [] }
+  const cases: [Partial<Parameters<typeof debuggingPort>[0]>, number | undefined][] = [
+    [{}, 9222],
+    [{ isDefaultProfile: false }, undefined],
+    [{ environment: '9333', isDefaultProfile: false }, 9333],
+    [{ environment: 'off' }, undefined],
+    [{ environment: '0' }, undefined],
+    [{ args: ['--remote-debugging-port=0'] }, 0],
+    [{ args: ['--remote-debugging-port'] }, undefined],
+  ]
+  for (const [own, port] of cases) {
+    assert.equal(debuggingPort({ ...choice, ...own }), port, JSON.stringify(own))
+  }
+})
+
+test('a start needs no temporary folder to look for left-over guests in', t => {
+  const before = tmpdir()
+  t.after(() => {
+    process.env.TMPDIR = before
+  })
+  process.env.TMPDIR = join(temporary(), 'missing')
+  sweepGuestFolders('')
 })
 
 test('a second start hands its command line over', async () => {
