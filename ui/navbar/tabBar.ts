@@ -157,10 +157,11 @@ export const tabBar = {
 }
 
 function showLoading(tabId: string, isLoading: boolean): void {
+  // A page goes on loading behind another task, which has no element for it here.
+  updateRecord(tabId, { loaded: !isLoading })
   const bar = tabBar.getTab(tabId)?.querySelector<HTMLElement>('.progress-bar')
   if (!bar) return
   progressBar.update(bar, isLoading ? 'start' : 'finish')
-  updateRecord(tabId, { loaded: !isLoading })
   if (!isLoading) tabBar.updateTab(tabId)
 }
 
