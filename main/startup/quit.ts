@@ -4,6 +4,7 @@ import { destroyAllViews } from '../tabs/viewManager.ts'
 import { stopAllProcesses } from '../util/processRunner.ts'
 import { args, corvProfile, RELAUNCHED, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
+import { session } from '../windows/session.ts'
 import { windows } from '../windows/windows.ts'
 import { removeGuestFolder } from './guestCleaner.ts'
 import { startCopy } from './launch.ts'
@@ -35,6 +36,7 @@ const startNext = (args: readonly string[], folder?: string) =>
 /** Quits, and starts the program anew as it was started this time. */
 export function relaunch(): void {
   if (isQuitting) return
+  session.forgetNothing()
   startNext([...args.filter(arg => arg !== RELAUNCHED), RELAUNCHED])
   quit()
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises'
 import { build } from 'esbuild'
+import type { SavedTask } from '../../messages/tabState.ts'
 import { becomes, nextEvent } from '../../test/support/wait.ts'
 import type { Profile } from '../startup/profile.ts'
 import { runProfile } from '../util/program.ts'
@@ -50,7 +51,9 @@ test('what could not be saved is as soon as it can be, though nothing changes an
   // No file can take the place of a folder.
   mkdirSync(file)
   await new Promise<void>(resolve => {
-    session.changed(() => [{ isLoaded: true, ask: async () => ({ tasks: [] }), send: () => resolve() }])
+    session.changed(() => [
+      { isLoaded: true, ask: async () => ({ tasks: [], forgottenTasks: [] }), send: () => resolve() },
+    ])
     t.mock.timers.tick(1000)
   })
   rmSync(file, { recursive: true })
@@ -69,6 +72,24 @@ test('changes that never pause are saved every second all the same', async t => 
     await turn()
   }
   assert.equal(window.ask.mock.callCount(), 3)
+})
+
+test('a task that the next start forgets is whole for whoever goes on without one', async () => {
+  const dir = mkdtempSync(join(base, 'profile-'))
+  runProfile({ dir } as Profile)
+  const savedTabs = () => {
+    const read = parseSession(readFileSync(join(dir, 'sessionRestore.json'), 'utf8'))
+    return 'session' in read && read.session?.tasks.map(({ tabs }) => tabs.length)
+  }
+  const tasks = ['1', '2'].map(id => ({ ...task, id })) as unknown as SavedTask[]
+  const window = { isLoaded: true, ask: async () => ({ tasks, forgottenTasks: ['2'] }), send() {} }
+  await session.saveFrom(window)
+  assert.deepEqual(savedTabs(), [1, 0])
+  assert.deepEqual(session.latest?.tasks, tasks)
+
+  session.forgetNothing()
+  await session.saveFrom(window)
+  assert.deepEqual(savedTabs(), [1, 1])
 })
 
 const task = { id: '1', name: null, tabs: [{ url: '' }], tabHistory: { depth: 10, stack: [] } }

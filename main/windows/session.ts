@@ -3,7 +3,7 @@ import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import writeFileAtomic from 'write-file-atomic'
 import { isRecord } from '../../messages/define.ts'
-import type { SavedSession } from '../../messages/windows/session.ts'
+import type { SavedSession, WindowSession } from '../../messages/windows/session.ts'
 import { swallow } from '../../platform/debug.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import { userDataPath } from '../util/program.ts'
@@ -21,7 +21,8 @@ const file = () => join(userDataPath, 'sessionRestore.json')
 
 /** The file as the last run left it, for a copy when it turns out to be damaged. */
 let readText = ''
-let latest: SavedSession | undefined
+let latest: WindowSession | undefined
+let isForRestart = false
 let writtenState = ''
 let hasFailed = false
 let timer: NodeJS.Timeout | undefined
@@ -30,7 +31,7 @@ let writing = Promise.resolve()
 /** Every window knows all tasks and tabs. */
 export interface SessionWindow {
   readonly isLoaded: boolean
-  ask(name: 'read-session', data: undefined): Promise<SavedSession | undefined>
+  ask(name: 'read-session', data: undefined): Promise<WindowSession | undefined>
   send(name: 'session-not-saved'): void
 }
 
@@ -61,6 +62,11 @@ async function backUp(): Promise<string | undefined> {
     console.error('The session could not be backed up:', error)
     return undefined
   }
+}
+
+function withoutForgotten({ tasks, forgottenTasks }: WindowSession): SavedSession {
+  if (isForRestart) return { tasks }
+  return { tasks: tasks.map(task => (forgottenTasks.includes(task.id) ? { ...task, tabs: [] } : task)) }
 }
 
 async function write(session: SavedSession, from: SessionWindow): Promise<void> {
@@ -94,7 +100,7 @@ export const session = {
       const read = parseSession(readText)
       if ('damaged' in read) return { isDamaged: true, backup: await backUp() }
       if (!read.session && readText !== '') await backUp()
-      latest = read.session
+      latest = read.session && { ...read.session, forgottenTasks: [] }
       return read
     } catch (error) {
       console.warn('restoring session failed: ', error)
@@ -107,6 +113,16 @@ export const session = {
   /** The newest state that a window told. */
   get latest(): SavedSession | undefined {
     return latest
+  },
+
+  /** What of it a new start brings back. */
+  get forNextStart(): SavedSession | undefined {
+    return latest && withoutForgotten(latest)
+  },
+
+  /** The program restarts itself: the user goes on with all that is open. */
+  forgetNothing(): void {
+    isForRestart = true
   },
 
   /** Something changed: the file follows soon, from the first of the windows that answers. */
@@ -131,7 +147,8 @@ export const session = {
     const answer = await withinLimit(window.ask('read-session', undefined), ANSWER_LIMIT).catch(swallow)
     if (!answer) return false
     latest = answer
-    writing = writing.then(() => write(answer, window))
+    const saved = withoutForgotten(answer)
+    writing = writing.then(() => write(saved, window))
     await writing
     return true
   },

@@ -54,7 +54,7 @@ async function startSession(entry: WindowEntry): Promise<StartSession> {
     const state = others.length > 0 ? tabStateRelay.savedState() : undefined
     return state ? { kind: 'shared', state } : { kind: 'recovered', session: session.latest }
   }
-  if (hasReadSession) return { kind: 'saved', session: session.latest }
+  if (hasReadSession) return { kind: 'saved', session: session.forNextStart }
   hasReadSession = true
   const { session: saved, isDamaged, backup } = await session.read()
   if (isDamaged) return { kind: 'damaged', backup }

@@ -5,6 +5,12 @@ export interface SavedSession {
   tasks: SavedTask[]
 }
 
+/** Everything that a window knows but the private tabs. */
+export interface WindowSession extends SavedSession {
+  /** The tasks that the user wants to find empty after the next start. */
+  forgottenTasks: string[]
+}
+
 /** The tasks and tabs that a window starts with. */
 export type StartSession =
   /** What the last run left; none at the first start. */
@@ -22,6 +28,6 @@ export const sessionMessages = {
 }
 
 export interface SessionQuestions {
-  /** What is to be there after the next start; nothing while the window has no tasks of its own yet. */
-  'read-session': { data: undefined; answer: SavedSession | undefined }
+  /** Nothing while the window has no tasks of its own yet. */
+  'read-session': { data: undefined; answer: WindowSession | undefined }
 }

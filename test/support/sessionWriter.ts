@@ -18,7 +18,7 @@ const window: SessionWindow = {
       url: `https://${count}.test`,
     }))
     const tabHistory = { depth: 10, stack: [] }
-    return { tasks: [{ id: 'task', name: null, tabs: tabs as SavedTab[], tabHistory }] }
+    return { tasks: [{ id: 'task', name: null, tabs: tabs as SavedTab[], tabHistory }], forgottenTasks: [] }
   },
 }
 

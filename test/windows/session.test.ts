@@ -15,6 +15,7 @@ import { openTab, showsTabs } from '../support/tabs.ts'
 /** What may be missing after a kill, in ms. */
 const MAY_BE_LOST = 2000
 const SHOW_PREVIOUS_TABS = 1
+const FORGET_PREVIOUS_TABS = 3
 
 const profile = mkdtempSync(join(tmpdir(), 'corvella-session-'))
 const file = join(profile, 'sessionRestore.json')
@@ -109,4 +110,13 @@ test('a window that is closed while another program is used loses nothing', asyn
   await keepTrying('the end of the program', async () => (await browser!.countWindows().catch(() => 0)) === 0)
   other.end()
   assert.deepEqual(savedTabs(), open)
+})
+
+test('tabs that the next start forgets are still there after the end of the engine alone', async () => {
+  const forgetful = { startupTabOption: FORGET_PREVIOUS_TABS }
+  browser = await startBrowser({ userDataPath: profile, settings: forgetful })
+  await openTab(browser, `${site.address}/one`)
+  await sleep(MAY_BE_LOST)
+  await browser.kill('engine')
+  await browser.findWindow(`document.querySelector('.tab-item.active .title')?.textContent === 'one'`)
 })

@@ -1,5 +1,4 @@
-import type { SavedTask } from '../../messages/tabState.ts'
-import type { SavedSession } from '../../messages/windows/session.ts'
+import type { SavedSession, WindowSession } from '../../messages/windows/session.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabState, tabs, tasks } from '../tabState/tabState.ts'
@@ -23,15 +22,14 @@ let hasNewTask = false
 
 const startOption = () => Number(settings.get('startupTabOption') ?? KEEP_IN_BACKGROUND)
 
-function getSession(): SavedSession | undefined {
+function getSession(): WindowSession | undefined {
   if (!isRestored || windowSync.isClosing) return undefined
-  const shown = new Set(tasks.filter(task => task.selectedInWindow !== null).map(task => task.id))
-  const forgets = (task: SavedTask) => startOption() === FORGET_SHOWN_TASKS && shown.has(task.id)
+  const forgets = startOption() === FORGET_SHOWN_TASKS
   return {
-    tasks: tasks.getStringifyableState().tasks.map(task => ({
-      ...task,
-      tabs: forgets(task) ? [] : task.tabs.filter(tab => !tab.private),
-    })),
+    tasks: tasks
+      .getStringifyableState()
+      .tasks.map(task => ({ ...task, tabs: task.tabs.filter(tab => !tab.private) })),
+    forgottenTasks: tasks.filter(task => forgets && task.selectedInWindow !== null).map(task => task.id),
   }
 }
 
