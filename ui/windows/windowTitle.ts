@@ -4,8 +4,7 @@ import { ipc, startRecord } from '../util/ipc.ts'
 
 const MAX_PART = 100
 
-const short = (text: string, length = MAX_PART) =>
-  text.length > length ? `${text.slice(0, length)}...` : text
+const short = (text: string) => (text.length > MAX_PART ? `${text.slice(0, MAX_PART)}...` : text)
 
 let last = ''
 
