@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import type { PageName } from '../../messages/watchers.ts'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
 import { freePort, keepTrying, type TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
@@ -337,6 +338,7 @@ test('a task leaves alone the tab that the user goes to, but follows its page to
     ['get_console_logs', {}, usersTab],
     ['list_tabs', {}, /^\* \S+ {2}second {2}/m],
   ])
+  assert.equal((await invoke<PageName>(browser, 'watchers:currentPage')).title, 'second')
   await goTo('opening')
   await answers([['read_page', {}, /Title: opening/]])
   await goTo('second')

@@ -71,6 +71,10 @@ const pageOf = (id: string | undefined): PageView | undefined =>
 
 export const selectedPage = (window: NativeWindow): PageView | undefined => pageOf(workingTabId(window))
 
+/** The page that the user sees, whatever a task is at work on. */
+export const usersPage = (window: NativeWindow): PageView | undefined =>
+  pageOf(windows.entryOf(window)?.state.selectedTab)
+
 /** The page of the task in progress, also when the user has gone to another tab. */
 export const taskPage = ({ tabId }: AgentSession): PageView | undefined => pageOf(tabId)
 
