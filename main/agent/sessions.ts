@@ -25,9 +25,14 @@ export interface AgentSession {
   ccSessionId: string | null
 }
 
-/** One task of one window, as its engine sees it. */
-export interface Run {
+/** Who works in a window's tabs: its task, or without a session the user or a connected app. */
+export interface Actor {
   window: NativeWindow
+  session?: AgentSession | undefined
+}
+
+/** One task of one window, as its engine sees it. */
+export interface Run extends Actor {
   session: AgentSession
   signal: AbortSignal
   emit(event: AgentEvent): void

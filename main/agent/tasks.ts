@@ -28,7 +28,7 @@ const engines: Record<AgentEngine, () => Promise<Engine>> = {
 export function startTask(window: NativeWindow, text: string, images: string[] = []): Promise<void> {
   return runAlone(window, async run => {
     // The user may be in another tab before the engine has begun.
-    workingTabId(window)
+    workingTabId(run)
     const chosen = getEngine()
     if (privateMode() && chosen !== 'other') {
       run.emit({ kind: 'error', message: PRIVATE_MODE })

@@ -1,6 +1,6 @@
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { privateMode } from '../agent/engineChoice.ts'
-import { emit } from '../agent/sessions.ts'
+import { emit, runningSession } from '../agent/sessions.ts'
 import { ALL_TOOLS, checkInput, describeAction, type ToolOutput } from '../agent/tools/catalogue.ts'
 import { runTool } from '../agent/tools/runTool.ts'
 import { messageOf } from '../util/errors.ts'
@@ -40,7 +40,8 @@ async function callTool(name: string, input: unknown, panel: NativeWindow | unde
   emit(window, { kind: panel ? 'action' : 'external-action', label: describeAction(name, input) })
   bridgeState.busy++
   try {
-    return { content: contentOf(await runTool(window, name, input)) }
+    const session = panel && runningSession(window)
+    return { content: contentOf(await runTool({ window, session }, name, input)) }
   } catch (error) {
     return toolError(messageOf(error))
   } finally {

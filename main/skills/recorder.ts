@@ -5,7 +5,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { isAnyRunning } from '../agent/sessions.ts'
-import { usersPage } from '../agent/tools/selectedTab.ts'
+import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
 import { recordings } from './activity.ts'
 import { addStep, cleanStep, fieldName } from './steps.ts'
@@ -28,7 +28,7 @@ const windowsRecording = (page: PageView) =>
 
 export function startRecording(window: NativeWindow): void {
   if (recordings.has(window)) return
-  const page = usersPage(window)
+  const page = selectedPage({ window })
   if (!page) throw new Error('Open the page where the task starts first.')
   const first = cleanStep({ t: 'navigate', url: page.url })
   if (!first) throw new Error('Open the web page where the task starts first, then record.')
@@ -54,7 +54,7 @@ export function takeReport(report: unknown, page: PageView): void {
 }
 
 export function takeAddress(url: unknown, window: NativeWindow): void {
-  const isRecordedTab = recordings.get(window)?.page === usersPage(window)
+  const isRecordedTab = recordings.get(window)?.page === selectedPage({ window })
   const step = isWebAddress(url) && cleanStep({ t: 'navigate', url })
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }

@@ -66,7 +66,7 @@ export async function replaySkill(
   params: SkillValues,
 ): Promise<ReplayFailure | undefined> {
   if (isRunning(window)) throw new Error('The agent is already working in this window.')
-  const tabId = workingTabId(window)
+  const tabId = workingTabId({ window })
   const page = tabId === undefined ? undefined : getView(tabId)
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined

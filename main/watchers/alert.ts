@@ -48,7 +48,7 @@ async function openForAction(window: NativeWindow, url: string): Promise<boolean
   reserved.add(window)
   try {
     if (!(await uiRequest(window, 'new-tab', { url }))) return false
-    const id = workingTabId(window)
+    const id = workingTabId({ window })
     await sleep(LOAD_PAUSE)
     if (id === undefined || isOccupied(window)) return false
     // Skill and agent work in the selected tab, and must not take over the one that the user went back to.

@@ -3,7 +3,7 @@ import type { PageName, PickedPart } from '../../messages/watchers.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { usersPage } from '../agent/tools/selectedTab.ts'
+import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { textOf } from '../skills/steps.ts'
 
 const PICK_LIMIT = 120_000
@@ -14,7 +14,7 @@ const PAGE_IS_GONE = ['document-gone', 'destroyed'] as const
 const picks = new Map<PageView, (report?: unknown) => void>()
 
 export function currentPage(window: NativeWindow): PageName | null {
-  const page = usersPage(window)
+  const page = selectedPage({ window })
   return page ? { url: page.url, title: page.title } : null
 }
 
@@ -23,7 +23,7 @@ export const takePick = (report: unknown, page: PageView): void => picks.get(pag
 export async function pick(
   window: NativeWindow,
 ): Promise<(PickedPart & PageName) | { error: string } | null> {
-  const page = usersPage(window)
+  const page = selectedPage({ window })
   if (!page) return { error: 'Open the page first.' }
   for (const [other, end] of picks) if (other === page || !other.window) end()
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { type IncomingMessage, request } from 'node:http'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
@@ -23,7 +23,7 @@ import {
 import { invoke } from '../support/ipc.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { showsTabs, visit } from '../support/tabs.ts'
+import { openTab, showsTabs, visit } from '../support/tabs.ts'
 import { nextEvent } from '../support/wait.ts'
 
 const PING = { jsonrpc: '2.0', id: 1, method: 'ping' }
@@ -43,7 +43,9 @@ before(async () => {
   userDataPath = await profileWithBridge(profileWith([notes]))
   takenPort = JSON.parse(readFileSync(join(userDataPath, 'claudeCodeBridge.json'), 'utf8')).port
   await once(squatter.listen(takenPort, '127.0.0.1'), 'listening')
-  browser = await startWithBridge({ userDataPath })
+  const idleClaude = join(userDataPath, 'idle.js')
+  writeFileSync(idleClaude, 'setInterval(() => {}, 1000)')
+  browser = await startWithBridge({ userDataPath, environment: { CORVELLA_CLAUDE_PATH: idleClaude } })
   await visit(browser, `${site.address}/counter`)
   client = await browser.connect()
 })
@@ -103,6 +105,18 @@ test("an extension's page is not taken for an empty one, and can be left", async
   })
   await callTool(client, 'navigate', { url: `${site.address}/counter` })
   assert.match(await callTool(client, 'read_page'), /Press/)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[counter]')
+})
+
+test("an app works in the tab that the user sees, whatever the panel's task does in another", async () => {
+  await invoke(browser, 'agent:run', { text: 'Wait' })
+  await browser.until(`document.querySelector('.agent-panel.running')`)
+  await openTab(browser, `${site.address}/counter`)
+  await showsTabs(browser, 'counter', '[counter]')
+  assert.match(await callTool(client, 'read_page'), /Press$/m)
+  await invoke(browser, 'agent:stop')
+  await browser.until(`!document.querySelector('.agent-panel.running')`)
   browser.press('ctrl+w')
   await showsTabs(browser, '[counter]')
 })

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import { json } from 'node:stream/consumers'
 import '../../main/start.ts'
-import { runAlone } from '../../main/agent/sessions.ts'
+import { runAlone, runningSession } from '../../main/agent/sessions.ts'
 import { runTool } from '../../main/agent/tools/runTool.ts'
 import { selectedContents } from '../../main/agent/tools/selectedTab.ts'
 import { showMessageBox } from '../../main/windows/dialogs.ts'
@@ -15,7 +15,7 @@ let endTask = () => {}
 /** What tests do besides calling tools. */
 const extras: Record<string, (input: never) => unknown> = {
   setZoom({ factor }: { factor: number }) {
-    selectedContents(firstWindow()).zoomFactor = factor
+    selectedContents({ window: firstWindow() }).zoomFactor = factor
   },
   setWindowState: ({ state }: { state: 'minimized' | 'normal' }) => firstWindow().setState(state),
   showMessageBox: () => void showMessageBox({ message: 'Sure?', buttons: ['Yes', 'No'] }),
@@ -31,8 +31,11 @@ const extras: Record<string, (input: never) => unknown> = {
 
 createServer(async (request, response) => {
   const { name, input } = (await json(request)) as { name: string; input: never }
+  const window = firstWindow()
   try {
-    const output = await (extras[name] ? extras[name](input) : runTool(firstWindow(), name, input))
+    const output = await (extras[name]
+      ? extras[name](input)
+      : runTool({ window, session: runningSession(window) }, name, input))
     response.end(typeof output === 'string' ? output : JSON.stringify(output))
   } catch (error) {
     response.end(`Failed: ${(error as Error).message}`)

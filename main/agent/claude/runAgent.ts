@@ -60,7 +60,7 @@ async function answerCall(
   if (problem) return failedResult(id, problem)
   run.emit({ kind: 'action', label: describeAction(name, input) })
   try {
-    return { type: 'tool_result', tool_use_id: id, content: await runTool(run.window, name, input) }
+    return { type: 'tool_result', tool_use_id: id, content: await runTool(run, name, input) }
   } catch (error) {
     return failedResult(id, messageOf(error))
   }

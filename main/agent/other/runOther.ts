@@ -41,7 +41,7 @@ async function answerCall(
   const problem = checkInput(name, args)
   if (problem) return problem
   run.emit({ kind: 'action', label: describeAction(name, args) })
-  return runTool(run.window, name, args).catch(error => `Error: ${messageOf(error)}`)
+  return runTool(run, name, args).catch(error => `Error: ${messageOf(error)}`)
 }
 
 /** Gives what the user has to be told of the end, if anything. */

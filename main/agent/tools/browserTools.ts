@@ -1,16 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { day, minute } from '../../../ext/clock/clock.ts'
 import type { Place } from '../../../messages/places/places.ts'
-import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { places } from '../../places/history.ts'
 import { consoleLogs, MAX_CONSOLE_LINES } from '../consoleLogs.ts'
+import type { Actor } from '../sessions.ts'
 import { uiRequest } from '../uiRequest.ts'
 import { beforeSelecting, moveToTab, selectedContents, selectedPage } from './selectedTab.ts'
 
 const limited = (limit: number | undefined, usual: number, most: number) =>
   Math.min(Math.max(limit || usual, 1), most)
 
-export async function listTabs(window: NativeWindow): Promise<string> {
+export async function listTabs({ window }: Actor): Promise<string> {
   const tabs = await uiRequest(window, 'list-tabs', undefined)
   if (!tabs) throw new Error('The window could not list its tabs.')
   const lines = tabs.map(
@@ -20,20 +20,20 @@ export async function listTabs(window: NativeWindow): Promise<string> {
   return lines.join('\n') || '(no tabs)'
 }
 
-export async function switchTab(window: NativeWindow, { tab_id }: { tab_id: string }): Promise<string> {
-  await beforeSelecting(window)
-  if (!(await uiRequest(window, 'switch-tab', { id: tab_id }))) {
+export async function switchTab(actor: Actor, { tab_id }: { tab_id: string }): Promise<string> {
+  await beforeSelecting(actor.window)
+  if (!(await uiRequest(actor.window, 'switch-tab', { id: tab_id }))) {
     throw new Error(`No tab with id ${tab_id}. Use list_tabs.`)
   }
-  moveToTab(window, tab_id)
-  const page = selectedPage(window)
+  moveToTab(actor, tab_id)
+  const page = selectedPage(actor)
   await sleep(400)
   return page ? `Selected tab: ${page.url}` : 'Selected an empty new tab.'
 }
 
 /** Needs nothing of the page, so it answers also while that hangs. */
-export async function getConsoleLogs(window: NativeWindow, { limit }: { limit?: number }): Promise<string> {
-  const lines = consoleLogs(selectedContents(window))
+export async function getConsoleLogs(actor: Actor, { limit }: { limit?: number }): Promise<string> {
+  const lines = consoleLogs(selectedContents(actor))
     .slice(-limited(limit, 50, MAX_CONSOLE_LINES))
     .map(({ level, message, source }) => `[${level}] ${message}${source && `  (${source})`}`)
   return lines.join('\n') || 'No console messages since this page loaded.'
@@ -51,7 +51,7 @@ const historyLine = ({ lastVisit, visitCount, isBookmarked, title, url }: Place)
     .join('  ')
 
 export async function searchHistory(
-  _window: NativeWindow,
+  _actor: Actor,
   { query = '', bookmarks_only, limit }: { query?: string; bookmarks_only?: boolean; limit?: number },
 ): Promise<string> {
   const options = {

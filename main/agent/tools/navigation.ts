@@ -3,7 +3,7 @@ import { namesReservedHost } from '../../../platform/internalPages.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { getView } from '../../tabs/viewManager.ts'
-import { emit } from '../sessions.ts'
+import { type Actor, emit } from '../sessions.ts'
 import { uiRequest } from '../uiRequest.ts'
 import { PageCall } from './pageCall.ts'
 import { beforeLeaving, beforeSelecting, moveToTab, NO_TAB, workingTabId } from './selectedTab.ts'
@@ -83,21 +83,21 @@ export async function loadInTab(
   await call.settle(5000)
 }
 
-export async function navigate(window: NativeWindow, input: { url: string }): Promise<string> {
+export async function navigate(actor: Actor, input: { url: string }): Promise<string> {
   const url = webAddress(input.url)
-  const tabId = workingTabId(window)
+  const tabId = workingTabId(actor)
   return PageCall.run(pageOf(tabId), async call => {
-    await loadInTab(window, tabId, call, url)
+    await loadInTab(actor.window, tabId, call, url)
     return `Loaded ${call.page.url} (${call.page.title})`
   })
 }
 
-export async function newTab(window: NativeWindow, input: { url?: string }): Promise<string> {
+export async function newTab(actor: Actor, input: { url?: string }): Promise<string> {
   const url = input.url ? webAddress(input.url) : ''
-  await beforeSelecting(window)
-  const tabId = await uiRequest(window, 'new-tab', { url })
+  await beforeSelecting(actor.window)
+  const tabId = await uiRequest(actor.window, 'new-tab', { url })
   if (!tabId) throw new Error('The window could not open a new tab.')
-  moveToTab(window, tabId)
+  moveToTab(actor, tabId)
   if (!url) return 'Opened an empty new tab.'
   return PageCall.run(pageOf(tabId), async call => {
     if (!(await followLoad(call))) throw new Error('The new tab did not finish loading within 20 seconds.')

@@ -1,7 +1,7 @@
-import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../../neighbours.ts'
 import { redactPasswords } from '../../passwords/redaction.ts'
 import { messageOf } from '../../util/errors.ts'
+import type { Actor } from '../sessions.ts'
 import { getConsoleLogs, listTabs, searchHistory, switchTab } from './browserTools.ts'
 import type { ToolOutput } from './catalogue.ts'
 import { type ExtensionHost, extensionErrors, listExtensions, reloadExtension } from './extensionTools.ts'
@@ -27,18 +27,18 @@ import { toolContext } from './toolContext.ts'
 type Runner<Subject> = (subject: Subject, input: never) => Promise<ToolOutput>
 
 const inPage =
-  (run: Runner<PageCall>, pageOf = selectedContents): Runner<NativeWindow> =>
-  (window, input) =>
-    PageCall.run(pageOf(window), call => run(call, input))
+  (run: Runner<PageCall>, pageOf = selectedContents): Runner<Actor> =>
+  (actor, input) =>
+    PageCall.run(pageOf(actor), call => run(call, input))
 
 const withExtensions =
-  (run: Runner<ExtensionHost>): Runner<NativeWindow> =>
-  (_window, input) => {
+  (run: Runner<ExtensionHost>): Runner<Actor> =>
+  (_actor, input) => {
     if (!neighbours.extensionHost) throw new Error('Extensions are not available in this build.')
     return run(neighbours.extensionHost, input)
   }
 
-const runners = new Map<string, Runner<NativeWindow>>([
+const runners = new Map<string, Runner<Actor>>([
   ['read_page', inPage(readPage)],
   ['screenshot', inPage(screenshot)],
   ['click', inPage(click)],
@@ -61,18 +61,18 @@ const runners = new Map<string, Runner<NativeWindow>>([
   ['ext_errors', withExtensions(extensionErrors)],
 ])
 
-async function outputOf(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
+async function outputOf(actor: Actor, name: string, input: unknown): Promise<ToolOutput> {
   const registered = PLUGIN_TOOLS.get(name)
-  if (registered) return registered.run(input as never, toolContext(window, registered))
+  if (registered) return registered.run(input as never, toolContext(actor, registered))
   const run = runners.get(name)
   if (!run) throw new Error(`Unknown tool ${name}`)
-  return run(window, input as never)
+  return run(actor, input as never)
 }
 
 /** Carries out a call that has passed `checkInput`. Fails with the sentence for the model. */
-export async function runTool(window: NativeWindow, name: string, input: unknown): Promise<ToolOutput> {
+export async function runTool(actor: Actor, name: string, input: unknown): Promise<ToolOutput> {
   try {
-    const output = await outputOf(window, name, input)
+    const output = await outputOf(actor, name, input)
     if (typeof output === 'string') return redactPasswords(output)
     return output.map(block =>
       block.type === 'text' ? { ...block, text: redactPasswords(block.text) } : block,

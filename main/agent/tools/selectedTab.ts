@@ -5,7 +5,7 @@ import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../../neighbours.ts'
 import { canBeShown, getView } from '../../tabs/viewManager.ts'
 import { windows } from '../../windows/windows.ts'
-import { type AgentSession, runningSession } from '../sessions.ts'
+import { type Actor, type AgentSession, runningSession } from '../sessions.ts'
 import type { PageCall } from './pageCall.ts'
 
 export const NO_TAB = 'No open tab to work in. Open a page first.'
@@ -32,9 +32,8 @@ function isLedByPage({ tabId = '', openerTabId }: AgentSession, selected: string
  * The tab that tools act on: the selected one. A running task keeps to its pane of a split, since a click of the user
  * into the other pane selects that. In any other tab that the user has gone to meanwhile it would undo their work.
  */
-export function workingTabId(window: NativeWindow): string | undefined {
+export function workingTabId({ window, session }: Actor): string | undefined {
   const selected = windows.entryOf(window)?.state.selectedTab
-  const session = runningSession(window)
   if (!session || !selected || session.tabId === selected) return selected
   const before = session.tabId === undefined ? undefined : getView(session.tabId)
   if (before && neighbours.split?.isPairView(window, before)) return session.tabId
@@ -60,8 +59,7 @@ export async function beforeLeaving(call: PageCall): Promise<void> {
 }
 
 /** A tool has selected another tab on purpose. */
-export function moveToTab(window: NativeWindow, tabId: string): void {
-  const session = runningSession(window)
+export function moveToTab({ session }: Actor, tabId: string): void {
   if (session) Object.assign(session, { tabId, openerTabId: undefined })
 }
 
@@ -69,18 +67,14 @@ export function moveToTab(window: NativeWindow, tabId: string): void {
 const pageOf = (id: string | undefined): PageView | undefined =>
   id !== undefined && canBeShown(id) ? getView(id) : undefined
 
-export const selectedPage = (window: NativeWindow): PageView | undefined => pageOf(workingTabId(window))
-
-/** The page that the user sees, whatever a task is at work on. */
-export const usersPage = (window: NativeWindow): PageView | undefined =>
-  pageOf(windows.entryOf(window)?.state.selectedTab)
+export const selectedPage = (actor: Actor): PageView | undefined => pageOf(workingTabId(actor))
 
 /** The page of the task in progress, also when the user has gone to another tab. */
 export const taskPage = ({ tabId }: AgentSession): PageView | undefined => pageOf(tabId)
 
 /** Also one that can only be left. */
-export function selectedOrThrow(window: NativeWindow): PageView {
-  const page = selectedPage(window)
+export function selectedOrThrow(actor: Actor): PageView {
+  const page = selectedPage(actor)
   if (!page) throw new Error(NO_TAB)
   return page
 }
@@ -90,4 +84,4 @@ export function withContents(page: PageView): PageView {
   return page
 }
 
-export const selectedContents = (window: NativeWindow): PageView => withContents(selectedOrThrow(window))
+export const selectedContents = (actor: Actor): PageView => withContents(selectedOrThrow(actor))

@@ -1,8 +1,8 @@
 import { swallow } from '../../../platform/debug.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
-import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { canBeShown, getView } from '../../tabs/viewManager.ts'
 import { consoleLogs } from '../consoleLogs.ts'
+import type { Actor } from '../sessions.ts'
 import { uiRequest } from '../uiRequest.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 import { PageCall } from './pageCall.ts'
@@ -19,12 +19,12 @@ function pageOfTab(tabId: string): PageView {
 
 const passwordsIn = (page: PageView) => page.remote.passwords().catch(swallow)
 
-export const toolContext = (win: NativeWindow, { needsTab }: BridgeTool): ToolContext => ({
-  win,
-  contents: needsTab ? selectedContents(win) : null,
-  tabContents: tabId => (tabId ? pageOfTab(tabId) : selectedContents(win)),
-  selectedTabId: () => workingTabId(win) ?? null,
-  uiRequest: (action, data) => uiRequest(win, action, data),
+export const toolContext = (actor: Actor, { needsTab }: BridgeTool): ToolContext => ({
+  win: actor.window,
+  contents: needsTab ? selectedContents(actor) : null,
+  tabContents: tabId => (tabId ? pageOfTab(tabId) : selectedContents(actor)),
+  selectedTabId: () => workingTabId(actor) ?? null,
+  uiRequest: (action, data) => uiRequest(actor.window, action, data),
   wrapUntrusted,
   consoleLogs,
   settle: (page, limit) => PageCall.run(page, call => call.settle(limit)),
