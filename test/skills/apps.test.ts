@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { removeFolder } from '../../main/util/removeFolder.ts'
-import type { SkillStep } from '../../messages/skills.ts'
+import type { SkillStep, SkillSummary } from '../../messages/skills.ts'
 import { clickButton, entries } from '../agent/panel.ts'
 import { type BrowserWithBridge, callTool, profileWithBridge, startWithBridge } from '../support/bridge.ts'
 import { keepTrying } from '../support/browser.ts'
@@ -106,6 +106,13 @@ test('Rename, Delete and Private mode work by keyboard and show in another windo
   const second = await openSecondWindow(browser)
   await showView(second, 'Skills')
   const names = () => texts(browser, '.agent-card-top strong')
+  await second.evaluate(
+    `(globalThis.box = document.querySelector('[data-id="c"] [type="checkbox"]')).focus()`,
+  )
+  browser.press('Return', 'space')
+  await second.until('!box.isConnected')
+  const [, , mine] = await invoke<SkillSummary[]>(second, 'skills:list')
+  assert.ok(mine?.unattended, 'Enter has not run the skill')
   await second.evaluate(`document.querySelector('[data-id="c"] .agent-primary').focus()`)
   browser.press('Tab', 'Return')
   await second.until(`document.activeElement.value === 'Mine'`)

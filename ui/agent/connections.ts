@@ -4,7 +4,7 @@ import { make } from '../elements/make.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
-import { copyButton, hint, secondaryButton, statusLine } from './controls.ts'
+import { bareCheckBox, copyButton, hint, secondaryButton, statusLine } from './controls.ts'
 
 const FIREWALL = 'Windows may ask to allow Corvella through the firewall: allow Private networks.'
 const OR = '  or  '
@@ -63,8 +63,7 @@ async function newPhoneToken(): Promise<void> {
 }
 
 function checkBox(message: 'agent:setBridgeLan' | 'agent:setPhoneClaude'): HTMLInputElement {
-  const box = make('input')
-  box.type = 'checkbox'
+  const box = bareCheckBox()
   box.addEventListener('change', async () => {
     box.disabled = true
     const info = await ipc.invoke(message, box.checked).catch(swallow)

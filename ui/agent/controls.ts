@@ -65,12 +65,19 @@ export function select(choices: Choice[] = []): HTMLSelectElement {
 export const field = (caption: string, control: HTMLElement): HTMLLabelElement =>
   make('label', 'agent-field', make('span', '', caption), control)
 
+/** Enter in it does not send its form, which would run a skill or delete the saved API key. */
+export function bareCheckBox(): HTMLInputElement {
+  const box = Object.assign(make('input'), { type: 'checkbox' })
+  box.addEventListener('keydown', event => event.key === 'Enter' && event.preventDefault())
+  return box
+}
+
 export function checkBox(
   caption: string,
   checked: boolean,
   onChange: (isOn: boolean) => void,
 ): HTMLLabelElement {
-  const box = Object.assign(make('input'), { type: 'checkbox', checked })
+  const box = Object.assign(bareCheckBox(), { checked })
   box.addEventListener('change', () => onChange(box.checked))
   return make('label', 'agent-check check', box, make('span', '', caption))
 }
