@@ -149,6 +149,14 @@ test('with the key held a row opens in the background and the list stays', async
   await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
 })
 
+test('with the key held a name opens as that of a site, and an empty field opens nothing', async () => {
+  browser.press('ctrl+Return')
+  browser.type('fruit ')
+  await fieldHolds('fruit ')
+  browser.press('ctrl+Return')
+  await browser.until(`document.getElementById('omnibox-host').textContent === 'fruit.com'`)
+})
+
 test('arithmetic is worked out, and a click copies the result', async () => {
   browser.type('2*pi')
   await shows('6.283185307179586', '2*pi one', '2*pi two')

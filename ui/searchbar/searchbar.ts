@@ -71,8 +71,9 @@ export const searchbar = {
 /** Opens a typed name as that of a site: "example" as example.com. */
 function openCompleted(): void {
   if (!associatedInput || document.activeElement !== associatedInput) return
-  const { value } = associatedInput
-  const url = urlParser.isPossibleURL(value) ? value : urlParser.parse(`${value}.com`)
+  const name = associatedInput.value.trim()
+  if (!name) return
+  const url = urlParser.isPossibleURL(name) ? name : urlParser.parse(`${name}.com`)
   events.emit('url-selected', { url, background: false })
 }
 
