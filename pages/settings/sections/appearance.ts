@@ -1,7 +1,7 @@
 import { darkModeOf } from '../../../ext/appearance/darkMode.ts'
 import { STYLES, type Style, styleOf } from '../../../ext/appearance/styles.ts'
 import { getCurrentLanguage, l, languages } from '../../../localization/index.ts'
-import { checkBoxRow, note, pickerRow, radioRow } from '../controls.ts'
+import { checkBoxRow, pickerRow, radioRow } from '../controls.ts'
 import type { Section } from '../section.ts'
 
 export const appearance = (): Section => ({
@@ -23,8 +23,10 @@ export const appearance = (): Section => ({
     styleRow(),
     checkBoxRow({ setting: 'siteTheme', label: l('settingsSiteThemeToggle') }),
     checkBoxRow({ setting: 'showDividerBetweenTabs', label: l('settingsShowDividerToggle') }),
-    checkBoxRow({ setting: 'bookmarksBar', label: 'Show the bookmarks bar' }),
-    note('It holds the bookmarks tagged "bar", or without any the most recently visited bookmarks.'),
+    checkBoxRow({
+      setting: 'bookmarksBar',
+      label: 'Show the bookmarks bar (bookmarks tagged "bar", else your most recently visited bookmarks)',
+    }),
     pickerRow({
       setting: 'userSelectedLanguage',
       label: l('settingsLanguageSelection'),
