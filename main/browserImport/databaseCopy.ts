@@ -8,8 +8,12 @@ import { isInUse } from '../places/database.ts'
 const PARTS = ['', '-wal', '-journal']
 const MAX_COPIES = 3
 
-const lockedError = (browser: string) =>
-  new Error(`${browser} is using its files. Close ${browser} and try again.`)
+/** The other browser has to be closed first. */
+export class LockedError extends Error {
+  constructor(browser: string) {
+    super(`${browser} is using its files. Close ${browser} and try again.`)
+  }
+}
 
 function stampOf(file: string): string {
   const parts = PARTS.map(part => statSync(file + part, { throwIfNoEntry: false }))
@@ -32,18 +36,18 @@ function copyDatabase(file: string, copy: string, browser: string): void {
     copyParts(file, copy)
     if (stampOf(file) === stamp) return
   }
-  throw lockedError(browser)
+  throw new LockedError(browser)
 }
 
 /** What the user can make of a failure. */
 function explain(error: unknown, file: string, browser: string): unknown {
   if (error instanceof Sqlite.SqliteError) {
-    if (isInUse(error)) return lockedError(browser)
+    if (isInUse(error)) return new LockedError(browser)
     return new Error(`${basename(file)} could not be read (${error.message}).`)
   }
   const { code } = error as NodeJS.ErrnoException
   if (code === undefined) return error
-  if (['EBUSY', 'EPERM', 'EACCES'].includes(code)) return lockedError(browser)
+  if (['EBUSY', 'EPERM', 'EACCES'].includes(code)) return new LockedError(browser)
   return new Error(`Could not copy ${basename(file)} (${code}).`)
 }
 

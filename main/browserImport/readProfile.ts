@@ -3,7 +3,7 @@ import type { ImportOptions, ImportRunResult } from '../../messages/browserImpor
 import type { ImportItem } from '../../messages/places/places.ts'
 import { chromiumBookmarks, chromiumHistory } from './chromium.ts'
 import type { SourceBookmark, SourceVisit } from './cleaning.ts'
-import { withDatabase } from './databaseCopy.ts'
+import { LockedError, withDatabase } from './databaseCopy.ts'
 import { firefoxBookmarks, firefoxHistory } from './firefox.ts'
 import { RETENTION_DAYS } from './limits.ts'
 import { type DetectedBrowser, detect } from './profiles.ts'
@@ -25,7 +25,7 @@ interface Sources {
 }
 
 /** One kind that can't be read leaves the other alone. */
-function attempt<Result>(errors: string[], read: () => Result, name = ''): Result | undefined {
+function attempt<Result>(errors: string[], read: () => Result, name: string): Result | undefined {
   try {
     return read()
   } catch (error) {
@@ -54,8 +54,8 @@ function readChromium(browser: string, { dir, has }: Profile, wanted: ImportOpti
 
 function readFirefox(browser: string, { dir }: Profile, wanted: ImportOptions, since: number): Sources {
   const errors: string[] = []
-  const read = () =>
-    withDatabase(join(dir, 'places.sqlite'), browser, database => ({
+  try {
+    const read = withDatabase(join(dir, 'places.sqlite'), browser, database => ({
       bookmarks: wanted.bookmarks
         ? attempt(errors, () => firefoxBookmarks(database), 'Bookmarks: ')
         : undefined,
@@ -63,7 +63,11 @@ function readFirefox(browser: string, { dir }: Profile, wanted: ImportOptions, s
         ? attempt(errors, () => firefoxHistory(database, since), 'History: ')
         : undefined,
     }))
-  return { ...attempt(errors, read), errors }
+    return { ...read, errors }
+  } catch (error) {
+    const name = error instanceof LockedError ? '' : 'Bookmarks and history: '
+    return { errors: [name + (error as Error).message] }
+  }
 }
 
 /** Makes one item of all that is known of an address. */
