@@ -43,7 +43,7 @@ import { type ZoomNotices, zoomMessages } from './sites/zoom.ts'
 import { type SkillNotices, type SkillPageNotices, skillMessages } from './skills.ts'
 import { sleepingTabsMessages } from './sleepingTabs.ts'
 import { spellingMessages } from './spelling.ts'
-import { type SplitViewNotices, splitViewMessages } from './splitView.ts'
+import { splitViewMessages } from './splitView.ts'
 import { type SyncNotices, type SyncQuestions, syncMessages } from './sync.ts'
 import { type TabStateNotices, type TabStateQuestions, tabStateMessages } from './tabState.ts'
 import { contentMessages, type PageNotices, pageMessages } from './tabs/pages.ts'
@@ -132,7 +132,6 @@ export interface ToWindow
     UpdateNotices,
     AppNotices,
     AppWindowNotices,
-    SplitViewNotices,
     SyncNotices {}
 
 /** To the content script of a page. */

@@ -14,8 +14,3 @@ export const splitViewMessages = {
   'split:hide': fromWindow(),
   'split:clear': fromWindow(),
 }
-
-export interface SplitViewNotices {
-  /** The user went into the page that is not the selected tab's. */
-  'split:pane-focused': { id: string }
-}

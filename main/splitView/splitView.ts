@@ -1,10 +1,9 @@
 import type { TabPair } from '../../messages/splitView.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
-import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
-import { canBeShown, getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
+import { canBeShown, getView } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
 
 interface Split extends TabPair {
@@ -13,7 +12,6 @@ interface Split extends TabPair {
 }
 
 const splits = new WeakMap<NativeWindow, Split>()
-const watched = new WeakSet<PageView>()
 
 const clamp = (value: number, lowest: number, highest: number) =>
   Math.round(Math.min(Math.max(value, lowest), highest))
@@ -61,7 +59,6 @@ function setPair({ a, b }: TabPair, window: NativeWindow): void {
     window,
     before.filter(id => id !== a && id !== b),
   )
-  for (const id of [a, b]) watchFocus(getView(id))
 }
 
 /** The selected tab's page has to be there first: while something covers the pages, none is shown. */
@@ -75,25 +72,6 @@ function showPartner({ id, bounds }: { id: string; bounds: ViewBounds }, window:
   split.isSuspended = false
   page.setBounds(place)
   page.attach(window)
-  watchFocus(page)
-}
-
-function watchFocus(page: PageView | undefined): void {
-  if (!page || watched.has(page)) return
-  watched.add(page)
-  // While the window is in the background a click comes without the focus.
-  page.on('focus', () => reportFocus(page))
-  page.on('input-event', () => reportFocus(page))
-}
-
-function reportFocus(page: PageView): void {
-  const id = getTabIDFromWebContents(page)
-  if (id === undefined) return
-  for (const window of windows.getAll()) {
-    const split = splits.get(window)
-    const isPartner = isPane(split, id) && !split.isSuspended && windows.getState(window).selectedView !== id
-    if (isPartner) window.send('split:pane-focused', { id })
-  }
 }
 
 /** Shows a second page beside the selected tab's in the windows that ask for it. */

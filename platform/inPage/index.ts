@@ -41,6 +41,8 @@ if (isTopFrame) {
 
 for (const type of ['focus', 'blur'] as const) {
   addEventListener(type, event => {
+    // A page that only says so would get the user's keyboard.
+    if (type === 'focus' && !event.isTrusted) return
     if (event.target === window) send({ type: 'focus', hasFocus: type === 'focus' })
   })
 }

@@ -66,23 +66,23 @@ export class FrameInUse {
 
   async #follow({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
+    if (!isMainFrame) {
+      this.#innerId = frameId
+      return
+    }
     const before = this.#innerId
     const inner = frames.byId(before)
-    this.#innerId = isMainFrame ? '' : frameId
-    if (!isMainFrame) return
     const [givenBy, hasMoved] = await Promise.all([
       callWindow(guest.window, 'givenBy', guest.id),
       inner && frames.main && frames.ask(frames.main, { type: 'hasMovedFocus' }),
     ])
     // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
-    if (!givenBy) {
-      this.#innerId ||= before
-      return
-    }
+    if (!givenBy) return
     if (inner && !hasMoved) {
       this.#innerId = before
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
     } else if (frames.main) {
+      if (this.#innerId === before) this.#innerId = ''
       // Meanwhile the page may have chosen another frame, such as one that asks for a password.
       await frames.ask(frames.main, { type: 'takeKeyboard' })
     }

@@ -91,7 +91,7 @@ export class FrameMessages {
   setMenuOpen(isOpen: boolean): void {
     if (!isOpen) this.#menuEnds.shift()?.()
     // The engine returns the keyboard to the top frame: an inner one has to notice the loss to get it back.
-    else this.#menuEnds.push(this.#focused.has(this.#live.guest.targetId) ? this.feignFocus() : () => {})
+    else this.#menuEnds.push(this.menu?.document.isMainFrame ? this.feignFocus() : () => {})
   }
 
   #emulateFocus(enabled: boolean): void {

@@ -79,6 +79,32 @@ test("the other pane's question is shown and answered there, and the user types 
   await isSelected('left')
 })
 
+test("what the user types goes to the other pane's question once they have clicked there", async () => {
+  const right = await browser.findPage('/right')
+  await browser.click('controlledframe[src$="/left"]')
+  await isSelected('left')
+  await right.evaluate(`setTimeout(() => { globalThis.answer = prompt('Name?') })`)
+  await browser.click('.page-dialog input')
+  browser.type('Ann')
+  await browser.until(`document.querySelector('.page-dialog input').value === 'Ann'`)
+  browser.press('Return')
+  await right.until(`answer === 'Ann'`)
+  await isSelected('left')
+})
+
+test('a page gets no keys by pretending to have the keyboard', async () => {
+  const left = await browser.findPage('/left')
+  const right = await browser.findPage('/right')
+  await browser.click('controlledframe[src$="/left"]')
+  await left.until('document.hasFocus()')
+  await right.evaluate(`globalThis.typed = ''; onkeydown = ({ key }) => (typed += key)
+    dispatchEvent(new Event('focus'))`)
+  await left.evaluate(`typed = ''`)
+  browser.type('all of this is mine')
+  await left.until(`typed === 'all of this is mine'`)
+  assert.equal(await right.evaluate('typed'), '')
+})
+
 test('another tab hides the pair, and each of the two brings it back', async () => {
   await browser.click(tab('other'))
   await showsPages('other')

@@ -1,7 +1,10 @@
+import { debounce } from '../../ext/timing.ts'
 import type { TabPair } from '../../messages/splitView.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
+import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { tabBar } from '../navbar/tabBar.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { commandBus } from '../util/commandBus.ts'
@@ -130,9 +133,12 @@ export const splitView = {
       if (isCovered() && !isDragging) show(false)
     })
     tabBar.events.on('tab-created', markTab)
-    ipc.on('split:pane-focused', ({ id }) => {
-      if (splitView.isShown() && splitView.isPane(id) && !isCovered()) select(id)
-    })
+    // While the window is in the background a click comes without the focus.
+    webviews.bindEvent('input-event', selectPane)
+    webviews.bindEvent(
+      'focus',
+      debounce(tabId => webviews.isPage(document.activeElement) && selectPane(tabId), FOCUS_SETTLES),
+    )
 
     keybindings.defineShortcut('toggleSplitView', () => splitView.toggle())
     commandBus.handle('split-toggle', ({ tabId }) => {
@@ -146,6 +152,13 @@ export const splitView = {
 
 function select(tabId: string): void {
   if (tabs.has(tabId) && tabId !== tabs.getSelected()) browserUI.switchToTab(tabId)
+}
+
+/** The user has gone into its page. The keyboard is there: given once more, it would leave the frame that they are in. */
+function selectPane(tabId: string): void {
+  if (!splitView.isShown() || !splitView.isPane(tabId) || isCovered() || tabId === tabs.getSelected()) return
+  browserUI.switchToTab(tabId, { focusWebview: false })
+  tabEditor.hide()
 }
 
 const recentOtherTab = (tabId: string): string | undefined =>
