@@ -199,10 +199,10 @@ const setBounds = (id: string, bounds: ViewBounds) => getView(id)?.setBounds(bou
  * A page without an address can't pass on what is typed: the interface takes the keyboard then. One that another page
  * has just opened will have an address, or be written by its opener.
  */
-async function focusView(id: string): Promise<void> {
+async function focusView(id: string, asked: number): Promise<void> {
   const page = getView(id)
   if (!page) return
-  if (page.opener || page.url || page.isLoading()) await page.focus()
+  if (page.opener || page.url || page.isLoading()) await page.focus(asked)
   else await getWindowFromViewContents(page)?.focusInterface()
 }
 
@@ -263,10 +263,10 @@ async function saveCapture(id: string): Promise<void> {
 export function initialize(): void {
   handle('createView', createView)
   handle('destroyView', destroyView)
-  handle('setView', async ({ id, bounds, focus }, window) => {
+  handle('setView', async ({ id, bounds, focusAsked }, window) => {
     setView(id, window)
     setBounds(id, bounds)
-    if (focus && window.isFocused) await focusView(id)
+    if (focusAsked !== undefined && window.isFocused) await focusView(id, focusAsked)
   })
   handle('tabs:closed', ids => {
     for (const id of ids) if (!viewMap.has(id)) for (const listener of closeListeners) listener(id)
@@ -279,8 +279,8 @@ export function initialize(): void {
   })
   handle('setBounds', ({ id, bounds }) => setBounds(id, bounds))
   // In a window that is behind another, taking the keyboard would bring it to the front.
-  handle('focusView', async (id, window) => {
-    if (window.isFocused) await focusView(id)
+  handle('focusView', async ({ id, asked }, window) => {
+    if (window.isFocused) await focusView(id, asked)
   })
   handle('hideCurrentView', ({ takesKeyboard }, window) => hideCurrentView(window, takesKeyboard))
   handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))

@@ -105,9 +105,11 @@ export const pageMessages = {
   'tabs:keep-histories': fromWindow<string[]>(),
   /** The user has deleted the visits since a time, or those to one page. */
   'tabs:forget-histories': fromWindow<{ since: number; url?: string }>(),
-  setView: fromWindow<{ id: string; bounds: ViewBounds; focus: boolean }>(),
+  /** `focusAsked` as in `focusView`, if the page is to have the keyboard too. */
+  setView: fromWindow<{ id: string; bounds: ViewBounds; focusAsked?: number }>(),
   setBounds: fromWindow<{ id: string; bounds: ViewBounds }>(),
-  focusView: fromWindow<string>(),
+  /** `asked` in ms since 1970: what of the interface has taken the keyboard after that keeps it. */
+  focusView: fromWindow<{ id: string; asked: number }>(),
   hideCurrentView: fromWindow<{ takesKeyboard: boolean }>(),
   loadURLInView: fromWindow<{ id: string; url: string }>(),
   callViewMethod: fromWindow<{ id: string; method: keyof PageMembers; args: unknown[] }, unknown>(),

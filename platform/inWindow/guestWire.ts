@@ -41,8 +41,8 @@ export interface ElementCommands {
   makeInert(id: string): void
   setBounds(id: string, bounds: Rectangle): void
   setBackground(id: string, color: string): void
-  /** A request of this age, in ms, comes too late when the interface has taken the keyboard since. */
-  focus(id: string, age?: number): void
+  /** What was asked for at this time, in ms since 1970, comes too late when the interface has taken the keyboard since. */
+  focus(id: string, asked?: number): void
   /** Which part of the interface gave the guest the keyboard, if no press or the page itself did. Says so only once. */
   givenBy(id: string): 'menu' | 'other' | undefined
   /** The user has pressed a button in the guest, and so taken the keyboard there. */

@@ -130,8 +130,7 @@ export function ownGuests(
   let lastInInterface: EventTarget | null = null
   addEventListener('focusin', ({ target }) => {
     if (!isPage(target)) lastInInterface = target
-    if (!isPage(target) && target !== keyboardHolder && target !== returnedTo)
-      interfaceFocused = performance.now()
+    if (!isPage(target) && target !== keyboardHolder && target !== returnedTo) interfaceFocused = Date.now()
     returnedTo = null
     keyboardHolder = target
     given = target
@@ -330,10 +329,10 @@ export function ownGuests(
       const element = elementOf(id)
       if (element) element.style.background = color
     },
-    focus(id, age = 0) {
-      // The age leaves out the way to the main process and back, during which a menu may have opened.
+    focus(id, asked = Number.POSITIVE_INFINITY) {
+      // Nobody asks for it with a menu open but in ignorance of that.
       if (document.activeElement?.closest('[role="menu"]')) return
-      if (keyboardHolder && interfaceFocused > performance.now() - age) return
+      if (keyboardHolder && interfaceFocused > asked) return
       if (holdsPointer(elementOf(id))) return
       letGoOfFocus()
       const guest = guests.get(id)

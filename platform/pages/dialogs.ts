@@ -150,7 +150,7 @@ export class Dialogs {
       if (await this.#answers(PAUSE)) return
     }
     // A script that was only stopped can begin anew by a timer, and nothing reaches it once the next page is there.
-    this.#endedAt = performance.now()
+    this.#endedAt = Date.now()
     await session.send('Page.crash', undefined, END_LIMIT).catch(swallow)
   }
 
@@ -206,7 +206,7 @@ export class Dialogs {
     if (endedAt === undefined || !window?.isFocused) return
     // The element counts as focused still.
     await window.focusInterface()
-    await this.#live.guest.command('focus', performance.now() - endedAt)
+    await this.#live.guest.command('focus', endedAt)
   }
 
   #beginAnew(): void {

@@ -297,15 +297,14 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */
-  async focus(): Promise<void> {
-    const asked = performance.now()
+  async focus(asked = Date.now()): Promise<void> {
     await this.#residence.page.catch(swallow)
     if (this.#loads.firstDocument) {
       // Until then nothing in the page might hear the browser's keys.
       await this.#shownIn?.focusInterface()
       await this.#loads.firstDocument
     }
-    if (this.#shownIn) await this.#command('focus', performance.now() - asked)
+    if (this.#shownIn) await this.#command('focus', asked)
   }
 
   isFocused(): boolean {

@@ -161,16 +161,27 @@ test('a page that plays sound can be muted on its tab', async () => {
   await browser.until(`document.querySelector('${speaker} .carbon\\\\:volume-mute')?.checkVisibility()`)
 })
 
-test('a menu keeps the keyboard when an older wish to give it to the page arrives', async () => {
+test('a menu and a field keep the keyboard when an older wish to give it to the page arrives', async () => {
   await open('one')
+  const asked = await browser.evaluate('Date.now()')
+  const losesIt = () =>
+    browser.evaluate(`(async () => {
+      let isLost = false
+      document.activeElement.addEventListener('blur', () => { isLost = true }, { once: true })
+      const id = document.querySelector('.tab-item.active').dataset.tab
+      await corvellaWindow.endpoint.invoke('focusView', { id, asked: ${asked} })
+      return isLost
+    })()`)
   await browser.click(tab('one'), 3)
   await browser.until(MENU_HAS_KEYBOARD)
-  await browser.evaluate(`document.activeElement.addEventListener('blur', () => { globalThis.wasLeft = true })
-    corvellaWindow.endpoint.invoke('focusView', document.querySelector('.tab-item.active').dataset.tab)`)
-  const wasLeft = await browser.evaluate('globalThis.wasLeft')
+  const fromMenu = await losesIt()
   browser.press('Escape')
   await browser.until(`!document.querySelector('.menu')`)
-  assert.equal(wasLeft, undefined)
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  const fromField = await losesIt()
+  browser.press('Escape')
+  assert.deepEqual([fromMenu, fromField], [false, false])
 })
 
 test('a load that brings no page leaves the tab its icon', async () => {

@@ -169,7 +169,11 @@ export const webviews = {
       return
     }
     const takesKeys = focus && isInFront() && !webviews.waitingTabs.has(tabId) && !webviews.isKeyboardKept()
-    ipc.send('setView', { id: tabId, bounds: webviews.getViewBounds(), focus: takesKeys })
+    ipc.send('setView', {
+      id: tabId,
+      bounds: webviews.getViewBounds(),
+      focusAsked: takesKeys ? Date.now() : undefined,
+    })
     webviews.emitEvent('view-shown', tabId, [])
   },
 
@@ -212,7 +216,11 @@ export const webviews = {
     const id = webviews.selectedId
     if (id !== null && webviews.hasViewForTab(id)) {
       const takesKeys = !needsKeyboard() && !webviews.waitingTabs.has(id)
-      ipc.send('setView', { id, bounds: webviews.getViewBounds(), focus: takesKeys })
+      ipc.send('setView', {
+        id,
+        bounds: webviews.getViewBounds(),
+        focusAsked: takesKeys ? Date.now() : undefined,
+      })
       webviews.emitEvent('view-shown', id, [])
     }
     setTimeout(() => {
@@ -253,7 +261,7 @@ export const webviews = {
     if (id === null) return
     const focusQuestion = webviews.waitingTabs.get(id)
     if (focusQuestion) focusQuestion()
-    else ipc.send('focusView', id)
+    else ipc.send('focusView', { id, asked: Date.now() })
   },
 
   /** For what stands in or beside the page area: it may have moved. */
