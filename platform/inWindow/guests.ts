@@ -345,7 +345,10 @@ export function ownGuests(
       const isMenu = lastInInterface instanceof Element && lastInInterface.closest('[role="menu"]')
       return isMenu ? 'menu' : 'other'
     },
-    takeKeyboard: () => letGoOfFocus(),
+    takeKeyboard(id, age) {
+      if (given === elementOf(id)) given = null
+      letGoOfFocus(age)
+    },
     loseKeyboard(id) {
       const element = elementOf(id)
       if (!element || document.activeElement !== element) return

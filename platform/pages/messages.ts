@@ -130,7 +130,7 @@ export class FrameMessages {
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
         break
       case 'press':
-        this.#live.guest.command('takeKeyboard')
+        this.#live.guest.command('takeKeyboard', Number(message.age))
         if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
         tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown', age: Number(message.age) })
         break

@@ -1,5 +1,4 @@
 import { l } from '../../localization/index.ts'
-import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
@@ -93,35 +92,13 @@ export const tabEditor = {
     })
     // A press in a page can be told after the key that followed it has opened the editor, or another tab.
     webviews.bindEvent('input-event', (tabId, { age }) => {
-      if (tabId !== webviews.selectedId) return
-      if (performance.now() - age > shownSince) tabEditor.hide()
-      else takeFocusBack()
+      if (tabId === webviews.selectedId && performance.now() - age > shownSince) tabEditor.hide()
     })
     addEventListener('focusin', ({ target }) => {
       if (target instanceof Element && target.closest('.popover')) tabEditor.hide()
     })
-    keepFocus()
   },
 }
-
-/**
- * A page that was given the keyboard before the editor opened can take it afterwards, while the user types. A press in
- * the page looks different: there the window only loses the focus.
- */
-function keepFocus(): void {
-  let isAway = false
-  addEventListener('blur', () => {
-    isAway = true
-  })
-  addEventListener('focus', () => {
-    isAway = false
-  })
-  addEventListener('focusin', () => {
-    if (isAway) takeFocusBack()
-  })
-}
-
-const takeFocusBack = () => setTimeout(() => isShown && input.focus(), FOCUS_SETTLES)
 
 /** What stands in the field is a completion, and not only begins like one. */
 function shownCompletion(): string | undefined {

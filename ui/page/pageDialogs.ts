@@ -1,8 +1,6 @@
-import { debounce } from '../../ext/timing.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
-import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -40,11 +38,6 @@ function place(): void {
   const isKeyboardFree = !webviews.isKeyboardKept() && !webviews.typingField()
   if (inFront && inFront !== before && isKeyboardFree) focusPageDialog(inFront)
 }
-
-/** A page that was given the keyboard just before it asked can get it after its question has. */
-const takeKeyboardBack = debounce(() => {
-  if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusPageDialog(inFront)
-}, FOCUS_SETTLES)
 
 function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
   const area = document.createElement('div')
@@ -106,8 +99,6 @@ export const pageDialogs = {
       if (JSON.stringify(beside) !== before) place()
     })
     addEventListener('resize', place)
-    addEventListener('blur', takeKeyboardBack)
-    addEventListener('focusin', takeKeyboardBack)
     webviews.onPageAreaChange(place)
     ipc.on('endPageDialog', id => areas.get(id)?.area.querySelector('dialog')?.close())
   },
