@@ -117,8 +117,9 @@ export const findinpage = {
     })
     webviews.bindEvent('found-in-page', (tabId, { matches, activeMatchOrdinal }) => {
       if (tabId !== activeTab || !input.value) return
-      const text = l(matches === 1 ? 'findMatchesSingular' : 'findMatchesPlural')
-      counter.textContent = fill(text, { '%i': activeMatchOrdinal, '%t': matches })
+      const values = { '%i': activeMatchOrdinal, '%t': matches }
+      counter.textContent = fill(l(matches === 1 ? 'findMatchesSingular' : 'findMatchesPlural'), values)
+      counter.dataset.short = fill('%i/%t', values)
     })
   },
 }
