@@ -1,4 +1,4 @@
-import { isRightToLeft, l } from '../../localization/index.ts'
+import { l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { icon } from '../elements/icon.ts'
 import { neighbours } from '../neighbours.ts'
@@ -57,7 +57,7 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
 
   const titleContainer = make('title-container')
   // A title that is too long loses its end, whichever way it is written.
-  if (isRightToLeft()) titleContainer.dir = 'auto'
+  titleContainer.dir = 'auto'
   titleContainer.append(make('title', 'span'))
 
   element.append(readerView.getButton(tab.id), tabAudio.getButton(tab.id), progressBar.create())
