@@ -14,7 +14,7 @@ import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
-import { windows } from '../windows/windows.ts'
+import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { watchForCrashes } from './crashedPage.ts'
 import { keptHistories } from './keptHistories.ts'
 
@@ -273,7 +273,10 @@ export function initialize(): void {
   })
   handle('tabs:copy-history', ({ from, to }) => keptHistories.keep(to, historyOf(from)))
   handle('tabs:keep-histories', keptHistories.keepOnly)
-  handle('tabs:forget-histories', ({ since, url }) => keptHistories.forget(since, url))
+  handle('tabs:forget-histories', ({ since, url }) => {
+    keptHistories.forget(since, url)
+    sendToAllWindows('visitsForgotten', { url })
+  })
   handle('tabSelected', (id, window) => {
     windows.getState(window).selectedTab = id
   })

@@ -145,6 +145,8 @@ export interface ViewEventMap extends Pick<PageEvents, (typeof RELAYED_EVENTS)[n
 }
 
 export interface PageNotices {
+  /** The user has deleted visits, in whichever window: all that were under way, or those to one page. */
+  visitsForgotten: { url?: string }
   /** The tab has stayed empty, and the user may want to enter the next address. */
   awaitAddress: string
   'view-event': {

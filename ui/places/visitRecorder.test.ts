@@ -4,14 +4,20 @@ import type { PlacesRequest } from '../../messages/places/places.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
+type Heard = (tabId: string, ...args: unknown[]) => void
+const listeners = new Map<string, Heard>()
+const listen = (name: string, fn: unknown) => void listeners.set(name, fn as Heard)
+
 fakeWindow()
+let forgetVisits = (_of: { url?: string }) => {}
+corvellaWindow.endpoint.on = (_name, listener) => {
+  forgetVisits = listener as typeof forgetVisits
+  return () => {}
+}
 const { tasks, tabState } = await import('../tabState/tabState.ts')
 const { places } = await import('./places.ts')
 const { visitRecorder } = await import('./visitRecorder.ts')
 
-type Heard = (tabId: string, ...args: unknown[]) => void
-const listeners = new Map<string, Heard>()
-const listen = (name: string, fn: unknown) => void listeners.set(name, fn as Heard)
 visitRecorder.initialize({ bindIPC: listen, bindEvent: listen })
 
 const requests: PlacesRequest<'updatePlace'>[] = []
@@ -160,23 +166,21 @@ test('an app that changes its address without a report is recorded wherever it s
   )
 })
 
-test('a stay during which the user clears the history, or the entry of its address, is not recorded', async () => {
+test('what the user clears while its page is open does not come back, whichever window it is in', async () => {
   const tabId = openTab({ url: 'https://a.example/signin' })
   report(tabId)
   await recorded()
-  const cases: [cleared: string[] | undefined, isRecorded: boolean][] = [
-    [undefined, false],
-    [['https://a.example/1'], false],
-    [['https://a.example/other'], true],
-  ]
-  for (const [index, [cleared, isRecorded]] of cases.entries()) {
-    requests.length = 0
-    listeners.get('did-navigate-in-page')!(tabId, `https://a.example/${index}`, true)
-    mock.timers.tick(2000)
-    tasks.forgetClosedTabs(0, cleared)
-    mock.timers.tick(3000)
-    await new Promise(setImmediate)
-    assert.equal(requests.length, isRecorded ? 1 : 0, `${cleared}`)
+  for (const event of ['did-navigate-in-page', 'did-navigate']) {
+    const url = `https://a.example/${event}`
+    for (const cleared of [undefined, url, 'https://a.example/other']) {
+      requests.length = 0
+      listeners.get(event)!(tabId, url, true)
+      forgetVisits({ url: cleared })
+      if (event === 'did-navigate') report(tabId, 'text', url)
+      mock.timers.tick(5000)
+      await new Promise(setImmediate)
+      assert.equal(requests.length, cleared?.endsWith('other') ? 1 : 0, `${event} ${cleared}`)
+    }
   }
 })
 

@@ -1,6 +1,7 @@
 import { withoutFragment } from '../../ext/addresses.ts'
 import type { PlaceFields } from '../../messages/places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
+import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
 import type { webviews } from '../webviews/webviews.ts'
@@ -15,8 +16,14 @@ const TITLE_COMES = 10_000
 /** A page that changes its address with each letter or each turn of the wheel is remembered where it stays. */
 const STAY = 5000
 
+interface Address {
+  url: string
+  /** The user has cleared the visit, which must not come back when the page reports it. */
+  isForgotten?: boolean
+}
+
 /** Where each tab's page is. The tab's record has the next address as soon as the user has typed it. */
-const addresses = new Map<string, { url: string }>()
+const addresses = new Map<string, Address>()
 /** What each tab's page has reported last, while its visit is not recorded yet. */
 const waiting = new Map<string, { text: string }>()
 /** The last visit of each tab, with the address that it has in the history. */
@@ -44,7 +51,7 @@ const addressOf = (tabId: string) => addresses.get(tabId)?.url ?? recordOf(tabId
 function visitOf(tabId: string, text?: string): ({ url: string } & PlaceFields) | undefined {
   const tab = recordOf(tabId)
   const url = addressOf(tabId)
-  if (!tab || tab.private || !isRecordable(url)) return undefined
+  if (!tab || tab.private || !isRecordable(url) || addresses.get(tabId)?.isForgotten) return undefined
   return {
     url: placeAddress(url),
     title: tab.title,
@@ -100,7 +107,7 @@ async function takeLateTitle(tabId: string, title: string, isGiven: boolean): Pr
 }
 
 /** After a login, for instance, an app replaces its address, and reports nothing. */
-async function recordStay(tabId: string, address: { url: string }): Promise<void> {
+async function recordStay(tabId: string, address: Address): Promise<void> {
   await pause(STAY)
   const before = recorded.get(tabId)
   const pageData = visitOf(tabId)
@@ -124,10 +131,9 @@ export const visitRecorder = {
       recorded.delete(tabId)
     })
     bindEvent('page-title-updated', takeLateTitle)
-    // What the user has cleared must not come back with the end of a stay.
-    tasks.on('closed-tabs-forgotten', (_since, urls) => {
-      for (const [tabId, { url }] of addresses)
-        if (!urls || urls.includes(placeAddress(url))) addresses.set(tabId, { url })
+    ipc.on('visitsForgotten', ({ url }) => {
+      for (const address of addresses.values())
+        if (url === undefined || placeAddress(address.url) === url) address.isForgotten = true
     })
     tasks.on('tab-destroyed', tabId => {
       addresses.delete(tabId)
