@@ -228,7 +228,7 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
     page.once('dom-ready', () => page.setBackground('#fff'))
     if (window && windows.getState(window).selectedView === id) page.attach(window)
   }
-  if (history) await page.restoreHistory(history).catch(() => page.load(url))
+  if (history) await page.restoreHistory(history)
   else await page.load(url)
   takeBackEmptyPage(view)
 }

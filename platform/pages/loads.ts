@@ -16,7 +16,6 @@ import {
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
-import { restoreHistory } from './restoreHistory.ts'
 import type { RunningPage } from './runningPage.ts'
 import { interruptIfHung } from './unload.ts'
 
@@ -171,22 +170,11 @@ export class PageLoads {
 
   async restoreHistory(history: NavigationHistory): Promise<void> {
     this.awaitFirstDocument()
-    // The page has no address until its last step, and must not pass for an empty one.
+    // Until the last step of this, the engine knows of no load.
     this.#asked++
     try {
-      const { guest, navigation } = await this.#residence.page
-      // Whoever leaves the page meanwhile takes the whole history along.
-      this.#residence.history = history
-      const endRestoring = () => {
-        navigation.isHushed = false
-      }
-      const beforeLoad = () => {
-        this.#residence.expect(history)
-        endRestoring()
-        navigation.tellAtOnce('history-changed')
-      }
-      navigation.isHushed = true
-      await restoreHistory(guest, this.#context.internalPages, history, beforeLoad).finally(endRestoring)
+      this.#residence.restore(history)
+      await this.#residence.page.catch(swallow)
     } finally {
       this.#asked--
     }

@@ -491,10 +491,11 @@ export class PageView extends EventEmitter<PageEvents> {
     for (const document of frames?.all() ?? []) frames?.send(document, { type: 'control', isHeld })
   }
 
-  #tellAll(name: string, message: ToFrame, isStanding: boolean): void {
+  async #tellAll(name: string, message: ToFrame, isStanding: boolean): Promise<void> {
     if (isStanding) this.#standing.set(name, message)
     else this.#standing.delete(name)
-    this.#residence.running?.frames.tellAll(name, message, isStanding)
+    const running = await this.#residence.page.catch(swallow)
+    running?.frames.tellAll(name, message, isStanding)
   }
 
   #dress(guest: Guest): void {

@@ -66,7 +66,10 @@ export class Residence {
   }
 
   open(make = () => this.#make()): void {
-    const opening = make().then(live => this.#start(live))
+    this.#await(make().then(live => this.#start(live)))
+  }
+
+  #await(opening: Promise<RunningPage>): void {
     this.#opening = opening
     opening.catch(error => {
       if (this.#opening !== opening) return
@@ -74,6 +77,15 @@ export class Residence {
         console.warn('A page could not be made:', error)
       this.#lose()
     })
+  }
+
+  /** Gives the page a history with the address that it is to show. What is asked of it meanwhile waits for that. */
+  restore(history: NavigationHistory): void {
+    this.history = history
+    const { running } = this
+    if (!running) return
+    this.running = undefined
+    this.#await(this.#settle(running))
   }
 
   moveTo(window: NativeWindow): void {
@@ -184,8 +196,12 @@ export class Residence {
       if (this.running === running) this.#lose()
     })
     dress(running)
+    return this.#settle(running)
+  }
+
+  async #settle(running: RunningPage): Promise<RunningPage> {
     if (this.history.entries.length > 0) await this.#bringBack(running)
-    if (!live.guest.session.isOpen) throw new Error('The page went with its window')
+    if (!running.guest.session.isOpen) throw new Error('The page went with its window')
     this.running = running
     return running
   }
@@ -198,6 +214,7 @@ export class Residence {
     const beforeLoad = () => {
       this.expect(this.history)
       navigation.isHushed = false
+      navigation.tellAtOnce('history-changed')
       if (memory) recallAtLoad(running, memory)
     }
     navigation.isHushed = true

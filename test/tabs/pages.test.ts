@@ -268,6 +268,15 @@ test('a copy of a tab and a tab that is reopened lead back and forward as the ta
   await showsTabs(browser, 'one', 'three', '[two]')
   await browser.click('#forward-button:enabled')
   await showsTabs(browser, 'one', 'three', '[three]')
+
+  await hasKeyboard(browser, '/three')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[three]')
+  browser.press('ctrl+shift+t')
+  await browser.until(`document.querySelectorAll('.tab-item').length === 3`)
+  // Its history is still being put back.
+  browser.press('alt+Left')
+  await showsTabs(browser, 'one', 'three', '[two]')
 })
 
 test('copies of a tab that waits for its next page lead back to the one that it shows', async () => {
