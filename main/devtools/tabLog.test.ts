@@ -40,19 +40,41 @@ test('the load that failed stays in sight, without the files of its error page',
   log.hear({ kind: 'load', url: 'http://a.example/old' })
   start(log, 'old', { isPage: true, documentUrl: 'http://a.example/old' })
   start(log, 'old', { isPage: true, documentUrl: 'http://a.example/new', url: 'http://a.example/new' })
+  log.hear({ kind: 'committed', id: 'old' })
   log.hear({ kind: 'load', url: `${page}?ec=-102&url=http%3A%2F%2Fa.example%2Fnew` })
+  log.hear({ kind: 'committed', id: 'error' })
   start(log, 'style', { url: 'zuli://app/pages/error/index.css' })
   assert.deepEqual(
     log.currentEntries.map(({ url }) => url),
     ['http://a.example/old', 'http://a.example/new'],
   )
   log.hear({ kind: 'load', url: 'http://a.example/new' })
+  log.hear({ kind: 'committed', id: 'new' })
   assert.deepEqual(log.currentEntries, [])
+})
+
+test('a page keeps its requests until the next one is there, which a download never is', () => {
+  const log = new TabLog(() => {})
+  const names = () => log.currentEntries.map(({ url }) => url.replace('http://a.example/', ''))
+  log.hear({ kind: 'load', url: 'http://a.example/page' })
+  start(log, 'page', { isPage: true })
+  log.hear({ kind: 'committed', id: 'page' })
+  start(log, 'data')
+  log.hear({ kind: 'load', url: 'http://a.example/file' })
+  start(log, 'file', { isPage: true })
+  log.hear({ kind: 'ended', id: 'file' })
+  start(log, 'more')
+  assert.deepEqual(names(), ['page', 'data', 'file', 'more'])
+  log.hear({ kind: 'load', url: 'http://a.example/next' })
+  start(log, 'next', { isPage: true })
+  log.hear({ kind: 'committed', id: 'next' })
+  assert.deepEqual(names(), ['next'])
 })
 
 test('only what an https page asks for without encryption is mixed content', () => {
   const log = new TabLog(() => {})
   log.hear({ kind: 'load', url: 'https://a.example/' })
+  log.hear({ kind: 'committed', id: 'page' })
   start(log, 'plain')
   start(log, 'socket', { url: 'ws://a.example/' })
   start(log, 'secure', { url: 'https://a.example/' })

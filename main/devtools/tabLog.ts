@@ -24,6 +24,12 @@ export const publicText = (text: string): string =>
 const publicUrl = (url: string) => redactUrl(url.slice(0, MAX_ADDRESS))
 const entryType = (type: string): RequestType => TYPES.find(known => known === type) ?? 'other'
 
+interface PageLoad {
+  url: string
+  /** The requests for the page itself, one for each hop. */
+  requests: NetworkEntry[]
+}
+
 /** The requests and console errors of one tab, through all the pages that it has had. Nothing secret is kept. */
 export class TabLog {
   /** Oldest first. */
@@ -38,7 +44,9 @@ export class TabLog {
   readonly #inflight = new Map<string, OpenRequest>()
   readonly #onChange: (entry?: NetworkEntry) => void
   #seq = 0
-  #docUrl = ''
+  #page: PageLoad = { url: '', requests: [] }
+  /** It may become a download, and the page stay. */
+  #nextPage: PageLoad | undefined
   #askedDocument: { id: string; method: string } | undefined
 
   /** `onChange` without an entry tells of a new page load. */
@@ -78,25 +86,30 @@ export class TabLog {
   }
 
   #beginLoad(url: string): void {
-    const standsInPlace = shownBy(url) === this.#docUrl
-    this.#docUrl = url
+    const before = this.#nextPage ?? this.#page
     // To the user an error page or a viewer is still the load that it tells of.
-    if (standsInPlace) {
+    if (shownBy(url) !== before.url) this.#nextPage = { url, requests: [] }
+    else {
+      before.url = url
       this.endOpenRequests()
-      return
     }
-    this.docId++
-    this.consoleErrors = []
-    this.#onChange()
   }
 
   #commit(id: string): void {
     this.currentDocument = this.#askedDocument?.id === id ? this.#askedDocument : undefined
-    const page = this.#inflight.get(id)?.entry
-    this.endOpenRequests(entry => entry !== page && entry.docId < this.docId)
+    if (this.#nextPage) {
+      this.#page = this.#nextPage
+      this.#nextPage = undefined
+      this.docId++
+      for (const request of this.#page.requests) request.docId = this.docId
+      this.consoleErrors = []
+      this.#onChange()
+    }
+    this.endOpenRequests(entry => entry.docId < this.docId)
   }
 
-  #start({ id, url, method, type, documentUrl = this.#docUrl, isPage, time, date, redirect }: Started): void {
+  #start({ id, url, method, type, documentUrl, isPage, time, date, redirect }: Started): void {
+    const page = (isPage && this.#nextPage) || this.#page
     const hop = this.#inflight.get(id)
     if (hop && redirect) {
       Object.assign(hop.entry, redirect, { redirect: true })
@@ -104,10 +117,10 @@ export class TabLog {
     }
     if (isPage) {
       this.#askedDocument = { id, method }
-      this.#docUrl = documentUrl
+      page.url = documentUrl ?? page.url
     }
     // The browser's own files, where its page stands in place of another.
-    if (shownBy(this.#docUrl) !== undefined && url.startsWith('zuli:')) return
+    if (shownBy(page.url) !== undefined && url.startsWith('zuli:')) return
     if (/^(data|blob):/i.test(url)) {
       this.skipped++
       return
@@ -115,7 +128,7 @@ export class TabLog {
     const entry: NetworkEntry = {
       id: ++this.#seq,
       docId: this.docId,
-      docUrl: publicUrl(documentUrl),
+      docUrl: publicUrl(documentUrl ?? page.url),
       method,
       url: publicUrl(url),
       status: 0,
@@ -129,8 +142,9 @@ export class TabLog {
       failed: false,
       errorText: '',
       blockedReason: '',
-      mixed: /^(http|ws):/.test(url) && documentUrl.startsWith('https:'),
+      mixed: /^(http|ws):/.test(url) && (documentUrl ?? page.url).startsWith('https:'),
     }
+    if (isPage) page.requests.push(entry)
     this.#inflight.set(id, { entry, time })
     if (this.entries.push(entry) > RING) this.#forget(this.entries.shift())
     this.#onChange(entry)

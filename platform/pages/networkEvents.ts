@@ -50,8 +50,10 @@ export function hearNetwork(
 ): void {
   const { session, targetId } = guest
   const tell = (event: NetworkEvent) => navigation.isHushed || listener(event)
-  /** The request for each frame's next document. */
-  const frameRequests = new Map<string, string>()
+  /** The request for each frame's next document, until that is there. */
+  const frameRequests = new Map<string, { id: string; isAnswered: boolean }>()
+  const isAnsweredAlone = (id: string) =>
+    [...frameRequests.values()].some(next => next.id === id && next.isAnswered)
 
   session.on('Page.frameStartedNavigating', started => {
     const { frameId, url, navigationType } = started
@@ -63,7 +65,7 @@ export function hearNetwork(
   })
   session.on('Network.requestWillBeSent', event => {
     const { requestId: id, request, frameId, type = 'Other', documentURL, redirectResponse } = event
-    if (type === 'Document' && frameId) frameRequests.set(frameId, id)
+    if (type === 'Document' && frameId) frameRequests.set(frameId, { id, isAnswered: false })
     const isPage = type === 'Document' && frameId === targetId
     // This one is led on, and reaches no server.
     if (isPage && guest.detour.address && !redirectResponse) return
@@ -81,7 +83,9 @@ export function hearNetwork(
     })
   })
   session.on('Network.requestServedFromCache', ({ requestId: id }) => tell({ kind: 'cached', id }))
-  session.on('Network.responseReceived', ({ requestId: id, response, type }) => {
+  session.on('Network.responseReceived', ({ requestId: id, response, type, frameId = '' }) => {
+    const next = frameRequests.get(frameId)
+    if (next?.id === id) next.isAnswered = true
     tell({ kind: 'answered', id, head: headOf(response), type: type.toLowerCase() })
     if (response.fromDiskCache || response.fromPrefetchCache || response.fromServiceWorker)
       tell({ kind: 'cached', id })
@@ -92,7 +96,9 @@ export function hearNetwork(
   session.on('Network.loadingFailed', ({ requestId: id, timestamp, canceled, ...reasons }) => {
     const errorText = reasons.errorText || (canceled ? 'canceled' : 'failed')
     const blockedReason = reasons.blockedReason ?? reasons.corsErrorStatus?.corsError ?? ''
-    tell({ kind: 'failed', id, errorText, blockedReason })
+    // The frame keeps its document when the answer is a file to store, or empty.
+    const bringsNoDocument = errorText === 'net::ERR_ABORTED' && isAnsweredAlone(id)
+    if (!bringsNoDocument) tell({ kind: 'failed', id, errorText, blockedReason })
     tell({ kind: 'ended', id, time: timestamp * 1000 })
   })
 
@@ -111,8 +117,9 @@ export function hearNetwork(
 
   // The document of another site's frame, and the script of a worker, begin here and end in a session of their own.
   frames.on('committed', document => {
-    const id = frameRequests.get(document.frameId)
-    if (id && document.session !== session) tell({ kind: 'ended', id })
+    const request = frameRequests.get(document.frameId)
+    frameRequests.delete(document.frameId)
+    if (request && document.session !== session) tell({ kind: 'ended', id: request.id })
   })
   frames.on('ended', frameId => frameRequests.delete(frameId))
   session.on('Target.attachedToTarget', ({ targetInfo }) => {

@@ -6,6 +6,7 @@ import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { removeFolder } from '../../main/util/removeFolder.ts'
+import { DOCK, requestRows } from '../devtools/dock.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog, nextSaveDialog } from '../support/fileChooser.ts'
 import { choose } from '../support/menu.ts'
@@ -166,6 +167,18 @@ test('a cancel stops the transfer and leaves no file, and a cancelled dialog no 
   await becomes(() => readdirSync(join(userDataPath, 'downloads')), [])
   assert.equal(existsSync(place('cancelled.zip')), false)
   assert.deepEqual(await historyNames(), ['cancelled.zip'])
+})
+
+test("a download joins its page's list of requests, and has not failed there", async () => {
+  page = await visit(browser, `${server.address}/page/logged`)
+  browser.press('ctrl+shift+u')
+  const documents = async () => (await requestRows(browser)).filter(row => row.includes('document'))
+  await becomes(documents, ['GET 200 document logged'])
+  await page.click('#wanted')
+  await answerSaveDialog(browser)
+  await becomes(documents, ['GET 200 document logged', 'GET 200 document wanted.txt'])
+  assert.equal(await browser.evaluate(`${DOCK}.querySelector('.bad')`), null)
+  browser.press('ctrl+shift+u')
 })
 
 test('one refusal ends a flood, until the user turns to the page', async () => {
