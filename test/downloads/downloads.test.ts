@@ -170,13 +170,13 @@ test('a cancel stops the transfer and leaves no file, and a cancelled dialog no 
 })
 
 test("a download joins its page's list of requests, and has not failed there", async () => {
-  page = await visit(browser, `${server.address}/page/logged`)
+  page = await visit(browser, `${server.address}/page/first`)
   browser.press('ctrl+shift+u')
   const documents = async () => (await requestRows(browser)).filter(row => row.includes('document'))
-  await becomes(documents, ['GET 200 document logged'])
+  await becomes(documents, ['GET 200 document first'])
   await page.click('#wanted')
   await answerSaveDialog(browser)
-  await becomes(documents, ['GET 200 document logged', 'GET 200 document wanted.txt'])
+  await becomes(documents, ['GET 200 document first', 'GET 200 document wanted.txt'])
   assert.equal(await browser.evaluate(`${DOCK}.querySelector('.bad')`), null)
   browser.press('ctrl+shift+u')
 })
