@@ -28,11 +28,14 @@ function readStorage(): Record<string, string> {
   }
 }
 
+const pageAddress = () => location.href.replace(/#.*/, '')
+
 function remember(): PageMemory {
   const kept = fields().map((field, index) => ({ field, index }))
   const changed = kept.filter(({ field }) => !field.matches(KEPT_OUT) && isChanged(field))
   return {
     origin: location.origin,
+    url: pageAddress(),
     scroll: [scrollX, scrollY],
     fields: Object.fromEntries(
       changed.map(({ field, index }) => [index, isSwitch(field) ? field.checked : field.value]),
@@ -41,8 +44,9 @@ function remember(): PageMemory {
   }
 }
 
-function recall({ origin, fields: values, scroll: [x, y] }: PageMemory): void {
-  if (origin !== location.origin) return
+function recall({ url, fields: values, scroll: [x, y] }: PageMemory): void {
+  // The page may have been on its way to another one, with fields of its own.
+  if (url !== pageAddress()) return
   const present = fields()
   for (const [index, value] of Object.entries(values)) {
     const field = present[Number(index)]

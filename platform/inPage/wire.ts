@@ -87,6 +87,8 @@ export type ToFrame =
 /** The state of a page in its top frame. */
 export interface PageMemory {
   origin: string
+  /** Without its fragment. */
+  url: string
   scroll: [x: number, y: number]
   /** What each form field holds, by its place among the page's fields. */
   fields: Record<number, string | boolean>

@@ -200,10 +200,11 @@ export class PageLoads {
    * Leaves the last address of a history that was put back, whose server may never answer. The engine has no entry for
    * it yet, and is still at the one before, of which it has only an empty page.
    */
-  async #turnBack({ guest }: RunningPage, offset: number): Promise<void> {
+  async #turnBack({ guest, navigation }: RunningPage, offset: number): Promise<void> {
     const { activeIndex, entries } = this.#residence.history
     if (offset >= 0 || !entries[activeIndex + offset]) return
     this.#residence.expect({ activeIndex: activeIndex + offset, entries })
+    navigation.showsStandIn = false
     await guest.session.send('Page.stopLoading')
     if (offset === -1) await guest.command('reload')
     else await goToEntry(guest, this.#context.internalPages, offset + 1)

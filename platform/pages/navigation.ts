@@ -42,6 +42,8 @@ export class Navigation {
   #hasBegun: boolean
   /** While a history is filled, and once the page goes on elsewhere. */
   isHushed = false
+  /** The empty page that a history was filled with is still there, in place of what the user saw. */
+  showsStandIn = false
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
@@ -140,7 +142,13 @@ export class Navigation {
     session.on('Page.frameStoppedLoading', async ({ frameId }) => {
       if (frameId !== targetId) return
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
+      const isLeftWithStandIn = this.awaitsDocument && this.showsStandIn && !this.isHushed
       this.awaitsDocument = false
+      // The load has become a download, for instance.
+      if (isLeftWithStandIn) {
+        this.showsStandIn = false
+        guest.command('reload')
+      }
       // A small page has loaded before it has told its title.
       const load = this.#loads
       await this.#status
@@ -215,6 +223,7 @@ export class Navigation {
     // The engine's own error page must not flash up before the browser's.
     if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: EMPTY_ERROR_PAGE })
     this.#told.clear()
+    this.showsStandIn = this.isHushed && !isFirstPage(url)
     if (this.isQuiet) {
       // Whoever fills the history takes that entry out.
       if (!isFirstPage(url)) this.#hasBlankEntry = false

@@ -99,14 +99,12 @@ export class Residence {
       old.navigation.isHushed = true
       if (!isQuiet) {
         this.history = await readHistory(old.guest).catch(() => this.history)
-        const { nextAddress } = old.navigation
+        // An address alone would not bring what a form was sent for.
+        const nextAddress = old.departure.sentForms.hasAnswer ? undefined : old.navigation.nextAddress
         if (nextAddress !== undefined) this.keepAddress(nextAddress)
         // Until a load has ended, the engine holds back what is asked of the page.
         old.guest.session.tell('Page.stopLoading')
-        const memory = await remember(old)
-        // The next page has fields of its own, but may be one of the same site.
-        this.#memory =
-          memory && nextAddress !== undefined ? { ...memory, fields: {}, scroll: [0, 0] } : memory
+        this.#memory = await remember(old)
       }
       try {
         return await this.#make()

@@ -155,6 +155,42 @@ test('a page that moves to another window on its way to the next address arrives
   close()
 })
 
+test('a page that moves to another window while it asks for a file or sends a form is there again, with what was typed', async () => {
+  const asked: string[] = []
+  const server = createServer(({ method, url = '' }, response) => {
+    const isHeld = method === 'POST' || (url === '/file' && !asked.includes('GET /file'))
+    asked.push(`${method} ${url}`)
+    if (isHeld) return
+    if (url === '/file') response.setHeader('Content-Disposition', 'attachment')
+    response
+      .setHeader('Content-Type', 'text/html')
+      .end(`<form method="post" action="/sent"><input id="field"></form>`)
+  })
+  const { port, close } = await listen(server)
+  for (const [leave, request] of [
+    [`location.href = '/file'`, 'GET /file'],
+    [`document.forms[0].submit()`, 'POST /sent'],
+  ] as const) {
+    const page = await layer.open(`http://127.0.0.1:${port}/shown`)
+    await page.executeJavaScript(`field.value = 'typed'; ${leave}`)
+    await keepTrying(request, () => asked.includes(request))
+    const other = await layer.openWindow()
+    page.attach(other)
+    await keepTrying(
+      'the page is there again',
+      async () => (await page.executeJavaScript(`document.querySelector('#field')?.value`)) === 'typed',
+    )
+    assert.equal((await page.getNavigationHistory()).entries.length, 1)
+    page.close()
+    await other.close()
+  }
+  assert.deepEqual(
+    asked.filter(request => request.endsWith('/sent')),
+    ['POST /sent'],
+  )
+  close()
+})
+
 test('a crash fails waiting calls at once, and the next load revives the page', async () => {
   const { site, open } = layer
   const page = await open(`${site}/fragile`)
