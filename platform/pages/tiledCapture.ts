@@ -2,7 +2,6 @@ import { swallow } from '../debug.ts'
 import type { Size } from '../inWindow/wire.ts'
 import type { Device } from './inspector.ts'
 import type { LivePage } from './livePage.ts'
-import { TWO_FRAMES } from './remote/workPeriod.ts'
 import { inViewTurn } from './viewTurns.ts'
 
 /** The page is laid out anew for each tile. */
@@ -28,36 +27,6 @@ interface Tile {
   y: number
   width: number
   png: Buffer
-}
-
-const GO_TO_TOP = `(() => {
-  const place = [scrollX, scrollY]
-  scrollTo({ left: 0, top: 0, behavior: 'instant' })
-  return place
-})()`
-
-const SETTLE_LIMIT = 1000
-/** A header that went out of sight, for instance, slides back in. */
-const SETTLED = `${TWO_FRAMES}.then(async () => {
-  const moving = document.getAnimations().filter(({ playState, effect }) =>
-    playState === 'running' && Number.isFinite(effect?.getComputedTiming().endTime))
-  await Promise.allSettled(moving.map(({ finished }) => finished))
-})`
-
-/** A header that stays in sight while its page scrolls would else be in the middle of the picture. */
-export async function fromTop<Value>({ frames }: LivePage, work: () => Promise<Value>): Promise<Value> {
-  const { main } = frames
-  const place = main && (await frames.evaluate(main, GO_TO_TOP, TILE_LIMIT).catch(swallow))
-  try {
-    if (main) await frames.evaluate(main, SETTLED, SETTLE_LIMIT).catch(swallow)
-    return await work()
-  } finally {
-    if (main && Array.isArray(place)) {
-      const [left, top] = place.map(Number)
-      const goBack = `scrollTo({ left: ${left}, top: ${top}, behavior: 'instant' })`
-      await frames.evaluate(main, goBack, TILE_LIMIT).catch(swallow)
-    }
-  }
 }
 
 /** On a dense screen the tiles have more pixels than their places say, and so has the whole. */

@@ -28,6 +28,22 @@ before(async () => {
       <div id="head" style="position:fixed;width:100%;height:100px;background:red;transition:translate .4s"></div>
       <script>onscroll = () => { head.style.translate = scrollY > 0 ? '0 -100px' : '' }</script>
       <div style="height:16000px;background:blue"></div><div style="height:4000px;background:lime"></div>`,
+    chat: `<body style="margin:0"><script>
+        let newest = 0
+        const add = count => {
+          for (let entry = 0; entry < count; entry++)
+            document.body.prepend(Object.assign(document.createElement('p'), { style: 'height:99px;margin:0 0 1px', id: 'entry' + ++newest }))
+        }
+        add(30)
+        onscroll = async () => {
+          if (scrollY > 0 || newest > 30) return
+          const height = document.body.scrollHeight
+          await fetch('squares').then(answer => answer.text())
+          add(10)
+          scrollTo(0, document.body.scrollHeight - height)
+        }
+      </script><div style="height:6000px"></div><img loading="lazy" src="lime.svg" style="display:block;width:100%;height:100px">`,
+    'lime.svg': `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1" preserveAspectRatio="none"><rect width="1" height="1" fill="lime"/></svg>`,
     login: '<input type=password autofocus>',
   })
   browser = await startBrowser()
@@ -91,6 +107,21 @@ test('a tall page is cut at its limit, and is afterwards as it was', async () =>
   await says(browser, 'x 4000 px to fit the model limits.')
   await browser.until(`!${PREVIEW} && document.querySelector('#agent-panel img')`)
   browser.press('ctrl+shift+a')
+})
+
+test('a page that loads what comes into sight has it in its picture, and is where the user was reading', async () => {
+  const page = await visit(browser, `${site.address}/chat`)
+  await page.evaluate('scrollTo(0, 1550)')
+  const read = () => page.evaluate<string>(`entry15.getBoundingClientRect().top + ' of ' + newest`)
+  assert.equal(await read(), '-50 of 30')
+  await takeScreenshot(browser, 'Full page')
+  await browser.until(PREVIEW)
+  const whole = await save()
+  const { width, height } = await sharp(whole).metadata()
+  const picture = { left: 0, top: height - 100, width, height: 100 }
+  assert.equal(await describe(whole, picture), `${width} x 100 0,255,0`)
+  await becomes(read, '-50 of 40')
+  await closeDialog(browser)
 })
 
 /** Drags an area that begins as far from the page's left edge as from its top, and is as wide as that. */

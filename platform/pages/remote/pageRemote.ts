@@ -6,9 +6,10 @@ import { evaluate } from '../../protocol/evaluate.ts'
 import { RESERVED_HOST } from '../../shared/origin.ts'
 import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
+import { fromTop } from '../fromTop.ts'
 import type { PageInspector } from '../inspector.ts'
 import type { RunningPage } from '../runningPage.ts'
-import { captureInTiles, fromTop, type TiledPicture } from '../tiledCapture.ts'
+import { captureInTiles, type TiledPicture } from '../tiledCapture.ts'
 import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
 import { keyEvents } from './keyEvents.ts'
 import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
@@ -168,7 +169,7 @@ export class PageRemote {
   /** All of the page, down to `maxHeight` CSS pixels. */
   wholePicture(maxHeight: number): Promise<TiledPicture> {
     return this.#whileDrawn(page =>
-      fromTop(page, () => captureInTiles(page, this.#inspector.device, maxHeight)),
+      fromTop(page, maxHeight, () => captureInTiles(page, this.#inspector.device, maxHeight)),
     )
   }
 
