@@ -185,7 +185,7 @@ export class PageLoads {
     if (this.#residence.isArriving) {
       // The engine tells of a load that has begun before it answers what comes after it.
       await readHistory(running.guest)
-      if (isRequested(running.navigation.nextAddress ?? '')) return this.#turnBack(running, offset)
+      if (isRequested(running.navigation.nextAddress ?? '')) return this.#turnBack(offset)
     }
     await this.#residence.whenArrived()
     const { activeIndex, entries } = await this.getNavigationHistory()
@@ -198,16 +198,13 @@ export class PageLoads {
 
   /**
    * Leaves the last address of a history that was put back, whose server may never answer. The engine has no entry for
-   * it yet, and is still at the one before, of which it has only an empty page.
+   * it yet, and would have nothing to go forward to.
    */
-  async #turnBack({ guest, navigation }: RunningPage, offset: number): Promise<void> {
+  async #turnBack(offset: number): Promise<void> {
     const { activeIndex, entries } = this.#residence.history
     if (offset >= 0 || !entries[activeIndex + offset]) return
-    this.#residence.expect({ activeIndex: activeIndex + offset, entries })
-    navigation.showsStandIn = false
-    await guest.session.send('Page.stopLoading')
-    if (offset === -1) await guest.command('reload')
-    else await goToEntry(guest, this.#context.internalPages, offset + 1)
+    this.#residence.restore({ activeIndex: activeIndex + offset, entries })
+    await this.#residence.page
   }
 
   awaitFirstDocument(): void {
