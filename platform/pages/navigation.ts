@@ -42,8 +42,8 @@ export class Navigation {
   #hasBegun: boolean
   /** While a history is filled, and once the page goes on elsewhere. */
   isHushed = false
-  /** The empty page that a history was filled with, and that is there in place of what the user saw. */
-  #standIn: 'loading' | 'loaded' | undefined
+  /** The empty page that a history was filled with is still there, in place of what the user saw. */
+  #showsStandIn = false
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
@@ -141,17 +141,12 @@ export class Navigation {
     })
     session.on('Page.frameStoppedLoading', async ({ frameId }) => {
       if (frameId !== targetId) return
-      if (this.#standIn === 'loading') {
-        this.#standIn = 'loaded'
-        // The next load has begun, and goes on.
-        if (this.awaitsDocument) return
-      }
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
-      const isLeftWithStandIn = this.awaitsDocument && this.#standIn && !this.isHushed
+      const isLeftWithStandIn = this.awaitsDocument && this.#showsStandIn && !this.isHushed
       this.awaitsDocument = false
       // The load has become a download, for instance.
       if (isLeftWithStandIn) {
-        this.#standIn = undefined
+        this.#showsStandIn = false
         guest.command('reload')
       }
       // A small page has loaded before it has told its title.
@@ -228,7 +223,7 @@ export class Navigation {
     // The engine's own error page must not flash up before the browser's.
     if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: EMPTY_ERROR_PAGE })
     this.#told.clear()
-    this.#standIn = this.isHushed && !isFirstPage(url) ? 'loading' : undefined
+    this.#showsStandIn = this.isHushed && !isFirstPage(url)
     if (this.isQuiet) {
       // Whoever fills the history takes that entry out.
       if (!isFirstPage(url)) this.#hasBlankEntry = false

@@ -57,15 +57,16 @@ export async function restoreHistory(
 
   async function visit(entry: HistoryEntry): Promise<void> {
     title = entry.title
-    const isParsed = session.next('Page.domContentEventFired', RESTORE_LIMIT)
-    isParsed.catch(swallow)
+    // Until then, the end of its loading would pass for that of the next load.
+    const isLoaded = session.next('Page.loadEventFired', RESTORE_LIMIT)
+    isLoaded.catch(swallow)
     const { errorText } = await session.send(
       'Page.navigate',
       { url: toEngineAddress(entry.url) },
       RESTORE_LIMIT,
     )
     if (errorText) throw new Error(`${entry.url} could not be put back: ${errorText}`)
-    await isParsed
+    await isLoaded
   }
 
   async function passAgain(): Promise<void> {
