@@ -66,7 +66,8 @@ export class Departure {
 
   async #noteWhoLeaves(): Promise<void> {
     const isUser = this.#program === 'acts'
-    this.#program = undefined
+    // It goes on in the page if the user keeps that.
+    this.#program = this.#program === 'leaves' ? 'acts' : undefined
     if (!isUser) return
     const { frames } = this.#live
     const tell = (document: FrameDocument) =>
