@@ -13,7 +13,8 @@ const isEmpty = (field: HTMLElement) =>
  */
 export function keepUsersText(): void {
   /** When the user last wrote there, in ms since 1970. */
-  const written = new Map<HTMLElement, number>()
+  const lastWritten = new WeakMap<HTMLElement, number>()
+  const fields: WeakRef<HTMLElement>[] = []
   let since = Number.POSITIVE_INFINITY
   let isProgramActing = false
   let lastStep = 0
@@ -24,8 +25,8 @@ export function keepUsersText(): void {
     event => {
       const [field] = event.composedPath()
       if (!event.isTrusted || !(event instanceof InputEvent) || !(field instanceof HTMLElement)) return
-      if (isProgramsDoing(event)) written.delete(field)
-      else written.set(field, Date.now())
+      if (!lastWritten.has(field)) fields.push(new WeakRef(field))
+      lastWritten.set(field, isProgramsDoing(event) ? 0 : Date.now())
     },
     true,
   )
@@ -47,9 +48,9 @@ export function keepUsersText(): void {
   function askFirst(event: BeforeUnloadEvent): void {
     if (!isProgramActing || Date.now() - lastStep > STEP_LIMIT) return
     const isSent = (field: HTMLElement) => 'form' in field && field.form !== null && field.form === sentForm
-    const isLost = ([field, time]: [HTMLElement, number]) =>
-      time > since && field.isConnected && !isEmpty(field) && !isSent(field)
-    if ([...written].some(isLost)) event.preventDefault()
+    const isLost = (field: HTMLElement | undefined) =>
+      field?.isConnected && (lastWritten.get(field) ?? 0) > since && !isEmpty(field) && !isSent(field)
+    if (fields.some(field => isLost(field.deref()))) event.preventDefault()
   }
   receive('programActs', message => {
     since = message.since
