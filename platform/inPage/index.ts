@@ -2,7 +2,7 @@ import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
-import { holdKeysDuringLoans } from './keyboardLoan.ts'
+import { watchHeldKeys } from './keyboardLoan.ts'
 import { keepWheelFromEngine, watchKeys } from './keys.ts'
 import { keepListeners } from './lastingListeners.ts'
 import { askBeforeLeaving } from './leaving.ts'
@@ -11,6 +11,7 @@ import { openLinksAsThePage } from './links.ts'
 import { watchMemory } from './memory.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
+import { shareFocus } from './sharedFocus.ts'
 import { keepUsersText } from './usersText.ts'
 import { type FrameStart, START } from './wire.ts'
 
@@ -26,7 +27,8 @@ delete names[START]
 const isTopFrame = window === window.top
 
 keepListeners()
-holdKeysDuringLoans()
+watchHeldKeys()
+shareFocus()
 keepFocusOfFrame()
 watchKeys(boundKeys)
 keepWheelFromEngine()

@@ -52,13 +52,23 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember' }
   | { type: 'recall'; memory: PageMemory }
-  /** The page borrows the keyboard for the program's own input, which is this key or a click. Answers `UserInFrame`. */
+  /**
+   * The page borrows the keyboard for the program's own input, which is this key or a click, and holds all other keys.
+   * Answers whether it is in this frame that the user works.
+   */
   | { type: 'loanBegins'; key: string | undefined }
-  /** `isShared` when `giveToUser` follows, and keys are held until then. */
-  | { type: 'loanEnds'; isShared: boolean }
-  /** The focus goes to where the program's last input left it, and back. */
+  /** The focus goes to where the program's last input left it. */
   | { type: 'giveToProgram' }
+  /** The next one finds the focus where it is now. */
+  | { type: 'inputEnds' }
+  /** The focus goes to where the user had it. */
   | { type: 'giveToUser' }
+  /** That is in another frame. Answers when this one has lost the focus. */
+  | { type: 'loseToUser' }
+  /** `isUsers` for the frame in which the user works. */
+  | { type: 'loanEnds'; isUsers: boolean }
+  /** The interface has given the keyboard back to the page, in which the program may have moved the focus meanwhile. */
+  | { type: 'userReturns' }
   /** A program takes a step in the page. What the user has written since that time, in ms since 1970, is theirs. */
   | { type: 'programActs'; since: number }
   /** It is the user who has the browser load another page. */
@@ -125,10 +135,3 @@ export const START = 'corvellaStart'
 
 /** Whether a frame's focused element is one of its own, and then whether the frame itself is the focused one. */
 export type FocusClaim = 'none' | 'inFrame' | 'had' | 'has'
-
-export interface UserInFrame {
-  /** The frame's focus is where the user has put it. */
-  hasFocus: boolean
-  /** They are about to go on there. */
-  isTyping: boolean
-}

@@ -76,10 +76,9 @@ export interface LoanCommands {
    */
   beginLoan(id: string, ownKey?: string): 'kept' | 'moved' | 'refused'
   giveBack(): void
-  /**
-   * Types the text that was held back, and gives the keys that only the main process can press. `hasMissed`: the
-   * program's own key came to the interface, and was dropped.
-   */
+  /** Types the text that was held back, and gives the keys that only the main process can press. */
+  handOn(heldInPage: HeldKey[]): HeldKey[]
+  /** Does that once more. `hasMissed`: the program's own key came to the interface, and was dropped. */
   endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] }
 }
 

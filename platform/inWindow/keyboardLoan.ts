@@ -54,26 +54,30 @@ export function lendKeyboard(
     giveKeyboard(holder)
   }
 
-  function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] } {
-    clearTimeout(timer)
-    const { held = [], hasMissed = false, lender, hadFocus } = loan ?? {}
-    loan = undefined
-    const hasFocus = document.hasFocus()
-    // Such as by a question of the page.
-    if (hadFocus !== undefined && hadFocus !== hasFocus) dispatchEvent(new Event(hasFocus ? 'focus' : 'blur'))
+  function handOn(heldInPage: HeldKey[], { held, lender }: Partial<Loan> = loan ?? {}): HeldKey[] {
     const holder = document.activeElement
     // Neither a page's process, nor a key that was meant for another place, may answer one of the window's questions.
     const takesAnyKey = holder === lender && !holder?.closest('dialog, button')
-    const keys = [...held, ...heldInPage]
+    const keys = [...(held?.splice(0) ?? []), ...heldInPage]
       .filter(key => takesAnyKey || isTyping(key))
       .sort((a, b) => a.time - b.time)
-    if (isGuest(holder)) return { hasMissed, toPress: keys }
+    if (isGuest(holder)) return keys
     // Text that is put in at once comes before the user's next key.
     const firstOther = keys.findIndex(key => !isTyping(key))
     const toPress = firstOther < 0 ? [] : keys.splice(firstOther)
     for (const { key } of keys)
       document.execCommand(key === 'Backspace' ? 'delete' : 'insertText', false, key)
-    return { hasMissed, toPress }
+    return toPress
+  }
+
+  function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] } {
+    clearTimeout(timer)
+    const { hadFocus, hasMissed = false, ...ended } = loan ?? {}
+    loan = undefined
+    const hasFocus = document.hasFocus()
+    // Such as by a question of the page.
+    if (hadFocus !== undefined && hadFocus !== hasFocus) dispatchEvent(new Event(hasFocus ? 'focus' : 'blur'))
+    return { hasMissed, toPress: handOn(heldInPage, ended) }
   }
 
   return {
@@ -98,6 +102,7 @@ export function lendKeyboard(
       return loan.lender === guest ? 'kept' : 'moved'
     },
     giveBack,
+    handOn: heldInPage => handOn(heldInPage),
     endLoan,
   }
 }

@@ -72,21 +72,18 @@ export class FrameInUse {
     }
     const before = this.#innerId
     const inner = frames.byId(before)
-    const [givenBy, hasMoved] = await Promise.all([
-      callWindow(guest.window, 'givenBy', guest.id),
-      inner && frames.main && frames.ask(frames.main, { type: 'hasMovedFocus' }),
-    ])
+    const givenBy = await callWindow(guest.window, 'givenBy', guest.id)
     // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
-    if (!givenBy) return
-    if (inner && !hasMoved) {
+    if (!givenBy || !frames.main) return
+    frames.send(frames.main, { type: 'userReturns' })
+    if (inner && !(await frames.ask(frames.main, { type: 'hasMovedFocus' }))) {
       this.#innerId = before
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
-    } else if (frames.main) {
-      if (this.#innerId === before) this.#innerId = ''
-      // Meanwhile the page may have chosen another frame, such as one that asks for a password.
-      await frames.ask(frames.main, { type: 'takeKeyboard' })
+      await frames.ask(inner, { type: 'userReturns' })
+      return
     }
-    // Pages notice nothing of a menu in other browsers.
-    if (givenBy === 'menu' && this.#document) await frames.ask(this.#document, { type: 'restoreCaret' })
+    if (this.#innerId === before) this.#innerId = ''
+    // Meanwhile the page may have chosen another frame, such as one that asks for a password.
+    await frames.ask(frames.main, { type: 'takeKeyboard' })
   }
 }

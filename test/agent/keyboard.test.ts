@@ -88,6 +88,8 @@ before(async () => {
     late: `<button onclick="setTimeout(() => after.focus(), 200)">Late</button><input id="notes">
       <button id="after" onclick="log.push('pressed')">After</button>
       <script>log = []; notes.onchange = () => log.push('change')</script>`,
+    away: `<button onclick="log.push('click')">Go</button>${NOTES}<iframe src="OTHER/inner"></iframe>
+      <script>log = []</script>`,
     besideFrame: `${MENU}<iframe src="/inner"></iframe>`,
     besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
     inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
@@ -208,6 +210,9 @@ test('the user leaves the page unasked, and the agent may send what they wrote',
     await browser.tool('read_page')
   }
   await write()
+  // Whoever has kept the page from the agent may still leave it.
+  assert.match(await browser.tool('navigate', { url: `${site.address}/next` }), /dialog \(leave\)/)
+  await browser.click('.page-dialog .button:not(.primary)')
   browser.press('F5')
   await page.until(`notes.value === ''`)
   await write()
@@ -249,6 +254,26 @@ for (const [place, name] of [
     await browser.tool('click', { id: 2 })
     await browser.tool('press_key', { key: 'Enter' })
     assert.deepEqual(await beside.evaluate('log'), ['yes'])
+  })
+}
+
+for (const [place, selector] of [
+  ['a field', '#notes'],
+  ["another site's frame", 'iframe'],
+] as const) {
+  test(`back from the address bar in ${place}, not on the button that the agent has clicked meanwhile`, async () => {
+    page = await openForTask('away')
+    const frame = selector === 'iframe' ? await browser.findFrame('/inner') : page
+    await page.click(selector)
+    browser.type('a')
+    await becomes(() => frame.evaluate('notes.value'), 'a')
+    await editAddress(browser)
+    for (const _ of [1, 2]) assert.match(await browser.tool('click', { id: 1 }), /^Clicked/)
+    browser.press('Escape', 'Escape')
+    await frame.until(`document.hasFocus() && document.activeElement === notes`)
+    browser.type(' b')
+    await becomes(() => frame.evaluate('notes.value'), 'a b')
+    assert.deepEqual(await page.evaluate('log'), ['click', 'click'])
   })
 }
 

@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../debug.ts'
-import type { FocusClaim, FromFrame, ToFrame, UserInFrame } from '../../inPage/wire.ts'
+import type { FocusClaim, FromFrame, ToFrame } from '../../inPage/wire.ts'
 import type { HeldKey } from '../../shared/heldKeys.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
+import type { FrameDocument } from '../frames.ts'
 import { callWindow } from '../guest.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { heldKeyEvents } from './keyEvents.ts'
@@ -49,8 +50,11 @@ export async function waitForPause(window: NativeWindow, pause: number, limit = 
 }
 
 /** A frame that hangs, such as a busy advertisement, takes no keys either. */
-const tellFrames = ({ frames }: RunningPage, message: ToFrame, limit: number) =>
-  Promise.all(frames.all().map(document => frames.ask(document, message, limit).catch(swallow)))
+const tellEach = ({ frames }: RunningPage, what: (document: FrameDocument) => ToFrame, limit: number) =>
+  Promise.all(frames.all().map(document => frames.ask(document, what(document), limit).catch(swallow)))
+
+const tellFrames = (page: RunningPage, message: ToFrame, limit: number) =>
+  tellEach(page, () => message, limit)
 
 /** Gives whether the page has got it. Within the page the focus stays in the frame that has it. */
 async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<boolean> {
@@ -77,6 +81,10 @@ async function untilDelivered({ guest }: RunningPage, input: Promise<unknown>): 
   await withinLimit(Promise.race([input, dialog]), INPUT_LIMIT).finally(stop)
 }
 
+function pressAgain({ session }: NativeWindow, keys: HeldKey[] = []): void {
+  for (const event of keys.flatMap(heldKeyEvents)) session.tell('Input.dispatchKeyEvent', event)
+}
+
 async function lend(page: RunningPage, input: () => Promise<unknown>, { key, signal }: LoanOptions) {
   const { guest, frames, messages } = page
   const { window } = guest
@@ -101,30 +109,36 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
   if (window.isFocused) window.setGuestFocus(held, true)
   const isMinimized = window.state === 'minimized'
   let hasMissed = false
-  let user: UserInFrame | undefined
+  let usersFrame: FrameDocument | undefined
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-    const answers = (await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)) as (typeof user)[]
+    const documents = frames.all()
+    const answers = await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
     signal?.throwIfAborted()
-    user = answers.find(answer => answer?.hasFocus)
-    if (user) await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
+    usersFrame = documents[answers.indexOf(true)]
+    if (usersFrame) await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
     const hasKeyboard = await takeKeyboard(page, key)
     if (key !== undefined && !hasKeyboard) throw new Error(NO_KEYBOARD)
     await untilDelivered(page, input())
   } finally {
     await callWindow(window, 'giveBack').catch(swallow)
-    const isShared = user?.isTyping ?? false
-    await tellFrames(page, { type: 'loanEnds', isShared }, RETURN_LIMIT)
-    if (isShared) await tellFrames(page, { type: 'giveToUser' }, RETURN_LIMIT)
+    await tellFrames(page, { type: 'inputEnds' }, RETURN_LIMIT)
+    const isUsers = (document: FrameDocument) => document === usersFrame
+    const give = (document: FrameDocument): ToFrame => ({
+      type: isUsers(document) ? 'giveToUser' : 'loseToUser',
+    })
+    if (usersFrame) await tellEach(page, give, RETURN_LIMIT)
+    // At hand before the page lets the user's next key through, which would else come first.
+    const toPress = usersFrame && (await callWindow(window, 'handOn', held.splice(0)).catch(swallow))
+    await tellEach(page, document => ({ type: 'loanEnds', isUsers: isUsers(document) }), RETURN_LIMIT)
     frames.off('message', hold)
     messages.isRemoteControlled = false
+    pressAgain(window, toPress)
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
     const end = await callWindow(window, 'endLoan', held).catch(swallow)
     hasMissed = end?.hasMissed ?? false
-    for (const event of (end?.toPress ?? []).flatMap(heldKeyEvents)) {
-      window.session.tell('Input.dispatchKeyEvent', event)
-    }
+    pressAgain(window, end?.toPress)
   }
   if (hasMissed) throw new Error(NO_KEYBOARD)
 }

@@ -1,0 +1,55 @@
+import { isProgramsDoing } from './keyboardLoan.ts'
+import { fieldLeftLate } from './lateMoves.ts'
+
+/**
+ * Menus close, and fields take leave, when they lose the focus. The result has an element lose it without the page's
+ * knowledge, until it has it back or the user moves on.
+ */
+export function hideLosses(): (element: HTMLElement) => void {
+  const unaware = new Set<EventTarget>()
+  /** The engine tells of a changed text only once. */
+  const untold = new WeakSet<EventTarget>()
+
+  function tellChange(field: EventTarget): void {
+    if (untold.delete(field)) field.dispatchEvent(new Event('change', { bubbles: true }))
+  }
+
+  function onChange(event: Event, field: EventTarget): void {
+    if (!unaware.has(field) && !fieldLeftLate(event)) {
+      untold.delete(field)
+      return
+    }
+    event.stopImmediatePropagation()
+    untold.add(field)
+  }
+
+  function onFocusChange(event: Event, element: EventTarget): void {
+    if (unaware.has(element)) {
+      event.stopImmediatePropagation()
+      if (event.type === 'focusin') unaware.delete(element)
+      return
+    }
+    if (event.type === 'blur') tellChange(element)
+    if (isProgramsDoing(event)) return
+    for (const left of unaware) {
+      unaware.delete(left)
+      tellChange(left)
+      left.dispatchEvent(new FocusEvent('blur', { composed: true }))
+      left.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }))
+    }
+  }
+
+  for (const type of ['change', 'blur', 'focusout', 'focus', 'focusin']) {
+    addEventListener(
+      type,
+      event => {
+        const [target] = event.composedPath()
+        if (!event.isTrusted || !target || target === window) return
+        if (type === 'change') onChange(event, target)
+        else onFocusChange(event, target)
+      },
+      true,
+    )
+  }
+  return element => unaware.add(element)
+}
