@@ -53,8 +53,10 @@ export function shareFocus(): void {
     goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
   })
   receive('giveToUser', giveToUser)
-  receive('userReturns', () => {
-    if (!areKeysHeld()) giveToUser()
+  receive('userReturns', (): boolean => {
+    if (!isWithProgram || areKeysHeld()) return false
+    giveToUser()
+    return true
   })
   receive('loseToUser', async () => {
     hideLoss()

@@ -67,7 +67,10 @@ export type ToFrame =
   | { type: 'loseToUser' }
   /** `isUsers` for the frame in which the user works. */
   | { type: 'loanEnds'; isUsers: boolean }
-  /** The interface has given the keyboard back to the page, in which the program may have moved the focus meanwhile. */
+  /**
+   * The interface has given the keyboard back to the page. Answers whether a program had worked there meanwhile, and the
+   * focus had to go back to the user's place.
+   */
   | { type: 'userReturns' }
   /** A program takes a step in the page. What the user has written since that time, in ms since 1970, is theirs. */
   | { type: 'programActs'; since: number }

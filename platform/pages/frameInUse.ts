@@ -75,7 +75,7 @@ export class FrameInUse {
     const givenBy = await callWindow(guest.window, 'givenBy', guest.id)
     // The engine can give the top frame the focus for an instant as the keyboard leaves the page.
     if (!givenBy || !frames.main) return
-    frames.send(frames.main, { type: 'userReturns' })
+    const isInPlace = await frames.ask(frames.main, { type: 'userReturns' })
     if (inner && !(await frames.ask(frames.main, { type: 'hasMovedFocus' }))) {
       this.#innerId = before
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
@@ -84,6 +84,6 @@ export class FrameInUse {
     }
     if (this.#innerId === before) this.#innerId = ''
     // Meanwhile the page may have chosen another frame, such as one that asks for a password.
-    await frames.ask(frames.main, { type: 'takeKeyboard' })
+    if (!isInPlace) await frames.ask(frames.main, { type: 'takeKeyboard' })
   }
 }

@@ -277,6 +277,16 @@ for (const [place, selector] of [
   })
 }
 
+test('back from the address bar who reads can scroll by the space key, which would press a focused button', async () => {
+  page = await openForTask('away')
+  await page.evaluate('notes.blur()')
+  browser.press('Shift_L')
+  await editAddress(browser)
+  assert.match(await browser.tool('click', { id: 1 }), /^Clicked/)
+  browser.press('Escape', 'Escape')
+  await page.until('document.hasFocus() && document.activeElement === document.body')
+})
+
 test('in the other pane of a split', async () => {
   page = await openForTask('form')
   browser.press('ctrl+shift+g')
