@@ -87,12 +87,11 @@ async function handToEngineWindow(
     // A hidden page has no window.
     const place = await browser.send('Browser.getWindowForTarget', { targetId }).catch(swallow)
     if (place?.windowId !== windowId) continue
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    const session = engine.session(sessionId)
+    const session = await engine.attach(targetId)
     // The page may ask first.
     if (key === 'w') await session.send('Page.close')
     else await session.send('Input.dispatchKeyEvent', boundKeyEvents(pressed)[0])
-    browser.tell('Target.detachFromTarget', { sessionId })
+    browser.tell('Target.detachFromTarget', { sessionId: session.id })
   }
 }
 

@@ -64,6 +64,12 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
     return this.#process.connection.session(id)
   }
 
+  /** Gives a new session of a target, beside those of others. */
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true })
+    return this.session(sessionId)
+  }
+
   async start(): Promise<void> {
     if (!this.#browser.isOpen) this.#browser = new Session()
     const engine = await this.#launch()

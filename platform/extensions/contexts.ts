@@ -4,7 +4,6 @@ import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { followQuestions } from './frameQuestions.ts'
-import { attachTo } from './hiddenTarget.ts'
 import { Line, type LineHost, type LineKind, parseMessages } from './line.ts'
 import { fromFramedAddress } from './shared/framedPages.ts'
 import { BINDING, idFromUrl, RECEIVER } from './shared/wire.ts'
@@ -169,7 +168,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
         const extensionId = idFromUrl(url) ?? ''
         if (type !== 'service_worker' || !isWanted(extensionId)) return
         workers.set(targetId, extensionId)
-        const worker = await attachTo(engine, targetId).catch(swallow)
+        const worker = await engine.attach(targetId).catch(swallow)
         if (!worker) return
         worker.onEnd(() => workers.delete(targetId))
         listen(worker, 'worker', { targetId })

@@ -11,11 +11,6 @@ export interface HiddenTarget {
   close(): void
 }
 
-export async function attachTo(engine: Engine, targetId: string): Promise<Session> {
-  const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
-  return engine.session(sessionId)
-}
-
 /** Not for a worker: that would stop the whole engine. */
 export async function inspectTarget({ browser }: Engine, targetId: string): Promise<void> {
   const tools = await browser.send('Target.openDevTools', { targetId })
@@ -32,7 +27,7 @@ export async function openHidden(
   const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true })
   const close = () => browser.tell('Target.closeTarget', { targetId })
   try {
-    const session = await attachTo(engine, targetId)
+    const session = await engine.attach(targetId)
     await Promise.all([session.send('Page.enable'), prepare?.(session)])
     const { errorText } = await session.send('Page.navigate', { url })
     if (errorText) throw new Error(`${url} could not be opened (${errorText}).`)

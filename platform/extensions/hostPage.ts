@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../engine/engine.ts'
 import type { NativeTheme } from '../services/nativeTheme.ts'
 import type { Contexts } from './contexts.ts'
-import { attachTo, type HiddenTarget, inspectTarget, openHidden } from './hiddenTarget.ts'
+import { type HiddenTarget, inspectTarget, openHidden } from './hiddenTarget.ts'
 import { HOST_PAGE } from './manifest.ts'
 import { baseOf } from './shared/wire.ts'
 
@@ -104,7 +104,7 @@ export class HostPage {
       id: number
     }
     const targetId = await this.#findTarget(start)
-    const session = await attachTo(this.#engine, targetId)
+    const session = await this.#engine.attach(targetId)
     this.#theme.applyTo(session)
     await this.#contexts.servePage(session, 'page', name)
     session.send('Page.navigate', { url }).then(

@@ -98,12 +98,11 @@ export class DevTools {
     const { backendNodeId } = await session.send('DOM.getNodeForLocation', point)
     session.tell('DOM.disable')
     const targetId = this.#targetId ?? (await this.#open())
-    const { browser } = this.#engine
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const tools = await this.#engine.attach(targetId)
     try {
-      await evaluate(this.#engine.session(sessionId), { expression: reveal(backendNodeId) })
+      await evaluate(tools, { expression: reveal(backendNodeId) })
     } finally {
-      browser.tell('Target.detachFromTarget', { sessionId })
+      this.#engine.browser.tell('Target.detachFromTarget', { sessionId: tools.id })
     }
   }
 
@@ -115,11 +114,10 @@ export class DevTools {
   }
 
   async #open(): Promise<string> {
-    const { browser } = this.#engine
-    const { targetId } = await browser.send('Target.openDevTools', { targetId: this.#guest.targetId })
+    const { targetId: guestId } = this.#guest
+    const { targetId } = await this.#engine.browser.send('Target.openDevTools', { targetId: guestId })
     this.#targetId = targetId
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    const session = this.#engine.session(sessionId)
+    const session = await this.#engine.attach(targetId)
     this.#session = session
     session.onEnd(() => {
       this.#targetId = undefined

@@ -106,8 +106,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
     partition: string,
     targetId: string,
   ): Promise<Guest> {
-    const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
-    const session = engine.session(sessionId)
+    const session = await engine.attach(targetId)
     const guest: Guest = {
       id,
       window,

@@ -9,13 +9,8 @@ export async function loadPastWorker(
   load: () => Promise<void>,
   ignoresCache = false,
 ): Promise<void> {
-  const { browser } = engine
   // A session of its own, as another one may be listening to the network.
-  const { sessionId } = await browser.send('Target.attachToTarget', {
-    targetId: guest.targetId,
-    flatten: true,
-  })
-  const session = engine.session(sessionId)
+  const session = await engine.attach(guest.targetId)
 
   /** What the cache no longer has fails first, and is then asked for anew. */
   async function whenLoaded(): Promise<void> {
@@ -34,6 +29,6 @@ export async function loadPastWorker(
     await isLoaded
   } finally {
     if (ignoresCache) guest.ignoresCache = false
-    browser.tell('Target.detachFromTarget', { sessionId })
+    engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })
   }
 }

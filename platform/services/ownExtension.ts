@@ -54,11 +54,6 @@ async function run(session: Session, expression: string, limit?: number): Promis
   return result.value
 }
 
-async function attach(engine: Engine, targetId: string): Promise<Session> {
-  const { sessionId } = await engine.browser.send('Target.attachToTarget', { targetId, flatten: true })
-  return engine.session(sessionId)
-}
-
 /** It can be the one that has just crashed, or one that has neither its own document nor its rights yet. */
 const isReady = (session: Session, url: string): Promise<boolean> =>
   run(session, 'globalThis.chrome?.runtime && location.href').then(
@@ -72,7 +67,7 @@ async function findSession(engine: Engine, url: string): Promise<Session> {
       filter: [{ type: 'service_worker' }],
     })
     const target = targetInfos.find(target => target.url === url)
-    const session = target && (await attach(engine, target.targetId).catch(swallow))
+    const session = target && (await engine.attach(target.targetId).catch(swallow))
     if (!session) continue
     if (await isReady(session, url)) return session
     engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })

@@ -295,12 +295,12 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     })
     // A browser window may well follow the one before it.
     if (this.kind !== 'window') this.#place.keepFirst(targetId).catch(swallow)
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const session = await this.#engine.attach(targetId)
     if (this.#isClosed) {
       browser.tell('Target.closeTarget', { targetId })
       return
     }
-    this.#adopt(this.#engine.session(sessionId), targetId)
+    this.#adopt(session, targetId)
     // The page answers no call before its document is there. This answer shows that those of `#adopt` have arrived.
     this.engineId = (await browser.send('Browser.getWindowForTarget', { targetId })).windowId
   }
