@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import { WORLD } from '../inPage/wire.ts'
 import type { InternalPages } from '../internalPages.ts'
-import { evaluate } from '../protocol/evaluate.ts'
+import { evaluateIsolated } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
 import { redirectOf } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
@@ -20,17 +20,10 @@ const isDisposition = ({ name }: Protocol.Fetch.HeaderEntry) => /^content-dispos
 /** Such an address has a meaning only in the page that made it. */
 export const isMadeInPage = (url: string): boolean => /^(data|blob):/i.test(url)
 
-export async function clickDownloadLink({ session, targetId }: Guest, url: string): Promise<void> {
-  const { executionContextId } = await session.send('Page.createIsolatedWorld', {
-    frameId: targetId,
-    worldName: WORLD,
-  })
+export async function clickDownloadLink({ session, targetId: frameId }: Guest, url: string): Promise<void> {
   const link = `document.createElementNS('http://www.w3.org/1999/xhtml', 'a')`
-  await evaluate(session, {
-    contextId: executionContextId,
-    userGesture: true,
-    expression: `Object.assign(${link}, { href: ${JSON.stringify(url)}, download: '' }).click()`,
-  })
+  const expression = `Object.assign(${link}, { href: ${JSON.stringify(url)}, download: '' }).click()`
+  await evaluateIsolated(session, { frameId, worldName: WORLD }, { expression, userGesture: true })
 }
 
 /** From now on the answer to each load of the page waits in "Fetch.requestPaused". */

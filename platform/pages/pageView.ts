@@ -6,7 +6,7 @@ import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
 import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
-import { evaluate } from '../protocol/evaluate.ts'
+import { evaluate, evaluateIsolated } from '../protocol/evaluate.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { capture, capturePreview } from './capture.ts'
 import type { MakeLivePage, PageContext } from './context.ts'
@@ -325,12 +325,8 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Sees the same document, hidden from the page's scripts and from those of other worlds. */
   async executeJavaScriptInIsolatedWorld(world: number, code: string): Promise<unknown> {
-    const { session, targetId } = (await this.#residence.page).guest
-    const { executionContextId } = await session.send('Page.createIsolatedWorld', {
-      frameId: targetId,
-      worldName: `corvella-${world}`,
-    })
-    return evaluate(session, { expression: code, contextId: executionContextId }, SCRIPT_LIMIT)
+    const { session, targetId: frameId } = (await this.#residence.page).guest
+    return evaluateIsolated(session, { frameId, worldName: `corvella-${world}` }, { expression: code })
   }
 
   /** To the content script of the top frame. */

@@ -15,3 +15,14 @@ export async function evaluate(
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   return result.value
 }
+
+/** The same in a world of this name, which a page's own scripts can't see. */
+export async function evaluateIsolated(
+  session: Session,
+  world: Protocol.Page.CreateIsolatedWorldRequest,
+  request: Protocol.Runtime.EvaluateRequest,
+  limit?: number,
+): Promise<unknown> {
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world, limit)
+  return evaluate(session, { contextId, ...request }, limit)
+}

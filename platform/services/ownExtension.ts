@@ -6,6 +6,7 @@ import type { Json } from '../../messages/define.ts'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { idFromKey } from '../extensions/ids.ts'
+import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
 
 export interface OwnExtension {
@@ -44,19 +45,9 @@ const ownIds = new Set<string>()
 /** Another extension with such an id would take the place and the storage of one of ours. */
 export const isOwnExtension = (id: string): boolean => ownIds.has(id)
 
-async function run(session: Session, expression: string, limit?: number): Promise<unknown> {
-  const { result, exceptionDetails } = await session.send(
-    'Runtime.evaluate',
-    { expression, awaitPromise: true, returnByValue: true },
-    limit,
-  )
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-  return result.value
-}
-
 /** It can be the one that has just crashed, or one that has neither its own document nor its rights yet. */
 const isReady = (session: Session, url: string): Promise<boolean> =>
-  run(session, 'globalThis.chrome?.runtime && location.href').then(
+  evaluate(session, { expression: 'globalThis.chrome?.runtime && location.href' }).then(
     found => found === url,
     () => false,
   )
@@ -90,7 +81,7 @@ async function load(engine: Engine, extension: OwnExtension): Promise<Session> {
   writeFileSync(join(folder, WORKER_FILE), worker)
   const { id } = await engine.browser.send('Extensions.loadUnpacked', { path: folder })
   const session = await findSession(engine, `chrome-extension://${id}/${WORKER_FILE}`)
-  await run(session, script)
+  await evaluate(session, { expression: script })
   await extension.onStart?.(session)
   return session
 }
@@ -118,7 +109,8 @@ export function runInExtension(engine: Engine, extension: OwnExtension): Running
   return {
     async call(name, ...args) {
       running ??= start()
-      return run(await running, `${name}(...${JSON.stringify(args)})`, extension.callLimit)
+      const expression = `${name}(...${JSON.stringify(args)})`
+      return evaluate(await running, { expression }, extension.callLimit)
     },
   }
 }

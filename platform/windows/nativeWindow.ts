@@ -17,6 +17,7 @@ import {
   START,
   type WindowState,
 } from '../inWindow/wire.ts'
+import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
 import { dispatch } from '../router.ts'
 import { windowManager } from '../services/windowManager.ts'
@@ -218,13 +219,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** Runs a script in the interface page and gives its value. */
   async evaluate(expression: string, limit?: number): Promise<unknown> {
-    const { result, exceptionDetails } = await this.session.send(
-      'Runtime.evaluate',
-      { expression, awaitPromise: true, returnByValue: true, userGesture: true },
-      limit,
-    )
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
+    return evaluate(this.session, { expression, userGesture: true }, limit)
   }
 
   /** Loads the interface anew. Its tab pages end with it. */

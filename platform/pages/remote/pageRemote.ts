@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { PasswordState } from '../../../messages/tabs/passwordFields.ts'
 import { swallow } from '../../debug.ts'
 import type { ToFrame } from '../../inPage/wire.ts'
-import { evaluate } from '../../protocol/evaluate.ts'
+import { evaluate, evaluateIsolated } from '../../protocol/evaluate.ts'
 import { RESERVED_HOST } from '../../shared/origin.ts'
 import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
@@ -178,13 +178,9 @@ export class PageRemote {
    * text into a field: `execCommand('insertText')` is trusted there, and needs no keyboard.
    */
   async runIsolated(world: number, code: string, limit: number): Promise<unknown> {
-    const { session, targetId } = (await this.#running()).guest
-    const { executionContextId: contextId } = await session.send(
-      'Page.createIsolatedWorld',
-      { frameId: targetId, worldName: `corvella-${world}` },
-      limit,
-    )
-    return evaluate(session, { expression: code, contextId, userGesture: true }, limit)
+    const { session, targetId: frameId } = (await this.#running()).guest
+    const request = { expression: code, userGesture: true }
+    return evaluateIsolated(session, { frameId, worldName: `corvella-${world}` }, request, limit)
   }
 
   /** For a script that focuses an element of the page, as a click would. */
