@@ -4,6 +4,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { settings } from '../settings/settings.ts'
 import { makeToken } from '../util/bearer.ts'
+import { asText } from '../util/json.ts'
 import { corvProfile, userDataPath } from '../util/program.ts'
 import { openStore, type Store } from '../util/store.ts'
 
@@ -37,11 +38,9 @@ export const panelRuns = new Map<string, NativeWindow>()
 const isPort = (value: unknown): value is number =>
   Number.isInteger(value) && (value as number) > 0 && (value as number) < 65536
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 function readRecord(fields: Record<string, unknown>): BridgeRecord {
   const port = isPort(fields.port) ? fields.port : FIRST_PORT
-  return { ...fields, port, token: textOf(fields.token), phoneToken: textOf(fields.phoneToken) }
+  return { ...fields, port, token: asText(fields.token), phoneToken: asText(fields.phoneToken) }
 }
 
 export function openBridgeRecord(): void {

@@ -1,9 +1,10 @@
 import { join } from 'node:path'
 import { isRecord } from '../../messages/define.ts'
 import { recordsOf, textsOf } from '../../platform/extensions/manifest.ts'
+import { asRecord } from '../util/json.ts'
 import { userDataPath } from '../util/program.ts'
 import { openStore, type Store } from '../util/store.ts'
-import { membersOf, textOr } from './manifest.ts'
+import { textOr } from './manifest.ts'
 
 type Entries = Record<string, unknown>[]
 
@@ -31,7 +32,7 @@ function read(stored: Record<string, unknown>): Kept {
     alarms: recordsOf(stored.alarms),
     dynamicRules: recordsOf(stored.dynamicRules),
     enabledRulesets: stored.enabledRulesets ? textsOf(stored.enabledRulesets) : undefined,
-    disabledRules: membersOf(stored.disabledRules),
+    disabledRules: asRecord(stored.disabledRules),
   }
 }
 

@@ -5,6 +5,7 @@ import { isHostPattern, type Manifest, recordsOf, textsOf } from '../../platform
 import type { LocaleMessage } from '../../platform/extensions/shared/wire.ts'
 import { fileInside } from '../../platform/files.ts'
 import { messageOf } from '../util/errors.ts'
+import { asRecord } from '../util/json.ts'
 import { parseJson } from './state.ts'
 
 /** Gives the text of a file by its path from the extension's root. */
@@ -51,8 +52,6 @@ const PERMISSION_LINES = new Map([
 export const textOr = <Other>(value: unknown, other: Other): string | Other =>
   typeof value === 'string' ? value : other
 
-export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
-
 export function parseManifest(text: string): Manifest {
   let manifest: unknown
   try {
@@ -93,8 +92,8 @@ export function readMessages(
     } catch {
       continue
     }
-    for (const [name, entry] of Object.entries(membersOf(entries))) {
-      const { message, placeholders } = membersOf(entry) as Partial<LocaleMessage>
+    for (const [name, entry] of Object.entries(asRecord(entries))) {
+      const { message, placeholders } = asRecord(entry) as Partial<LocaleMessage>
       const key = name.toLowerCase()
       if (typeof message === 'string' && !messages.has(key)) messages.set(key, { message, placeholders })
     }
@@ -119,10 +118,10 @@ export function actionOf(manifest: Manifest): Record<string, unknown> | null {
 }
 
 export const optionsPageOf = (manifest: Manifest): string | null =>
-  textOr(membersOf(manifest.options_ui).page, textOr(manifest.options_page, null))
+  textOr(asRecord(manifest.options_ui).page, textOr(manifest.options_page, null))
 
 export function backgroundTypeOf(manifest: Manifest): 'service_worker' | 'page' | null {
-  const { service_worker, page, scripts } = membersOf(manifest.background)
+  const { service_worker, page, scripts } = asRecord(manifest.background)
   if (service_worker) return 'service_worker'
   return page || scripts ? 'page' : null
 }

@@ -13,10 +13,10 @@ import type { FrameDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { asRecord } from '../util/json.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
 import type { Methods } from './api/caller.ts'
 import { type Extension, extensions, loadedExtension, perExtension } from './extension.ts'
-import { membersOf } from './manifest.ts'
 import { addError } from './runState.ts'
 import { engine } from './services.ts'
 
@@ -238,7 +238,7 @@ function openLink(ext: Extension, url: string): void {
 }
 
 function toKeyInput(input: unknown): KeyInput {
-  const { key, code, alt, shift, control, meta, isAutoRepeat } = membersOf(input)
+  const { key, code, alt, shift, control, meta, isAutoRepeat } = asRecord(input)
   const held = { alt: alt === true, shift: shift === true, control: control === true, meta: meta === true }
   return {
     type: 'keyDown',

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { COLORS, DEFAULT_COLOR, GUEST_COLOR, isColor } from '../../ext/profiles/colors.ts'
 import { nextDefaultName } from '../../ext/profiles/names.ts'
-import { isRecord, type Outcome } from '../../messages/define.ts'
+import type { Outcome } from '../../messages/define.ts'
 import type {
   Avatar,
   CurrentProfile,
@@ -12,6 +12,7 @@ import type {
 import { swallow } from '../../platform/debug.ts'
 import { isProfileId, type Profile, profileFolder } from '../startup/profile.ts'
 import { refuse } from '../util/answers.ts'
+import { asRecord } from '../util/json.ts'
 import { cleanName, entryOf, isDefaultName, type Registry } from './entries.ts'
 import { type FolderAside, moveAside, newId } from './folders.ts'
 import type { ProfileRegistry } from './registry.ts'
@@ -40,8 +41,6 @@ const UNKNOWN = refuse('Unknown profile')
 const NO_NAME = refuse('Give the profile a name')
 const NO_COLOR = refuse('Pick a color from the list')
 const NO_AVATAR = refuse('That avatar is not available')
-
-const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
 
 /** What can be asked of the profiles. Every argument is checked, and a refusal is an answer, not an error. */
 export function createProfileService(options: ServiceOptions) {
@@ -171,7 +170,7 @@ export function createProfileService(options: ServiceOptions) {
 
     async create(wanted: unknown): Promise<Outcome<{ profile: ProfileEntry }>> {
       if (own.isGuest) return NOT_FOR_GUESTS
-      const { name, color = null, signIn, ...rest } = fieldsOf(wanted)
+      const { name, color = null, signIn, ...rest } = asRecord(wanted)
       const avatar = rest.avatar || null
       if (color !== null && !isColor(color)) return NO_COLOR
       if (!avatarOk(avatar)) return NO_AVATAR
@@ -190,7 +189,7 @@ export function createProfileService(options: ServiceOptions) {
 
     async update(change: unknown): Promise<Outcome> {
       if (own.isGuest) return NOT_FOR_GUESTS
-      const { id, name, color, ...rest } = fieldsOf(change)
+      const { id, name, color, ...rest } = asRecord(change)
       const avatar = rest.avatar === '' ? null : rest.avatar
       if (!isProfileId(id)) return UNKNOWN
       if (name !== undefined && !cleanName(name)) return NO_NAME
@@ -234,7 +233,7 @@ export function createProfileService(options: ServiceOptions) {
     /** An avatar that this computer lacks leaves the own one as it is. */
     async setLook(look: unknown): Promise<Outcome> {
       if (own.isGuest) return NOT_FOR_GUESTS
-      const { name, color, ...rest } = fieldsOf(look)
+      const { name, color, ...rest } = asRecord(look)
       const avatar = rest.avatar || null
       if (!cleanName(name)) return NO_NAME
       if (!isColor(color)) return NO_COLOR

@@ -1,31 +1,31 @@
 import { isRecord } from '../../messages/define.ts'
 import type { InstantAnswer, RemoteBang } from '../../messages/searchbar.ts'
+import { asText } from '../util/json.ts'
 
 type Members = Record<string, unknown>
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const objects = (value: unknown): Members[] =>
   Array.isArray(value) ? value.filter(item => isRecord(item)) : []
 
 const textsOf = (members: Members): Record<string, string> =>
   Object.fromEntries(
-    Object.entries(members).filter((member): member is [string, string] => text(member[1]) !== ''),
+    Object.entries(members).filter((member): member is [string, string] => asText(member[1]) !== ''),
   )
 
 /** Reads the OpenSearch suggestions form: the typed text, then the list of suggested ones. */
 export function readSuggestions(answer: unknown): string[] {
   const list: unknown = Array.isArray(answer) ? answer[1] : undefined
-  return Array.isArray(list) ? list.filter(suggestion => text(suggestion) !== '') : []
+  return Array.isArray(list) ? list.filter(suggestion => asText(suggestion) !== '') : []
 }
 
 export function readBangs(answer: unknown): RemoteBang[] {
   return objects(answer)
-    .filter(({ phrase }) => text(phrase).startsWith('!'))
+    .filter(({ phrase }) => asText(phrase).startsWith('!'))
     .map(({ phrase, snippet, score, image }) => ({
-      phrase: text(phrase),
-      snippet: text(snippet),
+      phrase: asText(phrase),
+      snippet: asText(snippet),
       score: typeof score === 'number' ? score : 0,
-      image: text(image) || undefined,
+      image: asText(image) || undefined,
     }))
 }
 
@@ -33,23 +33,23 @@ export function readInstantAnswer(answer: unknown): InstantAnswer {
   if (!isRecord(answer)) throw new Error('The answer has an unknown form')
   const { Answer } = answer
   return {
-    AnswerType: text(answer.AnswerType),
-    Answer: isRecord(Answer) ? textsOf(Answer) : text(Answer),
-    answerTitle: isRecord(Answer) && isRecord(Answer.data) ? text(Answer.data.title) : '',
-    Abstract: text(answer.Abstract),
-    AbstractURL: text(answer.AbstractURL),
-    Heading: text(answer.Heading),
-    Image: text(answer.Image),
+    AnswerType: asText(answer.AnswerType),
+    Answer: isRecord(Answer) ? textsOf(Answer) : asText(Answer),
+    answerTitle: isRecord(Answer) && isRecord(Answer.data) ? asText(Answer.data.title) : '',
+    Abstract: asText(answer.Abstract),
+    AbstractURL: asText(answer.AbstractURL),
+    Heading: asText(answer.Heading),
+    Image: asText(answer.Image),
     ImageIsLogo: Boolean(answer.ImageIsLogo),
-    Entity: text(answer.Entity),
+    Entity: asText(answer.Entity),
     // Some of the topics are groups of others and have no address.
     RelatedTopics: objects(answer.RelatedTopics)
-      .filter(({ FirstURL }) => text(FirstURL))
+      .filter(({ FirstURL }) => asText(FirstURL))
       .map(({ Result, Text, FirstURL }) => ({
-        Result: text(Result),
-        Text: text(Text),
-        FirstURL: text(FirstURL),
+        Result: asText(Result),
+        Text: asText(Text),
+        FirstURL: asText(FirstURL),
       })),
-    Results: objects(answer.Results).map(({ FirstURL }) => ({ FirstURL: text(FirstURL) })),
+    Results: objects(answer.Results).map(({ FirstURL }) => ({ FirstURL: asText(FirstURL) })),
   }
 }

@@ -1,6 +1,7 @@
 import { isTooShort } from '../../ext/syncPassphrase.ts'
 import { COLLECTIONS } from '../../messages/sync.ts'
 import { swallow } from '../../platform/debug.ts'
+import { asText } from '../util/json.ts'
 import { type AccountResult, refusal } from './account.ts'
 import type { KeyRecord, SyncClient } from './client.ts'
 import type { SyncContext } from './context.ts'
@@ -27,7 +28,6 @@ const KEY_CHECK = refusal(
   'key-check',
 )
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 const statusOf = (error: unknown): number | undefined =>
   error instanceof SyncError ? error.status : undefined
 
@@ -79,7 +79,7 @@ export async function setupPassphrase(
   if (phase(sync) !== 'needs-passphrase' || state.passphraseMode !== 'create') {
     return refusal('Sync is not waiting for a new passphrase.')
   }
-  const passphrase = textOf(argument.passphrase)
+  const passphrase = asText(argument.passphrase)
   if (isTooShort(passphrase)) return refusal('Use at least 8 characters.', 'too-short')
   try {
     await client.setupKeys(passphrase)
@@ -97,7 +97,7 @@ export async function setupPassphrase(
 export async function unlock(sync: SyncContext, argument: { passphrase: string }): Promise<AccountResult> {
   const { state, client } = sync
   if (phase(sync) !== 'needs-passphrase') return refusal('Sync is not waiting for a passphrase.')
-  const passphrase = textOf(argument.passphrase)
+  const passphrase = asText(argument.passphrase)
   if (!passphrase) return WRONG_PASSPHRASE
   try {
     const record = await client.getKeys()
@@ -155,14 +155,14 @@ export async function changePassphrase(
   argument: { current: string; next: string; rotate: boolean },
 ): Promise<AccountResult> {
   if (!['idle', 'error', 'paused'].includes(phase(sync))) return refusal('Turn sync on first.')
-  const next = textOf(argument.next)
+  const next = asText(argument.next)
   if (isTooShort(next)) {
     return refusal('Use at least 8 characters for the new passphrase.', 'too-short')
   }
   const { client } = sync
   try {
     const record = await client.getKeys()
-    const syncKey = await openForChange(client, record, textOf(argument.current), next)
+    const syncKey = await openForChange(client, record, asText(argument.current), next)
     if (record.wrapped_key === client.unconfirmedKey) {
       client.useStoredKey(syncKey, record.version, record.key_gen)
       await keepChange(sync)

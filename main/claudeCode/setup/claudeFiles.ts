@@ -4,18 +4,16 @@ import { dirname, join } from 'node:path'
 import { isRecord, type Outcome } from '../../../messages/define.ts'
 import { messageOf } from '../../util/errors.ts'
 import { readIfThere, replaceFile } from '../../util/foreignFiles.ts'
+import { asRecord } from '../../util/json.ts'
 
 type Fields = Record<string, unknown>
-
-/** Claude Code's files are its own: whatever stands in them, it is read as an object. */
-export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 
 export const claudeSettingsPath = (): string =>
   join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'settings.json')
 
 function readFields(file: string): Fields {
   try {
-    return fieldsOf(JSON.parse(readIfThere(file) ?? '{}'))
+    return asRecord(JSON.parse(readIfThere(file) ?? '{}'))
   } catch {
     return {}
   }
@@ -26,7 +24,7 @@ export const readClaudeConfig = (): Fields =>
   readFields(join(process.env.CLAUDE_CONFIG_DIR || homedir(), '.claude.json'))
 
 function allowRulesOf(claudeSettings: Fields): unknown[] {
-  const { allow } = fieldsOf(claudeSettings.permissions)
+  const { allow } = asRecord(claudeSettings.permissions)
   return Array.isArray(allow) ? allow : []
 }
 
@@ -56,7 +54,7 @@ export function addAllowRule(rule: string): Outcome<{ changed: boolean }> {
 
   const rules = allowRulesOf(claudeSettings)
   if (rules.includes(rule)) return { ok: true, changed: false }
-  claudeSettings.permissions = { ...fieldsOf(claudeSettings.permissions), allow: [...rules, rule] }
+  claudeSettings.permissions = { ...asRecord(claudeSettings.permissions), allow: [...rules, rule] }
   try {
     mkdirSync(dirname(file), { recursive: true })
     if (text !== undefined) replaceFile(`${file}.bak-corvella`, text)

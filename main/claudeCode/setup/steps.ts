@@ -4,10 +4,11 @@ import type { CorvClaudeCode } from '../../bridge/corvClaudeCode.ts'
 import { neighbours } from '../../neighbours.ts'
 import { tabsPortInSettings, USUAL_RAW_PORT } from '../../settings/devToolsPorts.ts'
 import { settings } from '../../settings/settings.ts'
+import { asRecord } from '../../util/json.ts'
 import { corvProfile } from '../../util/program.ts'
 import { addServer, removeServer, runClaudeCommand } from '../commands.ts'
 import { findClaude } from '../program.ts'
-import { addAllowRule, allowRulePresent, fieldsOf, readClaudeConfig } from './claudeFiles.ts'
+import { addAllowRule, allowRulePresent, readClaudeConfig } from './claudeFiles.ts'
 import { readConnectionTest, readLiveTry } from './reports.ts'
 import { openTerminal, quotePath } from './terminal.ts'
 
@@ -61,9 +62,9 @@ export async function status(): Promise<Outcome<ClaudeSetupStatus>> {
   const program = view.find()
   const version = program && (await versionOf(program))
   const { oauthAccount, mcpServers } = readClaudeConfig()
-  const { emailAddress } = fieldsOf(oauthAccount)
+  const { emailAddress } = asRecord(oauthAccount)
   const keyAccount = process.env.ANTHROPIC_API_KEY ? 'API key (ANTHROPIC_API_KEY)' : null
-  const { corvella, [PW_SERVER]: playwrightEntry } = fieldsOf(mcpServers)
+  const { corvella, [PW_SERVER]: playwrightEntry } = asRecord(mcpServers)
   const { listening, url, privateMode } = view.bridge()
   return {
     ok: true,
@@ -76,8 +77,8 @@ export async function status(): Promise<Outcome<ClaudeSetupStatus>> {
     mainProfile: corvProfile.isDefault,
     registered: {
       present: Boolean(corvella),
-      urlMatches: fieldsOf(corvella).url === url,
-      tokenMatches: view.tokenMatches(fieldsOf(fieldsOf(corvella).headers).Authorization),
+      urlMatches: asRecord(corvella).url === url,
+      tokenMatches: view.tokenMatches(asRecord(asRecord(corvella).headers).Authorization),
     },
     allowRule: allowRulePresent(ALLOW_RULE),
     playwright: playwrightStatus(playwrightEntry),

@@ -1,7 +1,8 @@
 import { isRecord } from '../../../messages/define.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
+import { asRecord } from '../../util/json.ts'
 import { CrxError, type Extension, extensions, perExtension } from '../extension.ts'
-import { actionOf, membersOf, textOr } from '../manifest.ts'
+import { actionOf, textOr } from '../manifest.ts'
 import { changed } from '../records.ts'
 import { openPopup } from '../surfaces.ts'
 import { grantActiveTab } from './access.ts'
@@ -83,12 +84,12 @@ const setter =
     read: (details: Record<string, unknown>, ext: Extension) => unknown,
   ): Methods[string] =>
   ({ ext }, details) =>
-    set(ext, membersOf(details).tabId, key, read(membersOf(details), ext))
+    set(ext, asRecord(details).tabId, key, read(asRecord(details), ext))
 
 const getter =
   (read: (ext: Extension, tabId: unknown) => unknown): Methods[string] =>
   ({ ext }, details) =>
-    read(ext, membersOf(details).tabId)
+    read(ext, asRecord(details).tabId)
 
 const asText = (value: unknown) => (value == null ? undefined : String(value))
 
@@ -106,7 +107,7 @@ const methods: Methods = {
   ),
   getPopup: getter((ext, tabId) => popupOf(ext, tabId) && ext.addressOf(popupOf(ext, tabId))),
   setIcon({ ext, line }, details) {
-    const { tabId, imageData, path } = membersOf(details)
+    const { tabId, imageData, path } = asRecord(details)
     set(ext, tabId, 'icon', imageData ? { imageData } : path ? { path: iconPaths(path, line.url) } : null)
   },
   enable: ({ ext }, tabId) => set(ext, tabId, 'enabled', true),
@@ -114,7 +115,7 @@ const methods: Methods = {
   isEnabled: ({ ext }, tabId) => actionState(ext, tabId).enabled !== false,
   getUserSettings: () => ({ isOnToolbar: true }),
   openPopup({ ext, win: own }, options) {
-    const win = windowNamed(membersOf(options).windowId, own)
+    const win = windowNamed(asRecord(options).windowId, own)
     if (!win) throw new CrxError('No window to open the popup in.')
     const popup = popupOf(ext, selectedTab(win)?.id)
     if (!popup) throw new CrxError('The extension has no popup.')

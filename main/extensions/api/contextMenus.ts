@@ -1,9 +1,9 @@
 import type { ExtensionMenuItem } from '../../../messages/extensions.ts'
 import type { ContextMenuFacts } from '../../../messages/tabs/pageEvents.ts'
+import { asRecord } from '../../util/json.ts'
 import { CrxError, type Extension, extensions, perExtension } from '../extension.ts'
 import { manifestIcon } from '../icons.ts'
 import { keptBy } from '../kept.ts'
-import { membersOf } from '../manifest.ts'
 import { grantActiveTab, hasPermission, isSecret, require_ } from './access.ts'
 import { inNamespace, pick } from './caller.ts'
 import { deliver } from './events.ts'
@@ -47,7 +47,7 @@ function itemOrThrow(ext: Extension, id: unknown): MenuEntry {
 export const contextMenuMethods = inNamespace('contextMenus', {
   create({ ext }, properties) {
     if (!hasPermission(ext, 'menus')) require_(ext, 'contextMenus')
-    const item = pick(membersOf(properties), ['id', ...STORED])
+    const item = pick(asRecord(properties), ['id', ...STORED])
     const { items } = menuOf(ext)
     if (item.id == null) throw new CrxError('A menu item needs an id.')
     if (items.some(({ id }) => id === item.id))
@@ -59,7 +59,7 @@ export const contextMenuMethods = inNamespace('contextMenus', {
     keep(ext, [...items, item])
   },
   update({ ext }, id, properties) {
-    Object.assign(itemOrThrow(ext, id), pick(membersOf(properties), STORED))
+    Object.assign(itemOrThrow(ext, id), pick(asRecord(properties), STORED))
     keep(ext)
   },
   remove({ ext }, id) {

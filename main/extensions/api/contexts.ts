@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Line } from '../../../platform/extensions/line.ts'
+import { asRecord } from '../../util/json.ts'
 import { CrxError, type Extension, perExtension } from '../extension.ts'
-import { membersOf } from '../manifest.ts'
 import { openOffscreen, ownSurface } from '../surfaces.ts'
 import { inNamespace, type Methods, needing } from './caller.ts'
 import { tabs, windowIdOf } from './tabList.ts'
@@ -58,11 +58,11 @@ async function createDocument(ext: Extension, url: unknown): Promise<void> {
 
 export const contextMethods: Methods = {
   'runtime.getContexts': ({ ext }, filter) =>
-    [...ext.lines].flatMap(line => describe(ext, line)).filter(context => fits(context, membersOf(filter))),
+    [...ext.lines].flatMap(line => describe(ext, line)).filter(context => fits(context, asRecord(filter))),
   ...inNamespace(
     'offscreen',
     needing('offscreen', {
-      createDocument: ({ ext }, parameters) => createDocument(ext, membersOf(parameters).url),
+      createDocument: ({ ext }, parameters) => createDocument(ext, asRecord(parameters).url),
       hasDocument: ({ ext }) => offscreen(ext).page !== undefined,
       async closeDocument({ ext }) {
         const { page } = offscreen(ext)

@@ -1,7 +1,7 @@
 import { swallow } from '../../../platform/debug.ts'
 import type { Cookie, NewCookie } from '../../../platform/extensions/cookies.ts'
+import { asRecord } from '../../util/json.ts'
 import { CrxError, type Extension, extensions } from '../extension.ts'
-import { membersOf } from '../manifest.ts'
 import { cookieJar } from '../services.ts'
 import { hasHostPermission, hasPermission, require_ } from './access.ts'
 import { inNamespace, pick } from './caller.ts'
@@ -81,11 +81,11 @@ export function lookForCookieChanges(): Promise<void> {
 }
 
 export const cookieMethods = inNamespace('cookies', {
-  get: ({ ext }, details) => find(requireCookieAccess(ext, membersOf(details).url), membersOf(details).name),
+  get: ({ ext }, details) => find(requireCookieAccess(ext, asRecord(details).url), asRecord(details).name),
   async getAll({ ext }, filter) {
     require_(ext, 'cookies')
-    const { url, domain } = membersOf(filter)
-    const exact = Object.entries(pick(membersOf(filter), ['name', 'path', 'secure', 'session']))
+    const { url, domain } = asRecord(filter)
+    const exact = Object.entries(pick(asRecord(filter), ['name', 'path', 'secure', 'session']))
     return (await cookieJar.list(url == null ? undefined : String(url)))
       .filter(cookie =>
         exact.every(([name, value]) => value === null || cookie[name as keyof Cookie] === value),
@@ -95,7 +95,7 @@ export const cookieMethods = inNamespace('cookies', {
       .map(inStore)
   },
   async set({ ext }, details) {
-    const cookie = pick(membersOf(details), SETTABLE) as NewCookie
+    const cookie = pick(asRecord(details), SETTABLE) as NewCookie
     const url = requireCookieAccess(ext, cookie.url)
     // The engine would take any domain, whatever the address.
     if (cookie.domain && !`.${new URL(url).hostname}`.endsWith(`.${bare(String(cookie.domain))}`)) {
@@ -107,7 +107,7 @@ export const cookieMethods = inNamespace('cookies', {
     return find(url, cookie.name)
   },
   async remove({ ext }, details) {
-    const { url, name } = membersOf(details)
+    const { url, name } = asRecord(details)
     await cookieJar.remove(requireCookieAccess(ext, url), String(name))
     await lookForCookieChanges()
     return { url, name, storeId: STORE_ID }

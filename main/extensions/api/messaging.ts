@@ -1,8 +1,8 @@
 import type { Line } from '../../../platform/extensions/line.ts'
 import { type MessageOutcome, NO_RECEIVER } from '../../../platform/extensions/shared/wire.ts'
+import { asRecord } from '../../util/json.ts'
 import { contentPlacesOf, placeOfContent } from '../contentScripts.ts'
 import { CrxError, type Extension, perExtension } from '../extension.ts'
-import { membersOf } from '../manifest.ts'
 import { frameIdOf, surfaceOf } from '../surfaces.ts'
 import type { Caller, Methods } from './caller.ts'
 import { documentIdOf, frameNumber, judgedAddress } from './frames.ts'
@@ -50,7 +50,7 @@ async function ownLines({ ext, line: own }: Caller, event: string): Promise<Line
 }
 
 function linesInTab({ ext, line: own }: Caller, tabId: unknown, options: unknown): Line[] {
-  const { frameId, documentId } = membersOf(options)
+  const { frameId, documentId } = asRecord(options)
   const { page } = tabOrThrow(tabId)
   const content = contentPlacesOf(ext)
     .filter(place => place.page === page)
@@ -65,7 +65,7 @@ function sendTo(lines: Line[], message: unknown, sender: unknown): Promise<unkno
   return new Promise((resolve, reject) => {
     const outcomes = lines.map(async line => {
       const outcome = (await line.ask('runtime.onMessage', message, sender)) as MessageOutcome
-      const { isSilent, error, answer } = membersOf(outcome)
+      const { isSilent, error, answer } = asRecord(outcome)
       if (error !== undefined) reject(new CrxError(String(error)))
       else if (outcome && !isSilent) resolve(answer)
       return outcome
@@ -92,7 +92,7 @@ function openPort(caller: Caller, portId: unknown, name: unknown, target: unknow
   const sender = senderOf(caller)
 
   async function connect(): Promise<void> {
-    const { tabId } = membersOf(target)
+    const { tabId } = asRecord(target)
     const inTab = () => (tabs.has(Number(tabId)) ? linesInTab(caller, tabId, target) : [])
     const isToOwn = opener.kind === 'content' || (opener.kind === 'framed' && tabId == null)
     const lines = isToOwn ? await ownLines(caller, 'runtime.onConnect') : inTab()

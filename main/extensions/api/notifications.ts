@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { type SystemNotification, showNotification } from '../../../platform/services/notifications.ts'
+import { asRecord } from '../../util/json.ts'
 import { windows } from '../../windows/windows.ts'
 import { CrxError, type Extension, perExtension } from '../extension.ts'
 import { iconFromData, iconFromDir } from '../icons.ts'
-import { membersOf } from '../manifest.ts'
 import { require_ } from './access.ts'
 import { inNamespace } from './caller.ts'
 import { deliver } from './events.ts'
@@ -56,7 +56,7 @@ async function show(ext: Extension, id: string, options: Shown['options']): Prom
 export const notificationMethods = inNamespace('notifications', {
   async create({ ext }, wantedId, given) {
     require_(ext, 'notifications')
-    const options = membersOf(given)
+    const options = asRecord(given)
     if (!options.title || options.message == null) {
       throw new CrxError('Some of the required properties are missing: type, iconUrl, title and message.')
     }
@@ -67,7 +67,7 @@ export const notificationMethods = inNamespace('notifications', {
   async update({ ext }, id, options) {
     require_(ext, 'notifications')
     const shown = shownBy(ext).get(String(id))
-    if (shown) await show(ext, String(id), { ...shown.options, ...membersOf(options) })
+    if (shown) await show(ext, String(id), { ...shown.options, ...asRecord(options) })
     return shown !== undefined
   },
   clear({ ext }, id) {

@@ -1,8 +1,9 @@
 import { textsOf } from '../../../platform/extensions/manifest.ts'
 import { matches } from '../../../platform/extensions/shared/matchPatterns.ts'
+import { asRecord } from '../../util/json.ts'
 import { showMessageBox } from '../../windows/dialogs.ts'
 import { type Extension, isOrigin } from '../extension.ts'
-import { describePermissions, membersOf, textOr } from '../manifest.ts'
+import { describePermissions, textOr } from '../manifest.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { deliver } from './events.ts'
 import { applyContentScripts } from './scripting.ts'
@@ -12,7 +13,7 @@ const asking = new WeakSet<Extension>()
 type Lists = { permissions: string[]; origins: string[] }
 
 function listsOf(given: unknown): Lists {
-  const { permissions, origins } = membersOf(given)
+  const { permissions, origins } = asRecord(given)
   return { permissions: textsOf(permissions), origins: textsOf(origins) }
 }
 
@@ -88,9 +89,9 @@ export const permissionMethods = inNamespace('permissions', {
 
 export const commandMethods = inNamespace('commands', {
   getAll: ({ ext }) =>
-    Object.entries(membersOf(ext.manifest.commands)).map(([name, command]) => {
-      const { description, suggested_key } = membersOf(command)
-      const keys = membersOf(suggested_key)
+    Object.entries(asRecord(ext.manifest.commands)).map(([name, command]) => {
+      const { description, suggested_key } = asRecord(command)
+      const keys = asRecord(suggested_key)
       const isButton = name === '_execute_action' || name === '_execute_browser_action'
       return {
         name,

@@ -4,10 +4,10 @@ import type { RunAt } from '../../../platform/extensions/shared/wire.ts'
 import type { DocumentWorld } from '../../../platform/extensions/worlds.ts'
 import type { FrameDocument } from '../../../platform/pages/frames.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
+import { asRecord } from '../../util/json.ts'
 import { readScripts, readStyles, setContentScripts, stageOf, worldIn } from '../contentScripts.ts'
 import { CrxError, type Extension, perExtension } from '../extension.ts'
 import { keptBy } from '../kept.ts'
-import { membersOf } from '../manifest.ts'
 import { canAccessPage, hasHostPermission, isWebAddress } from './access.ts'
 import { type Caller, inNamespace, type Methods, needing } from './caller.ts'
 import { documentIdOf, documentsOf, frameNumber, judgedAddress } from './frames.ts'
@@ -123,22 +123,22 @@ export const oldInjectionMethods = inNamespace('tabs', {
 })
 
 async function executeScript({ ext }: Caller, injection: unknown) {
-  const { target, func, args, files, world, injectImmediately } = membersOf(injection)
+  const { target, func, args, files, world, injectImmediately } = asRecord(injection)
   if ((func == null) === (files == null))
     throw new CrxError("Exactly one of 'func' and 'files' must be specified")
   const code = files ? readScripts(ext, textsOf(files)) : `(${func})(...${JSON.stringify(args ?? [])})`
   const stage = injectImmediately ? 'document_start' : 'document_idle'
-  const tab = tabOrThrow(membersOf(target).tabId)
-  return inject(ext, tab, membersOf(target), stage, each => each.run(code, world === 'MAIN'))
+  const tab = tabOrThrow(asRecord(target).tabId)
+  return inject(ext, tab, asRecord(target), stage, each => each.run(code, world === 'MAIN'))
 }
 
 async function setStyle({ ext }: Caller, injection: unknown, isOn: boolean): Promise<void> {
-  const { target, css, files, origin } = membersOf(injection)
+  const { target, css, files, origin } = asRecord(injection)
   if ((css == null) === (files == null))
     throw new CrxError("Exactly one of 'css' and 'files' must be specified.")
   const text = files ? readStyles(ext, textsOf(files)) : String(css)
-  const tab = tabOrThrow(membersOf(target).tabId)
-  await inject(ext, tab, membersOf(target), 'document_start', world =>
+  const tab = tabOrThrow(asRecord(target).tabId)
+  await inject(ext, tab, asRecord(target), 'document_start', world =>
     isOn ? world.addStyle(text, origin === 'USER') : world.removeStyle(text),
   )
 }
@@ -201,7 +201,7 @@ const methods: Methods = {
     )
   },
   unregisterContentScripts({ ext }, filter) {
-    const { ids } = membersOf(filter)
+    const { ids } = asRecord(filter)
     requireKnown(ext, textsOf(ids))
     register(
       ext,
@@ -209,7 +209,7 @@ const methods: Methods = {
     )
   },
   getRegisteredContentScripts({ ext }, filter) {
-    const { ids } = membersOf(filter)
+    const { ids } = asRecord(filter)
     return registeredBy(ext).scripts.filter(({ id }) => !ids || textsOf(ids).includes(id as string))
   },
 }

@@ -1,6 +1,6 @@
+import { asRecord } from '../../util/json.ts'
 import { contentPlacesOf } from '../contentScripts.ts'
 import { CrxError, type Extension } from '../extension.ts'
-import { membersOf } from '../manifest.ts'
 import { require_ } from './access.ts'
 import type { Methods } from './caller.ts'
 
@@ -23,7 +23,7 @@ export const useStorage: Methods[string] = ({ ext }, area, method, args) => {
 }
 
 export const setSessionAccess: Methods[string] = ({ ext }, options) => {
-  if (membersOf(options).accessLevel === 'TRUSTED_AND_UNTRUSTED_CONTEXTS') withOpenSession.add(ext)
+  if (asRecord(options).accessLevel === 'TRUSTED_AND_UNTRUSTED_CONTEXTS') withOpenSession.add(ext)
   else withOpenSession.delete(ext)
 }
 

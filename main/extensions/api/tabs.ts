@@ -7,9 +7,10 @@ import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { uiRequest } from '../../agent/uiRequest.ts'
 import { stepBack, stepForward } from '../../tabs/historySteps.ts'
 import { getTabIDFromWebContents, getView, loadInTab } from '../../tabs/viewManager.ts'
+import { asRecord } from '../../util/json.ts'
 import { windows } from '../../windows/windows.ts'
 import { CrxError } from '../extension.ts'
-import { membersOf, textOr } from '../manifest.ts'
+import { textOr } from '../manifest.ts'
 import { canAccessPage, openableUrl } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitAll } from './events.ts'
@@ -48,7 +49,7 @@ export function tabNamed({ tab, win }: Caller, id: unknown): Tab {
 
 /** For methods whose first argument, an id, may be left out altogether. */
 export const afterId = (first: unknown, second: unknown): [id: unknown, details: Record<string, unknown>] =>
-  isRecord(first) ? [undefined, first] : [first, membersOf(second)]
+  isRecord(first) ? [undefined, first] : [first, asRecord(second)]
 
 /** The window says which tab it has made: any other that opens meanwhile is the user's. */
 export async function openTab(win: NativeWindow, url: string): Promise<Tab> {
@@ -81,7 +82,7 @@ function fits(tab: ReturnType<typeof tabInfo>, query: Record<string, unknown>): 
 }
 
 async function query({ ext, win }: Caller, info: unknown) {
-  const wanted = membersOf(info)
+  const wanted = asRecord(info)
   const lastFocused = windows.getCurrent()
   const found = [...tabs.values()].filter(
     tab =>
@@ -98,7 +99,7 @@ async function query({ ext, win }: Caller, info: unknown) {
 }
 
 async function create({ ext, win }: Caller, properties: unknown) {
-  const { url, windowId, openerTabId } = membersOf(properties)
+  const { url, windowId, openerTabId } = asRecord(properties)
   const address = textOr(url, '') && openableUrl(ext, url as string)
   const target = windowNamed(windowId, win) ?? windows.getCurrent()
   if (!target) throw new CrxError('No browser window is open.')
@@ -117,7 +118,7 @@ async function update(caller: Caller, first: unknown, second: unknown) {
 }
 
 async function highlight({ win: own }: Caller, info: unknown) {
-  const { tabs: named, windowId } = membersOf(info)
+  const { tabs: named, windowId } = asRecord(info)
   const win = windowNamed(windowId, own)
   if (!win) return undefined
   await readOrder(win)

@@ -2,7 +2,7 @@ import { addressFor } from '../../../ext/history/steps.ts'
 import { ABORTED } from '../../../messages/tabs/pageEvents.ts'
 import type { FrameStep } from '../../../platform/pages/frameSteps.ts'
 import type { FrameDocument } from '../../../platform/pages/frames.ts'
-import { membersOf } from '../manifest.ts'
+import { asRecord } from '../../util/json.ts'
 import { canSeeUrl, hasPermission, isSecret, require_ } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitEach } from './events.ts'
@@ -84,7 +84,7 @@ export function onTabStep(tab: Tab, step: FrameStep): void {
 
 function getAllFrames({ ext }: Caller, details: unknown) {
   require_(ext, 'webNavigation')
-  const { page } = tabOrThrow(membersOf(details).tabId)
+  const { page } = tabOrThrow(asRecord(details).tabId)
   if (isSecret(page.url)) return []
   return documentsOf(page)
     .filter(({ url }) => !isSecret(url))
@@ -101,7 +101,7 @@ export const webNavigationMethods = inNamespace('webNavigation', {
   getAllFrames,
   getFrame(caller, details) {
     const found = getAllFrames(caller, details).find(
-      ({ frameId }) => frameId === Number(membersOf(details).frameId),
+      ({ frameId }) => frameId === Number(asRecord(details).frameId),
     )
     return found ? { ...found, processId: undefined } : null
   },

@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { textsOf } from '../../../platform/extensions/manifest.ts'
 import type { NativeWindow, WindowState } from '../../../platform/windows/nativeWindow.ts'
+import { asRecord } from '../../util/json.ts'
 import { createWindow } from '../../windows/createWindow.ts'
 import { windows } from '../../windows/windows.ts'
 import { CrxError, type Extension } from '../extension.ts'
-import { membersOf } from '../manifest.ts'
 import { openableUrl } from './access.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { emitAll } from './events.ts'
@@ -16,7 +16,7 @@ const OPEN_LIMIT = 30_000
 const STATES: unknown[] = ['normal', 'minimized', 'maximized', 'fullscreen'] satisfies WindowState[]
 
 async function windowWithTabs(ext: Extension, win: NativeWindow, options: unknown) {
-  if (!membersOf(options).populate) return windowInfo(win)
+  if (!asRecord(options).populate) return windowInfo(win)
   await readOrder(win)
   return { ...windowInfo(win), tabs: tabsOf(win).map(tab => tabInfo(ext, tab)) }
 }
@@ -43,7 +43,7 @@ async function place(
 }
 
 async function create({ ext }: Caller, data: unknown) {
-  const wanted = membersOf(data)
+  const wanted = asRecord(data)
   const addresses = textsOf([wanted.url].flat()).map(url => openableUrl(ext, url))
   const win = createWindow()
   await once(win, 'loaded', { signal: AbortSignal.timeout(OPEN_LIMIT) })
@@ -58,7 +58,7 @@ async function create({ ext }: Caller, data: unknown) {
 
 async function update(caller: Caller, id: unknown, info: unknown) {
   const win = named(caller, id)
-  const wanted = membersOf(info)
+  const wanted = asRecord(info)
   if (STATES.includes(wanted.state)) await win.setState(wanted.state as WindowState)
   await place(win, wanted)
   if (wanted.focused === true) await win.focus()

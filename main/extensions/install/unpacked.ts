@@ -12,6 +12,7 @@ import { shell } from '../../../platform/services/shell.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { refuse } from '../../util/answers.ts'
 import { messageOf } from '../../util/errors.ts'
+import { asRecord } from '../../util/json.ts'
 import { builtFile, language } from '../../util/program.ts'
 import { showOpenDialog } from '../../windows/dialogs.ts'
 import { updateWatcher } from '../autoReload.ts'
@@ -19,7 +20,7 @@ import { isManaged } from '../folders.ts'
 import { setEnabled } from '../host.ts'
 import { iconFromDir } from '../icons.ts'
 import { loadRecord, queueLifecycle } from '../loading.ts'
-import { bestIcon, dirReader, localizer, membersOf, readManifestFile, textOr } from '../manifest.ts'
+import { bestIcon, dirReader, localizer, readManifestFile, textOr } from '../manifest.ts'
 import { changed, exclusive, isNetworkingActive, record, saveState, state } from '../records.ts'
 import type { ExtensionRecord } from '../state.ts'
 import { summary } from '../summary.ts'
@@ -151,7 +152,7 @@ function freeFolder(parent: string, name: string): string {
 async function writeTemplate(folder: string, name: string): Promise<void> {
   await cp(fileURLToPath(builtFile('app/ext/corvella/extension-template')), folder, { recursive: true })
   const manifest = readManifestFile(folder)
-  const action = { ...membersOf(manifest.action), default_title: name }
+  const action = { ...asRecord(manifest.action), default_title: name }
   const renamed = JSON.stringify({ ...manifest, name, action }, undefined, 2)
   await writeFile(join(folder, 'manifest.json'), `${renamed}\n`)
   const popup = join(folder, 'popup.html')

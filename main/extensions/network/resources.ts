@@ -5,9 +5,10 @@ import { fromFramedAddress } from '../../../platform/extensions/shared/framedPag
 import { matches, wildcards } from '../../../platform/extensions/shared/matchPatterns.ts'
 import { contentType } from '../../../platform/files.ts'
 import type { Answer, PageRequest, Verdict } from '../../../platform/requests.ts'
+import { asRecord } from '../../util/json.ts'
 import { readStyles, scriptForFramed } from '../contentScripts.ts'
 import type { Extension } from '../extension.ts'
-import { membersOf, openFilesOf, textOr } from '../manifest.ts'
+import { openFilesOf, textOr } from '../manifest.ts'
 
 const OPEN_TO_ALL = { 'Access-Control-Allow-Origin': '*', 'Cross-Origin-Resource-Policy': 'cross-origin' }
 
@@ -55,7 +56,7 @@ const FRAMED_SCRIPT = 'corvella-framed.js'
 const DEFAULT_POLICY = "script-src 'self'; object-src 'self'"
 
 function policyOf({ content_security_policy: policy }: Manifest): string {
-  return textOr(policy, textOr(membersOf(policy).extension_pages, DEFAULT_POLICY))
+  return textOr(policy, textOr(asRecord(policy).extension_pages, DEFAULT_POLICY))
 }
 
 /** A site may load the pages that the manifest opens to it, and such a page all of its extension's files. */

@@ -1,6 +1,7 @@
 import { recordsOf, textsOf } from '../../../platform/extensions/manifest.ts'
 import type { HeaderList } from '../../../platform/requests.ts'
-import { membersOf, textOr } from '../manifest.ts'
+import { asRecord } from '../../util/json.ts'
+import { textOr } from '../manifest.ts'
 
 /** The engine has checked its form. */
 export type Rule = Record<string, unknown>
@@ -20,7 +21,7 @@ function transformed(url: string, transform: Record<string, unknown>): string {
   const address = new URL(url)
   for (const [name, part] of Object.entries(URL_PARTS)) address[part] = textOr(transform[name], address[part])
   if (!transform.queryTransform) return address.href
-  const { removeParams, addOrReplaceParams } = membersOf(transform.queryTransform)
+  const { removeParams, addOrReplaceParams } = asRecord(transform.queryTransform)
   const keyOf = (pair: string) => pair.split('=')[0]
   // As text, so that the parameters that stay are spelled as they were.
   const removed = textsOf(removeParams).map(encodeURIComponent)
@@ -40,13 +41,13 @@ function transformed(url: string, transform: Record<string, unknown>): string {
 
 /** Where a rule sends a request; `base` is the extension's address. */
 export function redirectOf({ action, condition }: Rule, url: string, base: string): string | undefined {
-  const { type, redirect } = membersOf(action)
+  const { type, redirect } = asRecord(action)
   if (type === 'upgradeScheme') return url.replace(/^http:/, 'https:')
-  const { url: target, extensionPath, transform, regexSubstitution } = membersOf(redirect)
+  const { url: target, extensionPath, transform, regexSubstitution } = asRecord(redirect)
   if (typeof extensionPath === 'string') return base + extensionPath.slice(1)
-  if (transform) return transformed(url, membersOf(transform))
+  if (transform) return transformed(url, asRecord(transform))
   if (typeof regexSubstitution !== 'string') return textOr(target, undefined)
-  const { regexFilter, isUrlFilterCaseSensitive } = membersOf(condition)
+  const { regexFilter, isUrlFilterCaseSensitive } = asRecord(condition)
   return url.replace(new RegExp(String(regexFilter), isUrlFilterCaseSensitive ? '' : 'i'), (...groups) =>
     regexSubstitution.replace(/\\(\d)/g, (_, number) => textOr(groups[number], '')),
   )

@@ -1,7 +1,7 @@
 import { recordsOf } from '../../../platform/extensions/manifest.ts'
+import { asRecord } from '../../util/json.ts'
 import { hasPermission } from '../api/access.ts'
 import { type Extension, perExtension } from '../extension.ts'
-import { membersOf } from '../manifest.ts'
 import { parseJson } from '../state.ts'
 import { type Decision, mayTouch, type RequestDetails } from './request.ts'
 import { type Rule, redirectOf } from './ruleActions.ts'
@@ -22,7 +22,7 @@ const CHANGING = { _dynamic: 'getDynamicRules', _session: 'getSessionRules' }
 const rulesOf = perExtension(() => new Map<string, Promise<Map<unknown, Rule>>>())
 
 export const rulesetsOf = (ext: Extension) =>
-  recordsOf(membersOf(ext.manifest.declarative_net_request).rule_resources)
+  recordsOf(asRecord(ext.manifest.declarative_net_request).rule_resources)
 
 export const hasRules = (ext: Extension): boolean =>
   hasPermission(ext, 'declarativeNetRequest') || hasPermission(ext, 'declarativeNetRequestWithHostAccess')
@@ -49,7 +49,7 @@ async function matchingRules(
     initiator,
     method: METHODS.find(each => each === method.toLowerCase()) ?? 'other',
   }
-  const { matchedRules } = membersOf(await ext.callEngine('declarativeNetRequest.testMatchOutcome', question))
+  const { matchedRules } = asRecord(await ext.callEngine('declarativeNetRequest.testMatchOutcome', question))
   const rules = recordsOf(matchedRules).map(async ({ rulesetId, ruleId }) => {
     const id = String(rulesetId)
     if (!rulesOf(ext).has(id)) rulesOf(ext).set(id, readRuleset(ext, id))
@@ -63,7 +63,7 @@ export async function applyRules(ext: Extension, request: RequestDetails): Promi
   if (!hasAccess && !hasPermission(ext, 'declarativeNetRequest')) return {}
   const outcome: RuleOutcome = {}
   for (const rule of await matchingRules(ext, request)) {
-    const { type, requestHeaders, responseHeaders } = membersOf(rule.action)
+    const { type, requestHeaders, responseHeaders } = asRecord(rule.action)
     if (type === 'block') return { cancel: true }
     if (type === 'allowAllRequests') outcome.allowsFrame = true
     if (type === 'upgradeScheme' || (type === 'redirect' && hasAccess)) {

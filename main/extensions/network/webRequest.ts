@@ -4,10 +4,11 @@ import { matches } from '../../../platform/extensions/shared/matchPatterns.ts'
 import type { RequestListener } from '../../../platform/extensions/shared/wire.ts'
 import type { HeaderList } from '../../../platform/requests.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
+import { asRecord } from '../../util/json.ts'
 import { hasPermission } from '../api/access.ts'
 import { pick } from '../api/caller.ts'
 import { type Extension, extensions, perExtension } from '../extension.ts'
-import { membersOf, textOr } from '../manifest.ts'
+import { textOr } from '../manifest.ts'
 import { type Decision, mayTouch, type RequestDetails } from './request.ts'
 
 interface Listener {
@@ -41,7 +42,7 @@ export function setRequestListeners(
   const key = line.kind === 'worker' ? 'worker' : line
   if (key !== 'worker' && !byLine.has(key)) line.onEnd(() => byLine.delete(key))
   const listeners = recordsOf(given).map(({ id, filter, extra }) => {
-    const { urls, types, tabId } = membersOf(filter)
+    const { urls, types, tabId } = asRecord(filter)
     return {
       ext,
       line,
@@ -89,7 +90,7 @@ const headersOf = (list: unknown): HeaderList | undefined =>
     : undefined
 
 function credentialsOf(given: unknown): Decision['authCredentials'] {
-  const { username, password } = membersOf(given)
+  const { username, password } = asRecord(given)
   return typeof username === 'string' ? { username, password: textOr(password, '') } : undefined
 }
 
@@ -114,7 +115,7 @@ export async function raise(
     if (!line.isOpen) ext.wake().then(worker => worker?.tell(event, details, id))
     else if (!mayBlock(listener, stage)) line.tell(event, details, id)
     else {
-      const answer = membersOf(await ask(listener, stage, details))
+      const answer = asRecord(await ask(listener, stage, details))
       if (answer.cancel === true) return { cancel: true }
       const authCredentials = credentialsOf(answer.authCredentials)
       if (authCredentials) return { authCredentials }
