@@ -22,4 +22,6 @@ const script: DevPageScript = {
   innerSize: () => ({ innerWidth, innerHeight }),
 }
 
-Object.assign(globalThis, { [DEV_PAGE_SCRIPT]: script })
+const names = globalThis as unknown as Record<string, unknown>
+// A document keeps the first one, which knows what it has outlined.
+names[DEV_PAGE_SCRIPT] ??= script

@@ -1,14 +1,11 @@
-import { readFileSync } from 'node:fs'
 import { APP_PAGE_SCRIPT, type AppPageScript, FETCH_MS } from '../../messages/apps.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
-import { builtFile } from '../util/program.ts'
+import { callInPage } from '../util/pageScript.ts'
 
 const WORLD = 1077
 const LIMIT = FETCH_MS + 2000
-
-let source: string | undefined
 
 /** Runs a function of the script that reads a site for its app. Its answer, if there is one, is the page's word. */
 export async function askPage<Name extends keyof AppPageScript>(
@@ -16,7 +13,6 @@ export async function askPage<Name extends keyof AppPageScript>(
   name: Name,
   ...args: Parameters<AppPageScript[Name]>
 ): Promise<unknown> {
-  source ??= readFileSync(builtFile('appsPage.js'), 'utf8')
-  const code = `${source};${APP_PAGE_SCRIPT}.${name}(...${JSON.stringify(args)})`
+  const code = callInPage('apps', `${APP_PAGE_SCRIPT}.${name}`, args)
   return withinLimit(page.executeJavaScriptInIsolatedWorld(WORLD, code), LIMIT).catch(swallow)
 }

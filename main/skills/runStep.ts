@@ -12,6 +12,7 @@ import {
 import { swallow } from '../../platform/debug.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
+import { callInPage } from '../util/pageScript.ts'
 import { askedName } from './steps.ts'
 import { describeTarget } from './texts.ts'
 
@@ -33,7 +34,7 @@ async function ask<Name extends keyof SkillPageScript>(
   name: Name,
   ...args: Parameters<SkillPageScript[Name]>
 ): Promise<ReturnType<SkillPageScript[Name]>> {
-  const answer = await call.runBuilt('skillsPage.js', `${SKILL_PAGE_SCRIPT}.${name}`, args)
+  const answer = await call.runInPage(callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`, args))
   return answer as ReturnType<SkillPageScript[Name]>
 }
 

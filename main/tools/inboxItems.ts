@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import {
   type InboxRequest,
   KINDS,
@@ -11,7 +10,8 @@ import { fromEngineAddress } from '../../platform/internalPages.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { consoleLogs } from '../agent/consoleLogs.ts'
-import { builtFile, corvProfile } from '../util/program.ts'
+import { callInPage } from '../util/pageScript.ts'
+import { corvProfile } from '../util/program.ts'
 import type { NewItem } from './inbox.ts'
 import { forModel, tabContentsById } from './screenshots.ts'
 
@@ -20,12 +20,9 @@ const MARKDOWN_LIMIT = 20_000
 const CONSOLE_LINES = 50
 
 async function pageMarkdown(page: PageView): Promise<PageMarkdown> {
-  const script = `${readFileSync(builtFile('toolsPage.js'), 'utf8')};${MARKDOWN_SCRIPT}()`
-  const { markdown, truncated } = (await page.remote.runIsolated(
-    MARKDOWN_WORLD,
-    script,
-    MARKDOWN_LIMIT,
-  )) as PageMarkdown
+  const code = callInPage('tools', MARKDOWN_SCRIPT)
+  const answer = await page.remote.runIsolated(MARKDOWN_WORLD, code, MARKDOWN_LIMIT)
+  const { markdown, truncated } = answer as PageMarkdown
   // A local file or a page of the browser knows its links by the engine's addresses.
   return { markdown: markdown.replace(/(?<=\]\()https?:[^)\s]+/g, fromEngineAddress), truncated }
 }

@@ -1,11 +1,10 @@
-import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AGENT_PAGE_SCRIPT, type AgentPageScript } from '../../../messages/agent.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { lossOfPage } from '../../../platform/protocol/session.ts'
 import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
 import { messageOf } from '../../util/errors.ts'
-import { builtFile } from '../../util/program.ts'
+import { callInPage } from '../../util/pageScript.ts'
 import { startOfTask } from '../sessions.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 
@@ -19,8 +18,6 @@ const ANSWER_POLL = 100
 const LATELY = 60_000
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
-
-const builtScripts = new Map<string, string>()
 
 function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
   const text = type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
@@ -119,18 +116,11 @@ export class PageCall {
     )
   }
 
-  /** Brings a built script into the agent's world, and calls one of its functions. */
-  runBuilt(file: string, name: string, args: unknown[]): Promise<unknown> {
-    const script = builtScripts.get(file) ?? readFileSync(builtFile(file), 'utf8')
-    builtScripts.set(file, script)
-    return this.runInPage(`${script};${name}(...${JSON.stringify(args)})`)
-  }
-
   async ask<Name extends keyof AgentPageScript>(
     name: Name,
     ...args: Parameters<AgentPageScript[Name]>
   ): Promise<ReturnType<AgentPageScript[Name]>> {
-    const answer = await this.runBuilt('agentPage.js', `${AGENT_PAGE_SCRIPT}.${name}`, args)
+    const answer = await this.runInPage(callInPage('agent', `${AGENT_PAGE_SCRIPT}.${name}`, args))
     return answer as ReturnType<AgentPageScript[Name]>
   }
 
