@@ -34,7 +34,6 @@ export interface PageMembers {
   executeJavaScript(code: string, hasUserGesture?: boolean): unknown
   findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): void
   focus(): void
-  getZoomFactor(): number
   goToOffset(offset: number): void
   inspectElement(x: number, y: number): void
   isDevToolsOpened(): boolean
@@ -63,7 +62,6 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   executeJavaScript: true,
   findInPage: true,
   focus: true,
-  getZoomFactor: true,
   goToOffset: true,
   inspectElement: true,
   isDevToolsOpened: true,

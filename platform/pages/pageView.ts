@@ -472,10 +472,6 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#command('setZoom', factor)
   }
 
-  getZoomFactor(): number {
-    return this.#zoom
-  }
-
   /** The window is about to close. What a new load would lose is kept for the next one that shows the page. */
   async leave(window: NativeWindow, mayComeBack: boolean): Promise<void> {
     if (this.#residence.isIn(window)) await this.#residence.leave(mayComeBack)

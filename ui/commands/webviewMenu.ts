@@ -15,7 +15,7 @@ export const webviewMenu = {
     webviews.call(tabId, 'setMenuOpen', true)
     try {
       const [zoomFactor, ...sections] = await Promise.all([
-        webviews.callAsync(tabId, 'getZoomFactor'),
+        webviews.callAsync(tabId, 'zoomFactor'),
         ...pageMenuSections.map(section => section({ ...facts, tab })),
       ])
       // Some take their time, such as the words for a misspelt one.

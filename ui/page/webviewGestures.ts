@@ -90,7 +90,7 @@ async function goWhereSwiped(): Promise<void> {
   const tabId = wheeledTab
   // A frame can be scrolled sideways without the page knowing.
   if (isOverFrame || tabId === null) return
-  const zoomFactor = await webviews.callAsync(tabId, 'getZoomFactor')
+  const zoomFactor = await webviews.callAsync(tabId, 'zoomFactor')
   const direction = readSwipe(movement, scrollRoom ?? { left: 0, right: 0 }, zoomFactor)
   if (!direction) return
   endGesture()
