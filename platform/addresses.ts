@@ -1,5 +1,7 @@
 export const VIEW_SOURCE = 'view-source:'
 
+export const withoutFragment = (url: string): string => url.replace(/#.*/s, '')
+
 /** Schemes that the browser knows, though it may refuse them. */
 const OWN_SCHEMES = new Set([
   ...['http:', 'https:', 'file:', 'zuli:', 'about:', 'data:', 'blob:', 'javascript:'],

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { VIEW_SOURCE } from './addresses.ts'
+import { VIEW_SOURCE, withoutFragment } from './addresses.ts'
 import {
   fromStandInAddress,
   isStandInAddress,
@@ -91,11 +91,7 @@ const PROVIDED_TYPES: PageRequest['type'][] = ['Image', 'Fetch', 'XHR']
 type Policy = Partial<typeof POLICY>
 
 /** As the engine writes it in a request: it escapes characters that an address may also hold as they are. */
-function requestAddress(url: string): string {
-  const address = new URL(url)
-  address.hash = ''
-  return address.href
-}
+const requestAddress = (url: string) => withoutFragment(new URL(url).href)
 
 const PAGE_HEADERS = { 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' }
 

@@ -1,3 +1,5 @@
+import { withoutFragment } from '../addresses.ts'
+
 const SETTING = 'readerData'
 const RECORD_LIFE = 6 * 7 * 24 * 60 * 60 * 1000
 
@@ -22,11 +24,7 @@ interface Settings {
 
 const hostOf = (url: string) => new URL(url).hostname
 
-function trimURL(url: string): string {
-  const address = new URL(url)
-  address.hash = ''
-  return address.href
-}
+const trimURL = (url: string) => withoutFragment(new URL(url).href)
 
 /** Without a prototype: "constructor" is a host name too. */
 const asMap = <Value>(stored: unknown): Record<string, Value> =>

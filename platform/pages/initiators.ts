@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { withoutFragment } from '../addresses.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
 import type { PageRequest } from '../requests.ts'
@@ -39,7 +40,6 @@ const ACCEPTED: [start: string, type: PageRequest['type']][] = [
   ['text/html,application/xhtml+xml', 'Document'],
 ]
 
-const withoutHash = (url: string) => url.replace(/#.*/s, '')
 const originOf = (url: string | undefined) => (url && URL.canParse(url) ? new URL(url).origin : undefined)
 
 /** Make it before targets are discovered. */
@@ -119,20 +119,20 @@ export function trackInitiators(
 
     watch(session) {
       session.on('Page.frameRequestedNavigation', ({ reason, url }) => {
-        const address = withoutHash(url)
+        const address = withoutFragment(url)
         if (reason === 'formSubmissionPost' && !posted.has(address)) posted.set(address, false)
       })
     },
 
     wasPosted(page, url = page.url) {
       const asked = topFrames.get(page.live?.guest.targetId ?? '')
-      const address = withoutHash(url)
+      const address = withoutFragment(url)
       // What a service worker answers leaves the request before it here.
       const isOwn = asked?.method === 'POST' && asked.url === address
       return isOwn || posted.get(address) === true
     },
 
-    mayBePosted: url => posted.has(withoutHash(url)),
+    mayBePosted: url => posted.has(withoutFragment(url)),
 
     of(request) {
       const { frameId, type } = request

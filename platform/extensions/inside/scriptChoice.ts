@@ -1,3 +1,4 @@
+import { withoutFragment } from '../../addresses.ts'
 import { RESERVED_HOST } from '../../shared/origin.ts'
 import { isFramedAddress } from '../shared/framedPages.ts'
 import { matches, wildcards } from '../shared/matchPatterns.ts'
@@ -11,7 +12,7 @@ const isBlank = /^(?:about|data|blob):/.test(location.href)
 
 /** A document without an address of its own goes by that of its maker. */
 function address(): string {
-  if (!isBlank) return location.href.replace(/#.*/s, '')
+  if (!isBlank) return withoutFragment(location.href)
   const maker = [self.origin, ...location.ancestorOrigins].find(origin => origin !== 'null')
   return maker ? `${maker}/` : ''
 }
