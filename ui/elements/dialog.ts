@@ -1,4 +1,5 @@
 import { trapTab } from './focusTrap.ts'
+import { make } from './make.ts'
 import { closeMenu } from './menu.ts'
 import { keepKey, rememberFocus, topHost } from './topLayer.ts'
 
@@ -84,26 +85,17 @@ export const closeDialog = (id: string): void =>
   document.querySelector<HTMLDialogElement>(`dialog[data-id="${id}"]`)?.close()
 
 /** The row of buttons at a dialog's foot, with the one that goes ahead as the last. */
-export function buttonRow(...buttons: HTMLElement[]): HTMLElement {
-  const row = document.createElement('div')
-  row.className = 'dialog-buttons'
-  row.append(...buttons)
-  return row
-}
+export const buttonRow = (...buttons: HTMLElement[]): HTMLElement => make('div', 'dialog-buttons', ...buttons)
 
 export function button(caption: string, onClick: () => void): HTMLButtonElement {
-  const element = document.createElement('button')
+  const element = make('button', 'button', caption)
   element.type = 'button'
-  element.className = 'button'
-  element.textContent = caption
   element.addEventListener('click', onClick)
   return element
 }
 
 function text(tag: 'h2' | 'p', className: string, content: string): HTMLElement {
-  const element = document.createElement(tag)
+  const element = make(tag, className, content)
   element.id = `dialog-text-${++lastId}`
-  element.className = className
-  element.textContent = content
   return element
 }

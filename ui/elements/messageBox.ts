@@ -3,6 +3,7 @@ import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { button, buttonRow, openDialog } from './dialog.ts'
 import { type IconName, icon } from './icon.ts'
 import { ignoreTyping } from './ignoreTyping.ts'
+import { make } from './make.ts'
 
 const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
   info: 'carbon:information',
@@ -25,10 +26,7 @@ export function showMessageBox(options: MessageBoxOptions): Promise<number> {
     draw(panel, answer) {
       if (options.isUnexpected) ignoreTyping(panel)
       if (options.limit) setTimeout(answer, options.limit, dismissed)
-      if (title)
-        panel.prepend(
-          Object.assign(document.createElement('p'), { className: 'dialog-source', textContent: title }),
-        )
+      if (title) panel.prepend(make('p', 'dialog-source', title))
       if (type) panel.prepend(icon(icons[type]))
       const buttons = captions.map((caption, id) => button(caption, () => answer(id)))
       const preferred = buttons[defaultId]

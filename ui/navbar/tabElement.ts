@@ -1,6 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
 import { readerView } from '../readerView/readerView.ts'
 import { BROWSER_ICON, setPicture } from '../util/pictures.ts'
@@ -10,18 +11,11 @@ import { tabAudio } from './tabAudio.ts'
 
 const MAX_TITLE_LENGTH = 500
 
-function make(className: string, tag = 'div'): HTMLElement {
-  const element = document.createElement(tag)
-  element.className = className
-  return element
-}
-
 function makeCloseButton(): HTMLButtonElement {
-  const button = make('tab-icon tab-close-button', 'button') as HTMLButtonElement
+  const button = make('button', 'tab-icon tab-close-button', icon('carbon:close'))
   button.type = 'button'
   button.tabIndex = -1
   button.title = 'Close tab'
-  button.append(icon('carbon:close'))
   return button
 }
 
@@ -33,7 +27,7 @@ function makeNotSecureIcon(): HTMLElement {
 }
 
 function makeSiteIcon(): HTMLImageElement {
-  const image = make('tab-favicon', 'img') as HTMLImageElement
+  const image = make('img', 'tab-favicon')
   image.alt = ''
   image.draggable = false
   image.addEventListener('error', () => setPicture(image, BROWSER_ICON))
@@ -42,12 +36,12 @@ function makeSiteIcon(): HTMLImageElement {
 
 /** A tab of the strip, still without its title and icons. */
 export function makeTabElement(tab: TabRecord): HTMLElement {
-  const element = make('tab-item')
+  const element = make('div', 'tab-item')
   element.role = 'tab'
   element.tabIndex = -1
   element.dataset.tab = tab.id
 
-  const iconArea = make('tab-icon-area')
+  const iconArea = make('div', 'tab-icon-area')
   if (tab.private) {
     const privateIcon = icon('carbon:view-off')
     privateIcon.classList.add('tab-icon', 'icon-tab-is-private')
@@ -55,10 +49,9 @@ export function makeTabElement(tab: TabRecord): HTMLElement {
   }
   iconArea.append(makeCloseButton())
 
-  const titleContainer = make('title-container')
+  const titleContainer = make('div', 'title-container', make('span', 'title'))
   // A title that is too long loses its end, whichever way it is written.
   titleContainer.dir = 'auto'
-  titleContainer.append(make('title', 'span'))
 
   element.append(readerView.getButton(tab.id), tabAudio.getButton(tab.id), progressBar.create())
   element.append(iconArea, makeSiteIcon(), titleContainer)

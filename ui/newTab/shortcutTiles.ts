@@ -1,3 +1,4 @@
+import { make } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -12,17 +13,6 @@ import {
 } from './shortcuts.ts'
 
 const stop = (event: Event) => event.stopPropagation()
-
-function make<Tag extends keyof HTMLElementTagNameMap>(
-  tag: Tag,
-  className: string,
-  text = '',
-): HTMLElementTagNameMap[Tag] {
-  const element = document.createElement(tag)
-  element.className = className
-  element.textContent = text
-  return element
-}
 
 function makePlate({ name, icon }: Shortcut): HTMLElement {
   const [letter = '?'] = name

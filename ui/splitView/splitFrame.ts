@@ -1,5 +1,6 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
 import { placeAt } from '../elements/placeAt.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'
@@ -24,18 +25,12 @@ export interface PaneTitle {
 
 const KEYBOARD_STEP = 0.05
 
-function make(className: string, tag = 'div'): HTMLElement {
-  const element = document.createElement(tag)
-  element.className = className
-  return element
-}
-
 function makeButton(
   className: string,
   { title = '', label = title }: { title?: string; label?: string },
   onClick: () => void,
 ) {
-  const button = make(className, 'button') as HTMLButtonElement
+  const button = make('button', className)
   button.type = 'button'
   button.title = title
   button.ariaLabel = label || null
@@ -44,7 +39,7 @@ function makeButton(
 }
 
 function makeDivider(actions: FrameActions): HTMLElement {
-  const divider = make('corv-split-divider')
+  const divider = make('div', 'corv-split-divider', make('div', 'corv-split-grip'))
   divider.id = 'corv-split-divider'
   divider.role = 'separator'
   divider.ariaOrientation = 'vertical'
@@ -53,7 +48,6 @@ function makeDivider(actions: FrameActions): HTMLElement {
   divider.ariaValueMax = String(LARGEST_RATIO * 100)
   divider.tabIndex = 0
   divider.hidden = true
-  divider.append(make('corv-split-grip'))
 
   divider.addEventListener('pointerdown', event => {
     if (event.button !== 0) return
@@ -102,20 +96,18 @@ export function createSplitFrame(actions: FrameActions) {
     actions.close,
   )
   close.append(icon('carbon:close'))
-  const pill = make('corv-split-pill')
-  pill.append(swap, close)
+  const pill = make('div', 'corv-split-pill', swap, close)
 
-  const header = make('corv-split-header')
+  const header = make('div', 'corv-split-header', titles.a, pill, titles.b)
   header.role = 'group'
   header.ariaLabel = 'Split view'
   header.hidden = true
-  header.append(titles.a, pill, titles.b)
 
-  const ghosts = make('corv-split-ghosts')
+  const outline = () => make('div', 'corv-split-ghost')
+  const outlines: Record<Side, HTMLElement> = { a: outline(), b: outline() }
+  const ghosts = make('div', 'corv-split-ghosts', outlines.a, outlines.b)
   ghosts.ariaHidden = 'true'
   ghosts.hidden = true
-  const outlines: Record<Side, HTMLElement> = { a: make('corv-split-ghost'), b: make('corv-split-ghost') }
-  ghosts.append(outlines.a, outlines.b)
 
   document.getElementById('webviews')?.after(ghosts, header, divider)
 

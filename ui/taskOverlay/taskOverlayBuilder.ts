@@ -2,6 +2,7 @@ import { insertMarkup } from '../../localization/bind.ts'
 import { fill, l, userLanguage } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { type IconName, icon } from '../elements/icon.ts'
+import { make } from '../elements/make.ts'
 import { searchbarUtils } from '../searchbar/searchbarUtils.ts'
 import { tasks } from '../tabState/tabState.ts'
 import type { TaskRecord } from '../tabState/taskList.ts'
@@ -35,27 +36,11 @@ export const pendingDeletions = createPendingDeletions({
   close: closeTask,
 })
 
-function make<Name extends keyof HTMLElementTagNameMap>(
-  tag: Name,
-  className: string,
-): HTMLElementTagNameMap[Name] {
-  const element = document.createElement(tag)
-  element.className = className
-  return element
-}
-
-function makeText(className: string, text: string): HTMLElement {
-  const element = make('span', className)
-  element.textContent = text
-  return element
-}
-
 function makeButton(className: string, name: IconName, title: string): HTMLButtonElement {
-  const button = make('button', `${className} icon-button`)
+  const button = make('button', `${className} icon-button`, icon(name))
   button.type = 'button'
   button.tabIndex = -1
   button.title = title
-  button.append(icon(name))
   return button
 }
 
@@ -134,9 +119,13 @@ function deleteWarning(container: HTMLElement, task: TaskRecord): HTMLElement {
 }
 
 function actionContainer(container: HTMLElement, task: TaskRecord, position: number): HTMLElement {
-  const row = make('div', 'task-action-container')
-  row.append(collapseButton(container, task), nameInputField(task, position), deleteButton(container, task))
-  return row
+  return make(
+    'div',
+    'task-action-container',
+    collapseButton(container, task),
+    nameInputField(task, position),
+    deleteButton(container, task),
+  )
 }
 
 /** Nothing for a task that was used in the last days. */
@@ -178,8 +167,8 @@ function infoContainer(task: TaskRecord): HTMLElement {
   const date = getTaskRelativeDate(task)
   const favicons = faviconRow(tabs)
   const row = make('div', 'task-info-container')
-  if (date) row.append(makeText('task-date', date))
-  row.append(makeText('task-last-tab-title', getShortTitle(tabs[0]?.title ?? '')))
+  if (date) row.append(make('span', 'task-date', date))
+  row.append(make('span', 'task-last-tab-title', getShortTitle(tabs[0]?.title ?? '')))
   if (favicons) row.append(favicons)
   return row
 }
@@ -211,9 +200,9 @@ function tabItem(tab: TabRecord, { tabSelect, tabDelete }: TabCallbacks): HTMLEl
 }
 
 function tabContainer(task: TaskRecord, callbacks: TabCallbacks): HTMLElement {
-  const list = make('div', 'task-tabs-container')
+  const items = task.tabs.get().map(tab => tabItem(tab, callbacks))
+  const list = make('div', 'task-tabs-container', ...items)
   list.dataset.task = task.id
-  list.append(...task.tabs.get().map(tab => tabItem(tab, callbacks)))
   return list
 }
 

@@ -12,6 +12,7 @@ import { button, openDialog } from '../dialog.ts'
 import { type IconName, icon } from '../icon.ts'
 import { iconButton } from '../iconButton.ts'
 import { ignoreQuickClicks, ignoreTyping } from '../ignoreTyping.ts'
+import { make } from '../make.ts'
 import { showMessageBox } from '../messageBox.ts'
 import { showPrompt } from '../prompt.ts'
 import { FileList } from './fileList.ts'
@@ -67,9 +68,9 @@ class FileChooser {
   readonly #list: FileList
   readonly #places: HTMLElement
   readonly #head: HTMLElement
-  readonly #status = draw('p', 'file-status')
-  readonly #name = draw('input', 'field file-save-name')
-  readonly #type = draw('select', 'field file-type')
+  readonly #status = make('p', 'file-status')
+  readonly #name = make('input', 'field file-save-name')
+  readonly #type = make('select', 'field file-type')
   readonly #confirm: HTMLButtonElement
   #order: Order = { key: 'name', isDescending: false }
   #showsHidden = false
@@ -91,15 +92,15 @@ class FileChooser {
       onSelect: selected => this.#onSelect(selected),
       onOpen: entry => this.#openEntry(entry),
     })
-    this.#places = draw('nav', 'file-places', ...request.places.map(place => this.#drawPlace(place)))
-    this.#head = draw('div', 'file-head', ...columns.map(column => this.#drawColumn(...column)))
+    this.#places = make('nav', 'file-places', ...request.places.map(place => this.#drawPlace(place)))
+    this.#head = make('div', 'file-head', ...columns.map(column => this.#drawColumn(...column)))
     this.#confirm = button(request.buttonLabel || (this.#isSaving ? 'Save' : 'Open'), () => this.#choose())
     this.#confirm.classList.add('primary')
   }
 
   draw(panel: HTMLElement): void {
     const { canChoose, filters, name, folder } = this.#request
-    const bar = draw(
+    const bar = make(
       'div',
       'file-bar',
       iconButton('carbon:arrow-up', 'Parent folder (Alt+Up)', () => this.#openParent()),
@@ -112,7 +113,7 @@ class FileChooser {
     this.#places.ariaLabel = 'Places'
     this.#status.role = 'status'
 
-    const foot = draw('div', 'file-foot')
+    const foot = make('div', 'file-foot')
     if (this.#isSaving) {
       foot.append(this.#name)
       this.#prepareName(name)
@@ -130,7 +131,7 @@ class FileChooser {
     panel.append(
       bar,
       this.#places,
-      draw('div', 'file-table', this.#head, this.#list.element),
+      make('div', 'file-table', this.#head, this.#list.element),
       this.#status,
       foot,
     )
@@ -360,15 +361,4 @@ async function mayReplace({ name }: FoundPath): Promise<boolean> {
     defaultId: 1,
   })
   return chosen === replace
-}
-
-function draw<Tag extends keyof HTMLElementTagNameMap>(
-  tag: Tag,
-  className: string,
-  ...children: HTMLElement[]
-): HTMLElementTagNameMap[Tag] {
-  const element = document.createElement(tag)
-  element.className = className
-  element.append(...children)
-  return element
 }
