@@ -1,6 +1,6 @@
 import type { ImportSources, PasswordsFile } from '../../messages/browserImport.ts'
 import { button } from '../elements/dialog.ts'
-import { type IconName, icon } from '../elements/icon.ts'
+import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { tabs } from '../tabState/tabState.ts'
@@ -74,11 +74,6 @@ export function forgetPasswordsFile(): void {
 
 const numbered = (lines: readonly string[]) => make('ol', '', ...lines.map(line => make('li', '', line)))
 
-function withIcon(name: IconName, element: HTMLButtonElement): HTMLButtonElement {
-  element.prepend(icon(name))
-  return element
-}
-
 /** A line in which the outcome of a step appears. */
 function statusLine() {
   const line = make('p', 'import-outcome')
@@ -102,11 +97,11 @@ export function createPasswordSteps(options: PasswordStepsOptions): HTMLElement 
   const picked = statusLine()
   const deleted = statusLine()
 
-  const back = withIcon('carbon:arrow-left', button('Back', onBack))
+  const back = button('Back', onBack, 'carbon:arrow-left')
   back.classList.add('quiet')
-  const pickButton = withIcon('carbon:document-import', button('Choose CSV file...', pick))
+  const pickButton = button('Choose CSV file...', pick, 'carbon:document-import')
   pickButton.dataset.autofocus = ''
-  const deleteButton = withIcon('carbon:trash-can', button('Delete the CSV file', askToDelete))
+  const deleteButton = button('Delete the CSV file', askToDelete, 'carbon:trash-can')
   const deleteRow = make('div', 'import-row', deleteButton)
 
   function openVault(): void {
@@ -126,7 +121,7 @@ export function createPasswordSteps(options: PasswordStepsOptions): HTMLElement 
     ),
     numbered(VAULT_STEPS),
     lockhavenUrl
-      ? withIcon('carbon:launch', button('Open Lockhaven', openVault))
+      ? button('Open Lockhaven', openVault, 'carbon:launch')
       : make(
           'p',
           'import-note',

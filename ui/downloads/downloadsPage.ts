@@ -1,7 +1,6 @@
 import { debounce } from '../../ext/timing.ts'
 import type { DownloadEntry, OpenQuestion } from '../../messages/downloads.ts'
 import { button } from '../elements/dialog.ts'
-import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { placeChildren } from '../elements/placeChildren.ts'
 import { textField } from '../elements/textField.ts'
@@ -22,7 +21,7 @@ const search = textField({
   placeholder: 'Search downloads',
   ariaLabel: 'Search downloads by file name or address',
 })
-const clear = button('Clear all', askToClear)
+const clear = button('Clear all', askToClear, 'carbon:trash-can')
 const status = make('p', 'corv-dl-status')
 const list = make('ul', 'corv-sd-list corv-dl-list')
 
@@ -233,7 +232,6 @@ export const downloadsPage = {
 
 search.dataset.autofocus = ''
 search.addEventListener('input', renderList)
-clear.prepend(icon('carbon:trash-can'))
 status.role = 'status'
 list.ariaLabel = 'Downloads'
 ipc.on('corvDownloadsChanged', () => ov.isOpen() && scheduleRefresh())

@@ -1,4 +1,5 @@
 import { trapTab } from './focusTrap.ts'
+import { type IconName, icon } from './icon.ts'
 import { make } from './make.ts'
 import { closeMenu } from './menu.ts'
 import { keepKey, rememberFocus, topHost } from './topLayer.ts'
@@ -87,8 +88,8 @@ export const closeDialog = (id: string): void =>
 /** The row of buttons at a dialog's foot, with the one that goes ahead as the last. */
 export const buttonRow = (...buttons: HTMLElement[]): HTMLElement => make('div', 'dialog-buttons', ...buttons)
 
-export function button(caption: string, onClick: () => void): HTMLButtonElement {
-  const element = make('button', 'button', caption)
+export function button(caption: string, onClick: () => void, picture?: IconName): HTMLButtonElement {
+  const element = make('button', 'button', ...(picture ? [icon(picture)] : []), caption)
   element.type = 'button'
   element.addEventListener('click', onClick)
   return element

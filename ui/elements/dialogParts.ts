@@ -24,10 +24,9 @@ interface ButtonLook {
 
 /** With the key the focus finds it again after a redraw. */
 export function textButton(key: string, text: string, onClick: () => void, look: ButtonLook = {}) {
-  const element = button(text, onClick)
+  const element = button(text, onClick, look.icon)
   element.dataset.key = key
   if (look.className) element.className = look.className
-  if (look.icon) element.prepend(icon(look.icon))
   return element
 }
 

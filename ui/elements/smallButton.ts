@@ -1,5 +1,5 @@
 import { button } from './dialog.ts'
-import { type IconName, icon } from './icon.ts'
+import type { IconName } from './icon.ts'
 
 interface Extras {
   icon?: IconName
@@ -10,11 +10,10 @@ interface Extras {
 export function smallButton(
   caption: string,
   onClick: () => void,
-  { icon: name, title }: Extras = {},
+  { icon, title }: Extras = {},
 ): HTMLButtonElement {
-  const element = button(caption, onClick)
+  const element = button(caption, onClick, icon)
   element.classList.add('small')
-  if (name) element.prepend(icon(name))
   if (title) element.title = title
   return element
 }

@@ -1,6 +1,5 @@
 import { type InstallResult, STORE_URL } from '../../messages/extensions.ts'
 import { button } from '../elements/dialog.ts'
-import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { switchButton } from '../elements/switchButton.ts'
 import { onEnter, textField } from '../elements/textField.ts'
@@ -118,12 +117,6 @@ function enterField(placeholder: string, act: () => void): HTMLInputElement {
   return field
 }
 
-function iconic(label: string, name: IconName, onClick: () => void): HTMLButtonElement {
-  const element = button(label, onClick)
-  element.prepend(icon(name))
-  return element
-}
-
 export const installField = enterField('Paste a Chrome Web Store link or extension ID', installFromStore)
 Object.assign(installField, {
   id: 'ext-install-field',
@@ -136,8 +129,8 @@ const networkSwitch = switchButton('networking', false, switchNetworking)
 const networkNote = Object.assign(make('p', 'corv-sd-muted'), { id: 'ext-network-note' })
 networkSwitch.setAttribute('aria-describedby', networkNote.id)
 
-const loadButton = iconic('Load unpacked', 'carbon:folder', () => loadUnpacked())
-const newButton = iconic('New extension', 'carbon:add', () => showForm(!view.isNewFormOpen))
+const loadButton = button('Load unpacked', () => loadUnpacked(), 'carbon:folder')
+const newButton = button('New extension', () => showForm(!view.isNewFormOpen), 'carbon:add')
 const guideLink = make('a', 'corv-sd-link', 'Developer guide')
 guideLink.href = '#'
 guideLink.addEventListener('click', event => {
@@ -178,7 +171,7 @@ export const toolsOf = (openStore: () => void): HTMLElement =>
     make(
       'div',
       'ext-tool-row',
-      iconic('Chrome Web Store', 'carbon:store', openStore),
+      button('Chrome Web Store', openStore, 'carbon:store'),
       installField,
       installButton,
     ),

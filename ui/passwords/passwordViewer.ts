@@ -17,14 +17,11 @@ import { revealWith } from './reveal.ts'
 const withId = <Element extends HTMLElement>(name: string, element: Element) =>
   Object.assign(element, { id: `password-viewer-${name}` })
 
-function action(name: string, caption: string, picture: IconName, run: () => Promise<void>): HTMLElement {
-  const element = withId(
+const action = (name: string, caption: string, picture: IconName, run: () => Promise<void>): HTMLElement =>
+  withId(
     name,
-    button(caption, () => attempt(run)),
+    button(caption, () => attempt(run), picture),
   )
-  element.prepend(icon(picture))
-  return element
-}
 
 const listContainer = withId('list', make('div'))
 const emptyHeading = withId('empty', make('p', '', l('savedPasswordsEmpty')))

@@ -1,5 +1,5 @@
 import { errorLine, textButton } from '../elements/dialogParts.ts'
-import { icon } from '../elements/icon.ts'
+import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { type Block, makeBox, section } from './block.ts'
@@ -49,14 +49,13 @@ export function offers(reopen: () => void): Block {
 
   function drawOffer(offer: Offer): HTMLElement {
     const { id, name } = offer
-    const button = (verb: string, onClick: () => void) => {
-      const element = textButton(`${verb}:${id}`, verb, onClick, { className: 'button small' })
+    const button = (verb: string, onClick: () => void, picture?: IconName) => {
+      const element = textButton(`${verb}:${id}`, verb, onClick, { className: 'button small', icon: picture })
       element.ariaLabel = `${verb} ${name || id}`
       setDisabled(element, isBusy(`offer:${id}`))
       return element
     }
-    const installButton = button('Install', () => install(offer, reopen))
-    installButton.prepend(icon('carbon:download'))
+    const installButton = button('Install', () => install(offer, reopen), 'carbon:download')
     const lines = make('span', 'sync-lines', make('span', '', name || 'Extension'), make('code', '', id))
     return make(
       'li',

@@ -1,7 +1,6 @@
 import type { AwakeReason } from '../../messages/sleepingTabs.ts'
 import type { SnapshotAnswer } from '../../messages/taskManager.ts'
 import { button } from '../elements/dialog.ts'
-import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { sleepingTabs } from '../sleepingTabs/sleepingTabs.ts'
@@ -41,8 +40,8 @@ const totals = make('span', 'corv-tm-totals')
 const saving = make('span', 'corv-tm-saving')
 const status = make('p', 'corv-tm-status')
 const hint = make('p', 'corv-tm-hint')
-const sleepButton = button('Sleep tab', sleepSelected)
-const endButton = button('End process', askEnd)
+const sleepButton = button('Sleep tab', sleepSelected, 'carbon:asleep')
+const endButton = button('End process', askEnd, 'carbon:stop-filled-alt')
 const actions = make('div', 'corv-tm-actions', hint, sleepButton, endButton)
 const grid = createProcessGrid({ onSelect: updateActions, goTo, askEnd })
 
@@ -232,8 +231,6 @@ export const taskManagerDialog = {
 
 status.role = 'status'
 hint.id = 'corv-tm-hint'
-sleepButton.prepend(icon('carbon:asleep'))
-endButton.prepend(icon('carbon:stop-filled-alt'))
 for (const each of [sleepButton, endButton]) each.setAttribute('aria-describedby', hint.id)
 keybindings.defineInDialog('openTaskManager', '#corv-task-manager', taskManagerDialog.toggle)
 tasks.on('tab-updated', (...[, key]) => {

@@ -1,5 +1,6 @@
+import { button } from '../elements/dialog.ts'
 import type { IconName } from '../elements/icon.ts'
-import { row, toolButton } from './parts.ts'
+import { row } from './parts.ts'
 
 export type CaptureMode = 'visible' | 'full' | 'region'
 
@@ -12,4 +13,4 @@ const MODES: [CaptureMode, string, IconName][] = [
 export const isCaptureMode = (value: unknown): value is CaptureMode => MODES.some(([mode]) => mode === value)
 
 export const captureButtons = (start: (mode: CaptureMode) => void): HTMLElement =>
-  row(...MODES.map(([mode, caption, name]) => toolButton(caption, name, () => start(mode))))
+  row(...MODES.map(([mode, caption, name]) => button(caption, () => start(mode), name)))

@@ -1,12 +1,13 @@
 import { minute } from '../../ext/clock/clock.ts'
 import type { InboxKind, InboxRow } from '../../messages/tools.ts'
+import { button } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
-import { row, statusLine, toolButton } from './parts.ts'
+import { row, statusLine } from './parts.ts'
 import { sendToClaude } from './sendToInbox.ts'
 
 const ABOUT =
@@ -78,8 +79,8 @@ export function inboxSection() {
   })
 
   const senders = row(
-    toolButton('This page as Markdown', 'carbon:document-export', () => sendToClaude('page')),
-    toolButton('URL + console errors', 'carbon:terminal', () => sendToClaude('url-console')),
+    button('This page as Markdown', () => sendToClaude('page'), 'carbon:document-export'),
+    button('URL + console errors', () => sendToClaude('url-console'), 'carbon:terminal'),
   )
   return {
     content: [make('p', 'corv-sd-muted', ABOUT), senders, row(count, view, clear), list, status.element],

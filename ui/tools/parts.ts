@@ -1,13 +1,5 @@
-import { button } from '../elements/dialog.ts'
-import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { statusLine as plainStatusLine, type StatusLine } from '../elements/statusLine.ts'
-
-export function toolButton(caption: string, name: IconName, onClick: () => void): HTMLButtonElement {
-  const element = button(caption, onClick)
-  element.prepend(icon(name))
-  return element
-}
 
 export const row = (...content: Node[]): HTMLElement => make('div', 'tools-row', ...content)
 

@@ -1,12 +1,13 @@
 import { clock, day } from '../../ext/clock/clock.ts'
 import type { Capture } from '../../messages/tools.ts'
 import { agentPanel } from '../agentPanel/agentPanel.ts'
+import { button } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
-import { hostOf, row, saySaved, statusLine, toolButton } from './parts.ts'
+import { hostOf, row, saySaved, statusLine } from './parts.ts'
 import { toastSent } from './sendToInbox.ts'
 
 const PRIVATE = 'Private tab: the screenshot can be copied or saved, but not sent.'
@@ -56,16 +57,13 @@ export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId
     toastSent(answer.count)
   }
 
-  const buttons = row(
-    toolButton('Copy', 'carbon:copy', copy),
-    toolButton('Save PNG', 'carbon:download', save),
-  )
+  const buttons = row(button('Copy', copy, 'carbon:copy'), button('Save PNG', save, 'carbon:download'))
   overlay.show()
   if (tab?.private) overlay.body.append(make('p', 'corv-sd-muted', PRIVATE))
   else {
     buttons.append(
-      toolButton('Send to agent', 'carbon:magic-wand', sendToAgent),
-      toolButton('Send to Claude Code', 'carbon:send', sendToInbox),
+      button('Send to agent', sendToAgent, 'carbon:magic-wand'),
+      button('Send to Claude Code', sendToInbox, 'carbon:send'),
     )
   }
   overlay.body.append(

@@ -9,7 +9,7 @@ import type {
 import type { FileFilter } from '../../../messages/windows/windows.ts'
 import { ipc, startRecord } from '../../util/ipc.ts'
 import { button, openDialog } from '../dialog.ts'
-import { type IconName, icon } from '../icon.ts'
+import type { IconName } from '../icon.ts'
 import { iconButton } from '../iconButton.ts'
 import { ignoreQuickClicks, ignoreTyping } from '../ignoreTyping.ts'
 import { make } from '../make.ts'
@@ -155,10 +155,9 @@ class FileChooser {
   }
 
   #drawPlace({ kind, name, path }: ChooserPlace): HTMLElement {
-    const place = button(name, () => this.#open(path))
+    const place = button(name, () => this.#open(path), placeIcons[kind])
     place.className = 'file-place'
     place.dataset.path = path
-    place.prepend(icon(placeIcons[kind]))
     return place
   }
 
