@@ -8,7 +8,7 @@ import { ipc } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { focusMode } from '../windows/focusMode.ts'
+import { unlessFocused } from '../windows/focusMode.ts'
 import { keybindings, type NamedAction } from '../windows/keybindings.ts'
 import { developmentKeys } from './developmentKeys.ts'
 import { menuRenderer } from './menuRenderer.ts'
@@ -17,11 +17,6 @@ import { receiveTypedAhead } from './typedAhead.ts'
 const onSelectedTab = (run: (tabId: string) => void) => (): void => {
   const selected = tabs.getSelected()
   if (selected !== null) run(selected)
-}
-
-const unlessFocused = (run: () => void) => (): void => {
-  if (focusMode.enabled()) focusMode.warn()
-  else run()
 }
 
 function selectTabAt(index: number): void {

@@ -15,12 +15,6 @@ import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { typeInNewWindow } from './typedAhead.ts'
 
-function mayAddTabs(): boolean {
-  if (!focusMode.enabled()) return true
-  focusMode.warn()
-  return false
-}
-
 const onSelectedTab = (act: (tabId: string) => void) => (): void => {
   const selected = tabs.getSelected()
   if (selected !== null) act(selected)
@@ -41,19 +35,17 @@ async function savePage(tabId: string): Promise<void> {
 /** The commands of the menus and shortcuts; most act on the selected tab. */
 export const menuRenderer = {
   addTab({ url }: { url?: string } = {}): void {
-    if (mayAddTabs()) browserUI.addTab(tabs.add({ url }, { atEnd: true }), { enterEditMode: !url })
+    if (!focusMode.refuses()) browserUI.addTab(tabs.add({ url }, { atEnd: true }), { enterEditMode: !url })
   },
 
   addPrivateTab(): void {
-    if (mayAddTabs()) browserUI.addTab(tabs.add({ private: true }))
+    if (!focusMode.refuses()) browserUI.addTab(tabs.add({ private: true }))
   },
 
   addWindow(): void {
-    if (focusMode.enabled()) focusMode.warn()
-    else {
-      ipc.send('newWindow', {})
-      typeInNewWindow()
-    }
+    if (focusMode.refuses()) return
+    ipc.send('newWindow', {})
+    typeInNewWindow()
   },
 
   openSettings: (): void => menuRenderer.addTab({ url: 'zuli://app/pages/settings/index.html' }),

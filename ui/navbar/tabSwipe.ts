@@ -26,10 +26,7 @@ export function closeBySwipe(element: HTMLElement, canClose: () => boolean, clos
       if (deltaY <= MIN_DISTANCE || deltaX >= MAX_SIDEWAYS || timeStamp - lastSwipe <= PAUSE) return
 
       lastSwipe = timeStamp
-      if (focusMode.enabled()) {
-        focusMode.warn()
-        return
-      }
+      if (focusMode.refuses()) return
       element.style.translate = '0 -100%'
       setTimeout(close, SLIDES_OUT_FOR)
     },

@@ -36,10 +36,7 @@ function paintButton(): void {
 
 async function togglePopover(): Promise<void> {
   // Its button is hidden then, and with it the card's place.
-  if (focusMode.enabled()) {
-    focusMode.warn()
-    return
-  }
+  if (focusMode.refuses()) return
   const { profileCard } = await import('./profileCard.ts')
   // A dialog has the window to itself.
   if (!document.querySelector('dialog:modal')) profileCard.toggle()

@@ -9,7 +9,7 @@ import { tabs, tasks } from '../tabState/tabState.ts'
 import type { TaskRecord } from '../tabState/taskList.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { moveTab } from '../tabs/moveTab.ts'
-import { focusMode } from '../windows/focusMode.ts'
+import { unlessFocused } from '../windows/focusMode.ts'
 import type { CustomBang } from './bangsPlugin.ts'
 import { taskName } from './openPages.ts'
 
@@ -21,14 +21,6 @@ function showOverlayBriefly(): void {
   neighbours.taskOverlay?.show()
   setTimeout(() => neighbours.taskOverlay?.hide(), OVERLAY_SHOWN_FOR)
 }
-
-/** Focus mode keeps the user in the task. */
-const unlessFocused =
-  <Args extends unknown[]>(run: (...args: Args) => void) =>
-  (...args: Args): void => {
-    if (focusMode.enabled()) focusMode.warn()
-    else run(...args)
-  }
 
 /** The other tasks whose names fit a text, the one used last first. */
 function findTasks(text: string): TaskRecord[] {

@@ -91,10 +91,7 @@ export const browserUI = {
   },
 
   closeTab(id: string): void {
-    if (focusMode.enabled()) {
-      focusMode.warn()
-      return
-    }
+    if (focusMode.refuses()) return
     if (!tabs.has(id)) {
       closeHiddenTab(id)
       return

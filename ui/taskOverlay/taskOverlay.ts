@@ -41,10 +41,7 @@ let sortableInstances: Sortable[] = []
 /** All tasks with their tabs, over the whole window. */
 export const taskOverlay = {
   show(): void {
-    if (focusMode.enabled()) {
-      focusMode.warn()
-      return
-    }
+    if (focusMode.refuses()) return
     webviews.requestPlaceholder(CONTEXT)
     document.body.classList.add('task-overlay-is-shown')
     document.body.dataset.context = CONTEXT
@@ -150,10 +147,7 @@ function redraw(): void {
 }
 
 function addTaskFromMenu(): void {
-  if (focusMode.enabled()) {
-    focusMode.warn()
-    return
-  }
+  if (focusMode.refuses()) return
   browserUI.addTask()
   taskOverlay.show()
   const leave = () => {

@@ -10,9 +10,18 @@ function set(enabled: boolean): void {
 /** While it is on, nothing opens or closes tabs or goes to another task. The View menu switches it for all windows. */
 export const focusMode = {
   enabled: (): boolean => isEnabled,
-  /** Tells the user why nothing happens. */
-  warn: (): void => ipc.send('showFocusModeDialog2'),
+  /** Whether it is on. The user is told then why nothing happens. */
+  refuses(): boolean {
+    if (isEnabled) ipc.send('showFocusModeDialog2')
+    return isEnabled
+  },
 }
+
+export const unlessFocused =
+  <Args extends unknown[]>(run: (...args: Args) => void) =>
+  (...args: Args): void => {
+    if (!focusMode.refuses()) run(...args)
+  }
 
 set(startRecord.isFocusMode)
 ipc.on('enterFocusMode', () => set(true))
