@@ -1,5 +1,5 @@
 import { tabEditor } from '../navbar/tabEditor.ts'
-import { tabs, tasks } from '../tabState/tabState.ts'
+import { onSelectedTab, tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { copyLink } from '../util/clipboard.ts'
@@ -13,11 +13,6 @@ import { keybindings, type NamedAction } from '../windows/keybindings.ts'
 import { developmentKeys } from './developmentKeys.ts'
 import { menuRenderer } from './menuRenderer.ts'
 import { receiveTypedAhead } from './typedAhead.ts'
-
-const onSelectedTab = (run: (tabId: string) => void) => (): void => {
-  const selected = tabs.getSelected()
-  if (selected !== null) run(selected)
-}
 
 function selectTabAt(index: number): void {
   const tab = tabs.getAtIndex(index)

@@ -6,7 +6,7 @@ import { findinpage } from '../page/findinpage.ts'
 import { webviewGestures } from '../page/webviewGestures.ts'
 import { PDFViewer } from '../pdfViewer/pdfViewer.ts'
 import { readerView } from '../readerView/readerView.ts'
-import { tabs } from '../tabState/tabState.ts'
+import { onSelectedTab, tabs } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { swallow } from '../util/debug.ts'
@@ -14,11 +14,6 @@ import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { typeInNewWindow } from './typedAhead.ts'
-
-const onSelectedTab = (act: (tabId: string) => void) => (): void => {
-  const selected = tabs.getSelected()
-  if (selected !== null) act(selected)
-}
 
 async function savePage(tabId: string): Promise<void> {
   const { url, title, isFileView } = tabs.get(tabId)!

@@ -1,5 +1,5 @@
 import { icon } from '../elements/icon.ts'
-import { tabs } from '../tabState/tabState.ts'
+import { onSelectedTab } from '../tabState/tabState.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
@@ -38,10 +38,7 @@ export const tabAudio = {
   },
 
   initialize(): void {
-    keybindings.defineShortcut('toggleTabAudio', () => {
-      const selected = tabs.getSelected()
-      if (selected !== null) tabAudio.toggleAudio(selected)
-    })
+    keybindings.defineShortcut('toggleTabAudio', onSelectedTab(tabAudio.toggleAudio))
     webviews.bindEvent('media-started-playing', tabId => updateTab(tabId, { hasAudio: true }))
     webviews.bindEvent('media-paused', tabId => updateTab(tabId, { hasAudio: false }))
   },

@@ -1,6 +1,6 @@
 import { BUILT_IN } from '../../ext/settings/passwords.ts'
 import { TOOL_MANAGERS } from '../../messages/passwords.ts'
-import { tabs } from '../tabState/tabState.ts'
+import { onSelectedTab } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -12,10 +12,7 @@ import { lockhavenButton } from './lockhavenButton.ts'
 
 const showPasswords = async () => (await import('./passwordViewer.ts')).passwordViewer.show()
 
-function fillPassword(): void {
-  const tabId = tabs.getSelected()
-  if (tabId !== null) webviews.call(tabId, 'send', 'password-autofill-shortcut')
-}
+const fillPassword = onSelectedTab(tabId => webviews.call(tabId, 'send', 'password-autofill-shortcut'))
 
 /** Opens the set-up when the chosen manager's tool can't be used. */
 async function checkSettings(): Promise<void> {

@@ -5,7 +5,7 @@ import type { PageEvents } from '../../messages/tabs/pageEvents.ts'
 import type { ReaderActions } from '../../messages/viewers.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
-import { tabs, tasks } from '../tabState/tabState.ts'
+import { onSelectedTab, tabs, tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -119,9 +119,6 @@ export const readerView = {
       if (key === 'url' || key === 'readerable') readerView.updateButton(tabId)
     })
     tasks.on('tab-destroyed', tabId => void leftInPrivate.delete(tabId))
-    keybindings.defineShortcut('toggleReaderView', () => {
-      const selected = tabs.getSelected()
-      if (selected !== null) toggle(selected)
-    })
+    keybindings.defineShortcut('toggleReaderView', onSelectedTab(toggle))
   },
 }

@@ -11,6 +11,12 @@ export const tasks = new TaskList({
 /** The tabs of the task that this window shows; before the first one, an empty list that takes no tabs. */
 export let tabs = new TabList([], tasks)
 
+/** Gives what does something with the selected tab, and nothing without one. */
+export const onSelectedTab = (act: (tabId: string) => void) => (): void => {
+  const selected = tabs.getSelected()
+  if (selected !== null) act(selected)
+}
+
 export const tabState = {
   /** Starts from an empty model; listeners stay. */
   initialize(windowId = tasks.windowId): void {

@@ -1,4 +1,4 @@
-import { tabs, tasks } from '../tabState/tabState.ts'
+import { onSelectedTab, tabs, tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -38,14 +38,11 @@ export const navigationButtons = {
   },
 
   initialize(): void {
-    back.addEventListener('click', () => {
-      const selected = tabs.getSelected()
-      if (selected !== null) webviews.goBackIgnoringRedirects(selected).catch(swallow)
-    })
-    forward.addEventListener('click', () => {
-      const selected = tabs.getSelected()
-      if (selected !== null) webviews.goForward(selected)
-    })
+    back.addEventListener(
+      'click',
+      onSelectedTab(tabId => void webviews.goBackIgnoringRedirects(tabId).catch(swallow)),
+    )
+    forward.addEventListener('click', onSelectedTab(webviews.goForward))
     // A list that fits needs no scrolling, and its scroll bar would flash as the pointer passes.
     group.addEventListener('mouseenter', () => {
       tabList.classList.toggle('disable-scroll', tabList.scrollWidth <= tabList.clientWidth)
