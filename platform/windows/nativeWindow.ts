@@ -24,6 +24,7 @@ import { windowManager } from '../services/windowManager.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { Channel } from './channel.ts'
 import { decideLeaving } from './leaving.ts'
+import { WindowFocus } from './windowFocus.ts'
 import { type PlaceEvents, type PlaceOptions, WindowPlace } from './windowPlace.ts'
 
 export type { Rectangle, WindowState } from '../inWindow/wire.ts'
@@ -64,8 +65,6 @@ export interface WindowEvents extends PlaceEvents {
 /** Gets no line to the page when the window closes before. */
 type Deliver = (channel: Channel | undefined) => void
 
-/** The keyboard focus is nobody's for a moment when it goes from the interface to a page of the same window. */
-const FOCUS_SETTLES = 40
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
@@ -85,7 +84,10 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   readonly #options: WindowOptions
   readonly #place: WindowPlace
   readonly #closeListeners = new Set<() => void | Promise<void>>()
-  readonly #guestsWithFocus = new Set<unknown>()
+  readonly #focus = new WindowFocus(
+    () => this.#page?.session.send('Runtime.evaluate', { expression: '0' }),
+    isHere => this.emit(isHere ? 'focus' : 'blur'),
+  )
   #page: { session: Session; channel: Channel; targetId: string } | undefined
   /** Held while the page can't hear yet. */
   #early: Deliver[] | undefined = []
@@ -97,9 +99,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #isClosing = false
   #isClosed = false
   #waitsForKeyboard: boolean
-  #interfaceHasFocus = false
-  #isFocused = false
-  #focusTimer: NodeJS.Timeout | undefined
 
   constructor(engine: Engine, pageScript: string, id: number, options: WindowOptions) {
     super()
@@ -139,7 +138,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** The interface page, or a tab's page in this window, has the keyboard focus. */
   get isFocused(): boolean {
-    return this.#isFocused
+    return this.#focus.isHere
   }
 
   get isLoaded(): boolean {
@@ -254,9 +253,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** A tab's page tells that it got or lost the keyboard: the window has the focus with it. */
   setGuestFocus(guest: unknown, hasFocus: boolean): void {
-    if (hasFocus) this.#guestsWithFocus.add(guest)
-    else this.#guestsWithFocus.delete(guest)
-    this.#updateFocus()
+    this.#focus.setPage(guest, hasFocus)
   }
 
   /** The host calls it when the window is made, and again when the engine was started anew. */
@@ -276,7 +273,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #beginAnew(): void {
     this.#early ??= []
     // Each page begins as that of the window in front, which a window that comes back need not be.
-    if (this.#isLoaded && !this.#isFocused) this.emit('blur')
+    if (this.#isLoaded && !this.isFocused) this.emit('blur')
     this.#isLoaded = false
   }
 
@@ -329,7 +326,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     session.on('Inspector.targetCrashed', () => {
       channel.end('the window crashed')
       // The new process gets no letters by itself, though the window has the keyboard still.
-      if (this.#isFocused) this.once('loaded', () => this.#takeKeyboardAgain())
+      if (this.isFocused) this.once('loaded', () => this.#takeKeyboardAgain())
       // One that crashes as it loads must not keep the computer busy.
       sleep(this.#isLoaded ? 0 : CRASH_PAUSE).then(() => this.#loadAgain())
     })
@@ -385,9 +382,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
         channel.settle(message.call, message.result, message.error)
         break
       case 'focus':
-        this.#interfaceHasFocus = message.hasFocus
-        // A tab's first, empty page does not tell that it has the keyboard.
-        if (!message.isInTab) this.#updateFocus()
+        this.#focus.setInterface(message.hasFocus, message.isInTab)
         break
       case 'place':
         this.#place.take(message)
@@ -432,30 +427,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #onClosed(): void {
     if (this.#isClosed) return
     this.#isClosed = true
-    clearTimeout(this.#focusTimer)
+    this.#focus.end()
     this.#deliverEarly()
     this.emit('closed')
-  }
-
-  get #hasFocus(): boolean {
-    return this.#interfaceHasFocus || this.#guestsWithFocus.size > 0
-  }
-
-  #updateFocus(): void {
-    clearTimeout(this.#focusTimer)
-    if (this.#hasFocus === this.#isFocused) return
-    if (this.#hasFocus) this.#changeFocus(true)
-    else this.#focusTimer = setTimeout(() => this.#checkLoss(), FOCUS_SETTLES)
-  }
-
-  /** On a busy computer the interface tells late that it has the focus from a page, but still before it answers. */
-  async #checkLoss(): Promise<void> {
-    await this.#page?.session.send('Runtime.evaluate', { expression: '0' }).catch(swallow)
-    if (this.#isFocused && !this.#hasFocus && !this.#isClosed) this.#changeFocus(false)
-  }
-
-  #changeFocus(hasFocus: boolean): void {
-    this.#isFocused = hasFocus
-    this.emit(hasFocus ? 'focus' : 'blur')
   }
 }
