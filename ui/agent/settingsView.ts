@@ -1,5 +1,5 @@
 import { type AgentConfig, type AgentEngine, ENGINES } from '../../messages/agent.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { composer } from './composer.ts'
@@ -32,13 +32,12 @@ export const isReady = ({ engine, claudeFound, hasKey, otherReady }: AgentConfig
   ({ 'claude-code': claudeFound, api: hasKey, other: otherReady })[engine]
 
 const engineButtons = ENGINES.map(engine => {
-  const button = make('button', '', ENGINE_NAMES[engine])
-  button.type = 'button'
-  button.dataset.engine = engine
-  button.addEventListener('click', async () => {
+  const choose = async () => {
     await ipc.invoke('agent:setEngine', engine)
     await show()
-  })
+  }
+  const button = plainButton('', choose, ENGINE_NAMES[engine])
+  button.dataset.engine = engine
   return button
 })
 

@@ -1,6 +1,6 @@
 import { trapTab } from './focusTrap.ts'
 import { type IconName, icon } from './icon.ts'
-import { make } from './make.ts'
+import { make, plainButton } from './make.ts'
 import { closeMenu } from './menu.ts'
 import { keepKey, rememberFocus, topHost } from './topLayer.ts'
 
@@ -88,12 +88,8 @@ export const closeDialog = (id: string): void =>
 /** The row of buttons at a dialog's foot, with the one that goes ahead as the last. */
 export const buttonRow = (...buttons: HTMLElement[]): HTMLElement => make('div', 'dialog-buttons', ...buttons)
 
-export function button(caption: string, onClick: () => void, picture?: IconName): HTMLButtonElement {
-  const element = make('button', 'button', ...(picture ? [icon(picture)] : []), caption)
-  element.type = 'button'
-  element.addEventListener('click', onClick)
-  return element
-}
+export const button = (caption: string, onClick: () => void, picture?: IconName): HTMLButtonElement =>
+  plainButton('button', onClick, ...(picture ? [icon(picture)] : []), caption)
 
 function text(tag: 'h2' | 'p', className: string, content: string): HTMLElement {
   const element = make(tag, className, content)

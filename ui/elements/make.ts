@@ -9,3 +9,15 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   element.append(...content)
   return element
 }
+
+/** A button that sends no form. Its class alone gives it a look. */
+export function plainButton(
+  className: string,
+  onClick: (event: MouseEvent) => void,
+  ...content: (string | Node)[]
+): HTMLButtonElement {
+  const element = make('button', className, ...content)
+  element.type = 'button'
+  element.addEventListener('click', onClick)
+  return element
+}

@@ -1,7 +1,7 @@
 import type { ExtensionSummary } from '../../messages/extensions.ts'
 import { betweenPresses } from '../elements/betweenPresses.ts'
 import { type IconName, icon } from '../elements/icon.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { makePopover } from '../windows/popover.ts'
 import { clickAction, data, onRender, pinned, setPinned } from './extensionData.ts'
 import { openStore } from './openStore.ts'
@@ -15,10 +15,8 @@ function button(
   onClick: () => void,
   ...content: (string | Node)[]
 ): HTMLButtonElement {
-  const element = make('button', className, ...content)
-  element.type = 'button'
+  const element = plainButton(className, onClick, ...content)
   element.dataset.key = key
-  element.addEventListener('click', onClick)
   return element
 }
 

@@ -1,7 +1,7 @@
 import { button } from '../elements/dialog.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 
 export interface GalleryTile {
   label: string
@@ -25,11 +25,9 @@ function pictureOf({ preview, icon: iconName }: GalleryTile): HTMLElement[] {
 function drawTile(tile: GalleryTile): HTMLElement {
   const { label, isSelected = false, choose } = tile
   const picture = make('span', 'ntp-bg-preview', ...pictureOf(tile))
-  const element = make('button', 'ntp-bg-tile', picture, make('span', 'ntp-bg-label', label))
-  element.type = 'button'
+  const element = plainButton('ntp-bg-tile', choose, picture, make('span', 'ntp-bg-label', label))
   element.classList.toggle('selected', isSelected)
   element.ariaPressed = String(isSelected)
-  element.addEventListener('click', choose)
   return element
 }
 

@@ -1,5 +1,5 @@
 import { input } from '../agent/controls.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 
 /**
@@ -27,12 +27,8 @@ export function bind<Key extends string>(
 export const withBold = (text: string): (string | HTMLElement)[] =>
   text.split('*').map((part, index) => (index % 2 === 1 ? make('strong', '', part) : part))
 
-export function link(text: string, onClick: () => void, className = ''): HTMLButtonElement {
-  const element = make('button', `corv-sd-link ${className}`, text)
-  element.type = 'button'
-  element.addEventListener('click', onClick)
-  return element
-}
+export const link = (text: string, onClick: () => void, className = ''): HTMLButtonElement =>
+  plainButton(`corv-sd-link ${className}`, onClick, text)
 
 /** Steps that unfold; each is a text, or several parts with links among them. */
 export const helpBox = (title: string, ...steps: (string | HTMLElement)[][]): HTMLElement =>
@@ -58,10 +54,9 @@ export function drawEntries(
 ): void {
   const hadFocus = list.contains(document.activeElement)
   const buttons = entries.map(({ id, name, detail }) => {
-    const element = make('button', 'bot-entry', make('span', '', name), make('small', '', detail))
-    element.type = 'button'
+    const content = [make('span', '', name), make('small', '', detail)]
+    const element = plainButton('bot-entry', () => select(id), ...content)
     element.ariaCurrent = String(id === selected)
-    element.addEventListener('click', () => select(id))
     return element
   })
   list.replaceChildren(...buttons)

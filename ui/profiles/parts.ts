@@ -1,6 +1,6 @@
 import { cleanColor } from '../../ext/profiles/colors.ts'
 import type { ProfileEntry } from '../../messages/profiles.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { rovingRadios } from '../elements/rovingRadios.ts'
 import { paint } from './avatar.ts'
 import { data } from './profileData.ts'
@@ -18,10 +18,8 @@ export function control(
   onClick: () => void,
   ...content: (string | Node)[]
 ): HTMLButtonElement {
-  const button = make('button', className, ...content)
-  button.type = 'button'
+  const button = plainButton(className, onClick, ...content)
   button.dataset.key = key
-  button.addEventListener('click', onClick)
   return button
 }
 

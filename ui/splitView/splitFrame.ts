@@ -1,6 +1,6 @@
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { placeAt } from '../elements/placeAt.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'
@@ -30,11 +30,9 @@ function makeButton(
   { title = '', label = title }: { title?: string; label?: string },
   onClick: () => void,
 ) {
-  const button = make('button', className)
-  button.type = 'button'
+  const button = plainButton(className, onClick)
   button.title = title
   button.ariaLabel = label || null
-  button.addEventListener('click', onClick)
   return button
 }
 

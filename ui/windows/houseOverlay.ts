@@ -1,7 +1,7 @@
 import { openDialog } from '../elements/dialog.ts'
 import { tabStops } from '../elements/focusTrap.ts'
 import { type IconName, icon } from '../elements/icon.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { closePopover } from './popover.ts'
 
@@ -48,11 +48,9 @@ export function closeAll(): void {
 }
 
 function closeButton({ title, closeLabel }: OverlayOptions, close: () => void): HTMLElement {
-  const button = make('button', 'icon-button house-close', icon('carbon:close'))
-  button.type = 'button'
+  const button = plainButton('icon-button house-close', close, icon('carbon:close'))
   button.title = 'Close (Esc)'
   button.ariaLabel = closeLabel ?? `Close ${title.toLowerCase()}`
-  button.addEventListener('click', close)
   return button
 }
 

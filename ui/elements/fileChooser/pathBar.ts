@@ -1,5 +1,5 @@
 import type { FolderListing } from '../../../messages/windows/fileChooser.ts'
-import { make } from '../make.ts'
+import { make, plainButton } from '../make.ts'
 
 interface PathBarOptions {
   onOpen(path: string): void
@@ -50,10 +50,8 @@ export class PathBar {
   }
 
   #drawCrumb({ name, path }: FolderListing['crumbs'][number]): HTMLElement {
-    const crumb = make('button', 'crumb', make('span', '', name))
-    crumb.type = 'button'
+    const crumb = plainButton('crumb', () => this.#options.onOpen(path), make('span', '', name))
     if (path === this.#crumbs.at(-1)?.path) crumb.ariaCurrent = 'location'
-    crumb.addEventListener('click', () => this.#options.onOpen(path))
     return crumb
   }
 
