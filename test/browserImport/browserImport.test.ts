@@ -8,6 +8,7 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { makeChromiumProfile } from '../support/chromiumProfile.ts'
+import { chooseFile } from '../support/fileChooser.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 
@@ -109,10 +110,7 @@ test('a file of passwords is counted, and deleted when the user agrees', async (
   await openImport()
   await browser.click('.import-box .button')
   await browser.click('.import-passwords [data-autofocus]')
-  await browser.until(`document.querySelector('dialog .file-table')`)
-  browser.press('ctrl+l', 'ctrl+a')
-  browser.type(file)
-  browser.press('Return')
+  await chooseFile(browser, file)
   await browser.until(`document.querySelector('.import-outcome').textContent
     .startsWith('Chrome Passwords.csv: 2 saved passwords (Chrome')`)
 

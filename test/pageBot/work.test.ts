@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { clickButton } from '../agent/panel.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { chooseFile } from '../support/fileChooser.ts'
 import { groupWith, makeBotFolder, onMessenger } from '../support/pageBot/botFolder.ts'
 import { openSite } from '../support/site.ts'
 import { visit } from '../support/tabs.ts'
@@ -76,14 +77,6 @@ const lines = (selector: string) =>
 
 const CHOOSER = `document.querySelector('.file-chooser .file-table')`
 
-/** Chooses a file in the open file dialog. */
-async function chooseFile(path: string): Promise<void> {
-  await browser.until(CHOOSER)
-  browser.press('ctrl+l', 'ctrl+a')
-  browser.type(path)
-  browser.press('Return')
-}
-
 test('the overview tells what the bot did, by the clock of this computer', async () => {
   const shown = await lines('.bot-event')
   assert.equal(shown.length, 19)
@@ -139,7 +132,7 @@ test('files and links are read, and what is being typed stays', async () => {
   await browser.until(`!${CHOOSER} && document.querySelector('${SCREEN}')`)
   for (const time of [1, 2]) {
     await press(browser, 'Add files')
-    await chooseFile(file)
+    await chooseFile(browser, file)
     await says(browser, `Read ${time} of ${time} sources.`)
   }
   await fill(browser, 'Address of a website page', 'ftp://shop.example')
@@ -198,7 +191,7 @@ test('each group has a Gmail of its own', async () => {
   ] as const) {
     writeFileSync(client, JSON.stringify({ [kind]: { client_id: 'a', client_secret: 'b' } }))
     await press(browser, 'Choose Google file')
-    await chooseFile(client)
+    await chooseFile(browser, client)
     await says(browser, sentence)
   }
   await press(browser, "Connect this group's Gmail")

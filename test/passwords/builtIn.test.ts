@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Credential } from '../../messages/passwords.ts'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
-import { answerSaveDialog } from '../support/fileChooser.ts'
+import { answerSaveDialog, chooseFile } from '../support/fileChooser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
@@ -358,10 +358,7 @@ test('"Generate Password" fills a field and its confirmation, also in a frame an
 async function importFile(path: string, outcome: string): Promise<void> {
   await browser.click('#password-viewer-import')
   await answer(browser, 'Importing passwords will overwrite', '')
-  await browser.until(`document.activeElement.closest('.file-chooser')`)
-  browser.press('ctrl+l', 'ctrl+a')
-  browser.type(path)
-  browser.press('Return')
+  await chooseFile(browser, path)
   await dialogSays(browser, outcome)
 }
 

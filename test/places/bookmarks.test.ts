@@ -8,6 +8,7 @@ import { openDatabase } from '../../main/places/database.ts'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { chooseFile } from '../support/fileChooser.ts'
 import { type Listening, listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
@@ -59,14 +60,6 @@ async function toggleBar(): Promise<void> {
 
 /** Gives a file of the program once it is written. */
 const readWritten = (file: string) => keepTrying(`${file} is written`, () => readFileSync(file, 'utf8'))
-
-/** Answers the open file chooser. */
-async function chooseFile(path: string): Promise<void> {
-  await browser.until(`document.querySelector('dialog .file-table')`)
-  browser.press('ctrl+l', 'ctrl+a')
-  browser.type(path)
-  browser.press('Return')
-}
 
 /** Bookmarks from earlier days, which the bar does not show. */
 function fillBookmarks(): void {
@@ -166,7 +159,7 @@ test('exported bookmarks come back with their names and tags', async () => {
   assert.deepEqual(await readBookmarks(), [])
   await open('!importbookmarks')
   browser.press('Return')
-  await chooseFile(file)
+  await chooseFile(browser, file)
   await shows(chips, 'A tea', 'green')
   await becomes(readBookmarks, before)
 })
@@ -196,7 +189,7 @@ test("other browsers' files come in whole, and a visited page keeps its last vis
     from.dispatchEvent(new Event('change'))
   })()`)
   await browser.click('#corv-browser-import .primary')
-  await chooseFile(file)
+  await chooseFile(browser, file)
   await browser.until(`document.querySelector('.import-headline')?.textContent === 'Imported 2 bookmarks'`)
   browser.press('Return')
 

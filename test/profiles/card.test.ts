@@ -3,20 +3,10 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { openSite } from '../support/site.ts'
 import { becomes } from '../support/wait.ts'
-import {
-  ask,
-  baseWith,
-  CARD,
-  control,
-  DIALOG,
-  FOCUSED,
-  has,
-  openCard,
-  storedProfiles,
-  textOf,
-} from './support.ts'
+import { baseWith, CARD, control, DIALOG, FOCUSED, has, openCard, storedProfiles, textOf } from './support.ts'
 
 const MARKUP = '<img src=x><b>Old</b>'
 const DAMAGED = '{"profiles": [{"id": "old"'
@@ -32,7 +22,7 @@ after(async () => {
 })
 
 const focusIs = (key: string) => becomes(() => browser.evaluate(FOCUSED), key)
-const rename = (name: string) => ask(browser, 'profiles:update', { id: 'old', name })
+const rename = (name: string) => invoke(browser, 'profiles:update', { id: 'old', name })
 const isClosed = (selector: string) => browser.until(`!(${has(selector)})`)
 
 test('with a damaged list the browser works, and a change answers with a sentence', async () => {
@@ -82,7 +72,7 @@ test('a change from elsewhere waits for an open question, and leaves a form alon
   const hasLoaded = async (name: string) => {
     await rename(name)
     // The main profile's tooltip shows that the window has read the list again.
-    await ask(browser, 'profiles:update', { id: 'default', name: `After ${name}` })
+    await invoke(browser, 'profiles:update', { id: 'default', name: `After ${name}` })
     await browser.until(`document.getElementById('corv-profile-button').title.startsWith('After ${name}')`)
   }
   await hasLoaded('Second')

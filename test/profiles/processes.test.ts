@@ -8,11 +8,11 @@ import { isAlive, isGuestFolder } from '../../main/startup/profile.ts'
 import type { Place } from '../../messages/places/places.ts'
 import type { ProfilesAnswer } from '../../messages/profiles.ts'
 import { type BrowserWindow, keepTrying, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { openQuillpost, PASSWORD } from '../support/quillpost.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
-  ask,
   baseWith,
   CARD,
   type Child,
@@ -40,12 +40,12 @@ let id: string
 let folder: string
 
 async function comeForward(): Promise<void> {
-  await ask(browser, 'profiles:open', 'default')
+  await invoke(browser, 'profiles:open', 'default')
   await browser.until('document.hasFocus()')
 }
 
 test('a profile is added by keyboard alone and opens as a browser of its own', async () => {
-  await ask(browser, 'settingChanged', { key: 'corvStyle', value: 'paper' })
+  await invoke(browser, 'settingChanged', { key: 'corvStyle', value: 'paper' })
   await openCard(browser)
   browser.press('shift+Tab', 'shift+Tab', 'shift+Tab', 'Return')
   await browser.until(`document.activeElement.value === 'Profile 3'`)
@@ -71,7 +71,7 @@ test('a profile is added by keyboard alone and opens as a browser of its own', a
 })
 
 test('a change from another profile shows at once', async () => {
-  await ask(browser, 'profiles:update', { id, name: 'Job', color: '#0b57d0' })
+  await invoke(browser, 'profiles:update', { id, name: 'Job', color: '#0b57d0' })
   await work.until(`document.title.endsWith('Corvella (Job)') && ${PROFILE_COLOR} === '#0b57d0'`)
 })
 
@@ -80,12 +80,12 @@ test('opening a running profile brings its window forward', async () => {
   await openCard(browser)
   await browser.click(control(`profile ${id}`))
   await work.until('document.hasFocus()')
-  assert.deepEqual(await ask(browser, 'profiles:open', id), { ok: true })
+  assert.deepEqual(await invoke(browser, 'profiles:open', id), { ok: true })
   assert.equal(readFileSync(join(folder, 'corvella-profile.pid'), 'utf8'), String(work.pid))
 })
 
 test('nothing is sent to Claude Code from a profile that it never reaches', async () => {
-  const { error } = await ask<{ error?: string }>(work, 'tools:inbox-add', { tabId: '1', kind: 'page' })
+  const { error } = await invoke<{ error?: string }>(work, 'tools:inbox-add', { tabId: '1', kind: 'page' })
   assert.equal(error, 'Claude Code reads the inbox of the Main profile only.')
 })
 
@@ -94,7 +94,7 @@ test('a login and a bookmark of one profile are unknown to the other', async t =
   t.after(site.close)
   const cookiesAt = (path: string) => site.requests.findLast(({ place }) => place.endsWith(path))?.cookies
   const placesOf = (window: BrowserWindow) =>
-    ask<Place[]>(window, 'placesRequest', { action: 'getAllPlaces' })
+    invoke<Place[]>(window, 'placesRequest', { action: 'getAllPlaces' })
 
   await comeForward()
   const page = await visit(browser, `${site.address}/login`)
@@ -152,7 +152,7 @@ function findGuestFolder(): string | undefined {
 }
 
 async function openGuest(): Promise<{ guest: Child; guestFolder: string }> {
-  await ask(browser, 'profiles:openGuest')
+  await invoke(browser, 'profiles:openGuest')
   const guestFolder = await keepTrying("the guest's folder", findGuestFolder)
   return { guest: await findChild(guestFolder, 'corvella-guest.pid'), guestFolder }
 }
@@ -174,7 +174,7 @@ test('a guest sees no address, outlives its host, and leaves nothing behind', as
   assert.equal(await guest.evaluate(`document.getElementById('corv-profile-button').innerText`), 'Guest')
   await guest.click('#corv-profile-button')
   await guest.until(has(control('profile default')))
-  assert.doesNotMatch(JSON.stringify(await ask<ProfilesAnswer>(guest, 'profiles:get')), /@/)
+  assert.doesNotMatch(JSON.stringify(await invoke<ProfilesAnswer>(guest, 'profiles:get')), /@/)
   assert.doesNotMatch(await guest.evaluate(textOf(CARD)), /Add profile|Manage|Sign in|Profile color/)
 
   await guest.click('#close-button')

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { findWindowAt, keepTrying, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { openQuillpost, PASSWORD } from '../support/quillpost.ts'
 import { becomes } from '../support/wait.ts'
 import {
-  ask,
   baseWith,
   CARD,
   control,
@@ -55,7 +55,7 @@ test('the window shows the service alone, and is no browser window', async () =>
   await window.until(
     `document.querySelector('controlledframe').getBoundingClientRect().bottom === innerHeight`,
   )
-  await assert.rejects(ask(window, 'quit'), /not accepted/)
+  await assert.rejects(invoke(window, 'quit'), /not accepted/)
 
   for (const id of ['link', 'blank', 'popup', 'redirect']) {
     await page.command('Runtime.evaluate', { expression: `${id}.click()`, userGesture: true })
@@ -115,7 +115,7 @@ test("signing out removes the cookies of the service's own host only", async () 
 })
 
 test('a new profile signs in by itself when asked to', async () => {
-  await ask(browser, 'profiles:create', { signIn: true })
+  await invoke(browser, 'profiles:create', { signIn: true })
   const child = await findChild(join(base, 'Profiles', storedProfiles(base)[1]!.id))
   await findWindowAt(child.port, IS_SIGN_IN_WINDOW)
   await becomes(() => cookiesAt('/login'), '')
@@ -126,7 +126,7 @@ test('a dead server gives its sentence', async () => {
   service.close()
   // Each of these windows closes just as its first load ends, which the engine must outlive.
   for (let round = 0; round < 3; round++) {
-    assert.deepEqual(await ask(browser, 'profiles:signIn'), {
+    assert.deepEqual(await invoke(browser, 'profiles:signIn'), {
       ok: false,
       error: 'Could not reach Quillpost (ERR_CONNECTION_REFUSED)',
     })

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { isAlive } from '../../main/startup/profile.ts'
 import type { ProfileEntry } from '../../messages/profiles.ts'
 import { type BrowserWindow, findWindowAt, keepTrying, NO_WARNING, xdotool } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 
 export const CARD = '.corv-profile-popover:popover-open'
 export const DIALOG = '.profile-dialog'
@@ -13,9 +14,6 @@ export const control = (key: string): string => `[data-key="${key}"]`
 export const has = (selector: string): string => `document.querySelector('${selector}') !== null`
 export const textOf = (selector: string): string => `document.querySelector('${selector}')?.textContent`
 export const FOCUSED = 'document.activeElement.dataset.key'
-
-export const ask = <Answer>(window: BrowserWindow, name: string, data?: unknown): Promise<Answer> =>
-  window.evaluate(`corvellaWindow.endpoint.invoke('${name}', ${JSON.stringify(data)})`)
 
 export const storedProfiles = (base: string): ProfileEntry[] =>
   JSON.parse(readFileSync(join(base, 'profiles.json'), 'utf8')).profiles
@@ -64,7 +62,7 @@ export async function findChild(folder: string, pidFile = 'corvella-profile.pid'
     },
   }
   children.add(child)
-  for (const [key, value] of Object.entries(NO_WARNING)) await ask(child, 'settingChanged', { key, value })
+  for (const [key, value] of Object.entries(NO_WARNING)) await invoke(child, 'settingChanged', { key, value })
   // On a slow computer the warning can be there already.
   await child.evaluate(`document.querySelector('.message-box')?.close()`)
   return child

@@ -2,6 +2,14 @@ import type { Browser } from './browser.ts'
 
 const CHOOSER = `document.querySelector('.file-chooser')`
 
+/** Answers the dialog for files that is open, or about to open, with a path. */
+export async function chooseFile(browser: Browser, path: string): Promise<void> {
+  await browser.until(`${CHOOSER}?.contains(document.activeElement)`)
+  browser.press('ctrl+l', 'ctrl+a')
+  browser.type(path)
+  browser.press('Return')
+}
+
 /** Waits for a save dialog that has not been answered yet, and gives the name that it suggests. */
 export async function nextSaveDialog(browser: Browser): Promise<string> {
   await browser.until(`${CHOOSER}?.contains(document.activeElement) && !${CHOOSER}.dataset.isSeen &&
