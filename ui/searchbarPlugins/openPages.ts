@@ -31,10 +31,7 @@ export function offerOpenTabs(address: string): TextActionButton[] {
   const selected = tabRecord(tabs.getSelected())
   if (selected && urlParser.removeTextFragment(selected.url) === page) return []
 
-  const found = tasks
-    .filter(task => findTab(task, page) !== undefined)
-    .sort((a, b) => tasks.getLastActivity(b.id) - tasks.getLastActivity(a.id))
-    .slice(0, MAX_TASKS)
+  const found = tasks.byLastUse(task => findTab(task, page) !== undefined).slice(0, MAX_TASKS)
   if (found.length === 0) return []
 
   const switchButton = (text: string, task: TaskRecord): TextActionButton => ({

@@ -17,15 +17,15 @@ function formatTitle({ title }: TabRecord): string {
   return real.length > MAX_TITLE_LENGTH ? `"${real.slice(0, MAX_TITLE_LENGTH).trim()}..."` : `"${real}"`
 }
 
-/** Names the tabs that were used last. */
+/** Names the first two, and tells how many follow. */
 function describeTabs(all: readonly TabRecord[]): string {
-  const titles = all.toSorted((a, b) => b.lastActivity - a.lastActivity).map(formatTitle)
+  const titles = all.map(formatTitle)
   if (titles.length > 2) return fill(l('taskDescriptionThree'), { '%t': titles, '%n': titles.length - 2 })
   return titles.length === 2 ? fill(l('taskDescriptionTwo'), { '%t': titles }) : titles.join('')
 }
 
 function findPrevious(): TaskRecord | undefined {
-  const [, previous] = tasks.slice().sort((a, b) => tasks.getLastActivity(b.id) - tasks.getLastActivity(a.id))
+  const [, previous] = tasks.byLastUse()
   return previous?.tabs.count() ? previous : undefined
 }
 
@@ -51,7 +51,7 @@ export const restoreTaskPlugin = {
           searchbarPlugins.addResult(NAME, {
             icon: 'carbon:redo',
             title: l('returnToTask'),
-            descriptionBlock: describeTabs(previous.tabs.get()),
+            descriptionBlock: describeTabs(previous.tabs.byLastUse()),
             click: () => returnTo(previous.id),
           })
       },

@@ -29,9 +29,7 @@ function findTasks(text: string): TaskRecord[] {
     const name = taskName(task).toLowerCase()
     return name.includes(query) || fuzzyScore(name, query) > MIN_FUZZY_SCORE
   }
-  return tasks
-    .filter(task => task !== tasks.getSelected() && fits(task))
-    .sort((a, b) => tasks.getLastActivity(b.id) - tasks.getLastActivity(a.id))
+  return tasks.byLastUse(task => task !== tasks.getSelected() && fits(task))
 }
 
 /** Lists the tasks that fit; a click chooses one. */

@@ -162,10 +162,7 @@ function selectPane(tabId: string): void {
 }
 
 const recentOtherTab = (tabId: string): string | undefined =>
-  tabs
-    .get()
-    .filter(tab => tab.id !== tabId)
-    .sort((one, other) => other.lastActivity - one.lastActivity)[0]?.id
+  tabs.byLastUse().find(({ id }) => id !== tabId)?.id
 
 function addPartner(tabId: string): string {
   const partner = tabs.add({ url: NEW_TAB, private: tabRecord(tabId)?.private })

@@ -98,6 +98,11 @@ export class TabList {
     return tab && { ...tab }
   }
 
+  /** Copies too. The tab used last comes first. */
+  byLastUse(): TabRecord[] {
+    return this.get().sort((one, other) => other.lastActivity - one.lastActivity)
+  }
+
   has(id: string): boolean {
     return this.getIndex(id) !== -1
   }

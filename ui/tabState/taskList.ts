@@ -204,9 +204,16 @@ export class TaskList {
 
   /** The newest task that is empty, without a name and shown by no window: it can be used as a new one. */
   findUnused(): TaskRecord | undefined {
-    return this.filter(task => task.tabs.isEmpty() && !task.name && task.selectedInWindow === null).sort(
-      (one, other) => this.getLastActivity(other.id) - this.getLastActivity(one.id),
-    )[0]
+    const isUnused = ({ tabs, name, selectedInWindow }: TaskRecord) =>
+      tabs.isEmpty() && !name && selectedInWindow === null
+    return this.byLastUse(isUnused)[0]
+  }
+
+  /** The task used last comes first. */
+  byLastUse(isMeant: (task: TaskRecord) => boolean = () => true): TaskRecord[] {
+    return this.tasks
+      .filter(task => isMeant(task))
+      .sort((one, other) => this.getLastActivity(other.id) - this.getLastActivity(one.id))
   }
 
   getLength(): number {

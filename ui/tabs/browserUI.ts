@@ -83,9 +83,7 @@ export const browserUI = {
     browserUI.destroyTask(id)
     if (!wasShown) return
     // A task that another window shows is not pulled away from it.
-    const [newest] = tasks
-      .filter(task => task.selectedInWindow === null)
-      .sort((a, b) => tasks.getLastActivity(b.id) - tasks.getLastActivity(a.id))
+    const [newest] = tasks.byLastUse(task => task.selectedInWindow === null)
     if (newest) browserUI.switchToTask(newest.id)
     else browserUI.addTask()
   },
@@ -110,8 +108,7 @@ export const browserUI = {
   switchToTask(id: string): void {
     tasks.setSelected(id)
     tabBar.updateAll()
-    const newest = tabs.get().sort((a, b) => b.lastActivity - a.lastActivity)[0]
-    const shown = tabs.getSelected() ?? newest?.id
+    const shown = tabs.getSelected() ?? tabs.byLastUse()[0]?.id
     if (shown === undefined) browserUI.addTab()
     else browserUI.switchToTab(shown)
     windowTitle.update()

@@ -31,7 +31,7 @@ function place(tabId: string, target: TaskRecord, after: string | null): boolean
 }
 
 function leaveBehind(source: TaskRecord, wasSelected: boolean, target: TaskRecord): void {
-  const [newest] = source.tabs.get().sort((a, b) => b.lastActivity - a.lastActivity)
+  const [newest] = source.tabs.byLastUse()
   if (newest) {
     if (wasSelected) source.tabs.setSelected(newest.id)
     return

@@ -49,7 +49,7 @@ function restoreTasks(session: SavedSession, showsPrevious: boolean): void {
     const id = tasks.add(task)
     if (task.tabs.length === 0) tasks.get(id)?.tabs.add()
   }
-  const [newest] = tasks.slice().sort((a, b) => tasks.getLastActivity(b.id) - tasks.getLastActivity(a.id))
+  const [newest] = tasks.byLastUse()
   if (!newest) return
   if (showsPrevious || newest.tabs.isEmpty()) {
     showTask(newest.id)

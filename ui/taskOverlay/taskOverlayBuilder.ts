@@ -163,7 +163,7 @@ function faviconRow(tabs: readonly TabRecord[]): HTMLElement | undefined {
 }
 
 function infoContainer(task: TaskRecord): HTMLElement {
-  const tabs = task.tabs.get().sort((one, other) => other.lastActivity - one.lastActivity)
+  const tabs = task.tabs.byLastUse()
   const date = getTaskRelativeDate(task)
   const favicons = faviconRow(tabs)
   const row = make('div', 'task-info-container')
