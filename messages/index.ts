@@ -134,6 +134,11 @@ export interface ToWindow
     AppWindowNotices,
     SyncNotices {}
 
+/** What follows a notice's name. */
+export type NoticeData<Name extends keyof ToWindow> = undefined extends ToWindow[Name]
+  ? [data?: ToWindow[Name]]
+  : [data: ToWindow[Name]]
+
 /** To the content script of a page. */
 export interface ToPage
   extends InternalPageNotices,

@@ -1,4 +1,4 @@
-import type { ToWindow } from '../../messages/index.ts'
+import type { NoticeData, ToWindow } from '../../messages/index.ts'
 import type { Collection, SyncCounts } from '../../messages/sync.ts'
 import type { SyncClient } from './client.ts'
 import type { LocalBot } from './collections/pagebot.ts'
@@ -152,10 +152,7 @@ export interface SyncContext {
   /** For a sign-in, on the server that is set. */
   createClient(account?: { token: string | null; email: string | null }): SyncClient
   /** Gives a notice to every browser window. */
-  tell<Name extends keyof ToWindow>(
-    name: Name,
-    ...data: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
-  ): void
+  tell<Name extends keyof ToWindow>(name: Name, ...data: NoticeData<Name>): void
   /** Tells the windows the status, soon. */
   emitStatus(): void
   /** Ends after a run that began after the call, or at once while sync cannot run. Never fails. */

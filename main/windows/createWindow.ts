@@ -1,4 +1,4 @@
-import type { ToWindow } from '../../messages/index.ts'
+import type { NoticeData, ToWindow } from '../../messages/index.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -114,7 +114,7 @@ function keepOnScreen(win: NativeWindow): void {
 export function sendIPCToWindow<Name extends keyof ToWindow>(
   win: NativeWindow | undefined,
   name: Name,
-  ...data: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
+  ...data: NoticeData<Name>
 ): void {
   if (win?.isClosed) {
     console.warn(`ignoring message ${name} sent to destroyed window`)

@@ -1,4 +1,4 @@
-import type { ToWindow } from '../../messages/index.ts'
+import type { NoticeData, ToWindow } from '../../messages/index.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { userDataPath } from '../util/program.ts'
 import { writeWindowBounds } from './windowBounds.ts'
@@ -70,9 +70,6 @@ export function saveWindowBounds(): void {
   writeWindowBounds(userDataPath, { x, y, width, height, maximized: current.state === 'maximized' })
 }
 
-export function sendToAllWindows<Name extends keyof ToWindow>(
-  name: Name,
-  ...data: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
-): void {
+export function sendToAllWindows<Name extends keyof ToWindow>(name: Name, ...data: NoticeData<Name>): void {
   for (const win of windows.getAll()) win.send(name, ...data)
 }

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { WindowKind } from '../../messages/define.ts'
-import type { ToWindow, WindowQuestions } from '../../messages/index.ts'
+import type { NoticeData, ToWindow, WindowQuestions } from '../../messages/index.ts'
 import type { StartRecords } from '../../messages/windows/start.ts'
 import { swallow } from '../debug.ts'
 import { APP_ORIGIN, INVISIBLE_NAME } from '../engine/app.ts'
@@ -164,10 +164,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   }
 
   /** Sends a message. One that comes before the page can hear it waits for the page. */
-  send<Name extends keyof ToWindow>(
-    name: Name,
-    ...[data]: undefined extends ToWindow[Name] ? [data?: ToWindow[Name]] : [data: ToWindow[Name]]
-  ): void {
+  send<Name extends keyof ToWindow>(name: Name, ...[data]: NoticeData<Name>): void {
     this.#whenHeard(channel => channel?.send({ type: 'notice', name, data }))
   }
 
