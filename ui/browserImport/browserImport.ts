@@ -1,4 +1,3 @@
-import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { webviews } from '../webviews/webviews.ts'
 import type { OpenOptions } from './importDialog.ts'
@@ -9,9 +8,6 @@ const open = async (options?: OpenOptions) => (await import('./importDialog.ts')
 export const browserImport = {
   initialize(): void {
     commandBus.handle('browser-import', open)
-    webviews.bindIPC('showBrowserImport', tabId => {
-      // The settings page asks for it; no web page may.
-      if (tabs.get(tabId)?.url.startsWith('zuli://')) open()
-    })
+    webviews.bindIPC('showBrowserImport', () => void open())
   },
 }

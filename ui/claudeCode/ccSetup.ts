@@ -1,4 +1,3 @@
-import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -8,9 +7,6 @@ const open = async () => (await import('./wizard.ts')).open()
 export const ccSetup = {
   initialize(): void {
     commandBus.handle('claude-code-setup', open)
-    webviews.bindIPC('showClaudeCodeSetup', tabId => {
-      // The settings page asks for it; no web page may.
-      if (tabs.get(tabId)?.url.startsWith('zuli://')) open()
-    })
+    webviews.bindIPC('showClaudeCodeSetup', () => void open())
   },
 }

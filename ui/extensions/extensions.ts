@@ -5,7 +5,7 @@ import { toast } from '../elements/toast.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
-import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { clickAction, data, load, onRender, pinned, renderAll } from './extensionData.ts'
 import { badgeOf, extIcon } from './parts.ts'
@@ -95,10 +95,7 @@ export const extensions = {
     ipc.on('extensions:withdrawQuestion', async requestId => (await questions()).withdraw(requestId))
     commandBus.handle('openExtensions', openManager)
     keybindings.defineShortcut('openExtensions', openManager)
-    webviews.bindIPC('showExtensions', tabId => {
-      // The settings page asks for it; no web page may.
-      if (tabRecord(tabId)?.url.startsWith('zuli://')) openManager()
-    })
+    webviews.bindIPC('showExtensions', () => void openManager())
     popup.initialize()
     load()
   },

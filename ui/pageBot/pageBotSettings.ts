@@ -1,4 +1,3 @@
-import { tabs } from '../tabState/tabState.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -8,9 +7,6 @@ const open = async () => (await import('./screen.ts')).open()
 export const pageBotSettings = {
   initialize(): void {
     commandBus.handle('showPageBot', open)
-    webviews.bindIPC('showPageBotSettings', tabId => {
-      // The settings page asks for it; no web page may.
-      if (tabs.get(tabId)?.url.startsWith('zuli://')) open()
-    })
+    webviews.bindIPC('showPageBotSettings', () => void open())
   },
 }

@@ -1,6 +1,6 @@
 import { tabs } from '../tabState/tabState.ts'
-import { type Command, commandBus } from '../util/commandBus.ts'
-import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { commandBus } from '../util/commandBus.ts'
+import { webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
 const siteInfo = async () => (await import('./siteInfo.ts')).siteInfo
@@ -37,13 +37,6 @@ function hookIcon(): void {
   })
 }
 
-/** The settings page asks for a dialog; no web page may. */
-function openFromSettings(message: string, command: Command): void {
-  webviews.bindIPC(message, tabId => {
-    if (tabRecord(tabId)?.url.startsWith('zuli://')) commandBus.send(command)
-  })
-}
-
 /** Brings the site's popover, Site settings and Clear browsing data when they are asked for. */
 export const siteData = {
   initialize(): void {
@@ -53,8 +46,8 @@ export const siteData = {
       (await import('./siteSettings.ts')).siteSettings.open(args),
     )
     commandBus.handle('site-info', async () => (await siteInfo()).open(tabs.getSelected()))
-    openFromSettings('showSiteSettings', 'site-settings')
-    openFromSettings('showClearBrowsingData', 'clear-browsing-data')
+    webviews.bindIPC('showSiteSettings', () => commandBus.send('site-settings'))
+    webviews.bindIPC('showClearBrowsingData', () => commandBus.send('clear-browsing-data'))
     hookIcon()
   },
 }

@@ -75,9 +75,8 @@ export const pageUpdates = {
       if (Number.isSafeInteger(position)) updateTab(tabId, { scrollPosition: position as number })
     })
     webviews.bindIPC('downloadFile', (tabId, url) => {
-      const isInternal = tabRecord(tabId)?.url.startsWith('zuli://')
       // The PDF viewer also asks by itself, for a damaged file.
-      if (isInternal && typeof url === 'string') saveAddress(tabId, url, { staysOnHost: true })
+      if (typeof url === 'string') saveAddress(tabId, url, { staysOnHost: true })
     })
 
     setInterval(webviews.captureCurrentTab, CAPTURE_INTERVAL)

@@ -107,7 +107,10 @@ export const webviews = {
     }
   },
 
-  /** Hears the scripts that run beside a tab's page. What they say comes from the web: check it. */
+  /**
+   * Hears the scripts that run beside a tab's page. Unless a message is declared with `fromInternal`, what they say comes
+   * from the web: check it.
+   */
   bindIPC(name: string, fn: IPCListener['fn']): void {
     ipcListeners.push({ name, fn })
   },
