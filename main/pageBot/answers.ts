@@ -99,7 +99,7 @@ export function readEvent(value: unknown): BotEvent | undefined {
 }
 
 /** Those whose pause has not ended, the next to end first. */
-export function readPausedChats(state: unknown, now = Date.now()): PausedChat[] {
+export function readPausedChats(state: unknown): PausedChat[] {
   const chats = mapValues(asRecord(state).conversations, (chat, id) => ({
     id,
     end: Date.parse(asText(chat.paused_until)),
@@ -109,7 +109,7 @@ export function readPausedChats(state: unknown, now = Date.now()): PausedChat[] 
     group: asText(chat.group),
   }))
   return Object.values(chats)
-    .filter(({ end }) => end > now)
+    .filter(({ end }) => end > Date.now())
     .sort((one, other) => one.end - other.end)
     .map(({ end, ...chat }) => ({ ...chat, until: new Date(end).toISOString() }))
 }
