@@ -1,6 +1,8 @@
-import { cleanText, cleanWords } from '../../../ext/cleanText.ts'
+import { cleanText } from '../../../ext/cleanText.ts'
+import { isColor } from '../../../ext/profiles/colors.ts'
 import { isRecord, type Json } from '../../../messages/define.ts'
 import type { ProfileLook } from '../../../messages/profiles.ts'
+import { cleanName, isAvatarFile } from '../../profiles/entries.ts'
 import { webUrl } from '../values.ts'
 
 export interface ShortcutList {
@@ -8,18 +10,14 @@ export interface ShortcutList {
 }
 
 const MAX_SHORTCUTS = 24
-const IS_AVATAR = /^[a-z0-9][a-z0-9._-]{0,60}\.(png|jpe?g|webp|svg)$/i
 const IS_SITE_ICON = /^ext\/corvella\/sites\/[a-z0-9._-]+\.(svg|png)$/
-
-const textLike = (value: unknown, pattern: RegExp): string | null =>
-  typeof value === 'string' && pattern.test(value) ? value : null
 
 export function normProfile(value: unknown): ProfileLook | undefined {
   if (!isRecord(value)) return undefined
-  const name = cleanWords(value.name, 40)
-  const color = textLike(value.color, /^#[0-9a-f]{6}$/i)
-  if (!name || !color) return undefined
-  return { name, color: color.toLowerCase(), avatar: textLike(value.avatar, IS_AVATAR) }
+  const { color, avatar } = value
+  const name = cleanName(value.name)
+  if (!name || !isColor(color)) return undefined
+  return { name, color: color.toLowerCase(), avatar: isAvatarFile(avatar) ? avatar : null }
 }
 
 export function normShortcuts(value: unknown): ShortcutList | undefined {
@@ -31,7 +29,8 @@ export function normShortcuts(value: unknown): ShortcutList | undefined {
     const name = cleanText(item.name, 40)
     const url = item.url.trim()
     if (!name || !webUrl(url) || items.has(url)) continue
-    items.set(url, { name, url, icon: textLike(item.icon, IS_SITE_ICON) })
+    const { icon } = item
+    items.set(url, { name, url, icon: typeof icon === 'string' && IS_SITE_ICON.test(icon) ? icon : null })
   }
   return { items: [...items.values()] }
 }
