@@ -1,11 +1,10 @@
-import { rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { fileInside } from '../../platform/files.ts'
 import { userDataPath } from '../util/program.ts'
+import { renameWhenFree } from '../util/renameWhenFree.ts'
 import { saveState, state } from './records.ts'
 
-const BUSY = ['EPERM', 'EBUSY', 'EACCES']
 const TRIES = 5
 const PAUSE = 200
 
@@ -19,18 +18,8 @@ const isInStoreFolder = (path: string) =>
 export const isManaged = (folder: string): boolean =>
   resolve(folder) === storeFolder() || isInStoreFolder(folder)
 
-/** Other programs, such as a virus scanner, can hold a folder for a moment. */
-export async function renameWithRetry(from: string, to: string): Promise<void> {
-  for (let tries = 0; ; tries++) {
-    try {
-      await rename(from, to)
-      return
-    } catch (error) {
-      if (tries === TRIES || !BUSY.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-      await sleep(PAUSE)
-    }
-  }
-}
+export const renameWithRetry = (from: string, to: string): Promise<void> =>
+  renameWhenFree(from, to, { attempts: TRIES + 1, pause: PAUSE })
 
 /** Leaves everybody else's folders alone. False when some files are in use: the next start tries again. */
 export async function removeFolder(folder: string): Promise<boolean> {

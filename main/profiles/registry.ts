@@ -1,18 +1,18 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, watch, writeFileSync } from 'node:fs'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../platform/debug.ts'
+import { renameWhenFree } from '../util/renameWhenFree.ts'
 import { normalizeRegistry, type Registry } from './entries.ts'
 import { withLock } from './lock.ts'
 
 const FILE = 'profiles.json'
 const READ_ATTEMPTS = 6
 const READ_PAUSE = 60
-const RENAME_ATTEMPTS = 15
-const RENAME_PAUSE = 40
-const BUSY = ['EPERM', 'EBUSY', 'EACCES']
+/** Some systems refuse to replace a file while another program reads it. */
+const RENAMING = { attempts: 15, pause: 40 }
 const BROADCAST_DELAY = 150
 
 /**
@@ -81,7 +81,7 @@ export function openRegistry(base: string, onChange: () => void): ProfileRegistr
         await rm(join(base, name), { force: true })
       }
       await writeFile(temporary, JSON.stringify(normalizeRegistry(registry), null, 2), { flush: true })
-      await renameWhenFree(temporary, file)
+      await renameWhenFree(temporary, file, RENAMING)
     } catch (error) {
       await rm(temporary, { force: true }).catch(swallow)
       throw error
@@ -128,17 +128,5 @@ export function openRegistry(base: string, onChange: () => void): ProfileRegistr
         console.warn('profiles: cannot watch the registry', error)
       }
     },
-  }
-}
-
-/** Some systems refuse to replace a file while another program reads it. */
-async function renameWhenFree(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await rename(from, to)
-    } catch (error) {
-      if (attempt === RENAME_ATTEMPTS || !BUSY.includes(codeOf(error) ?? '')) throw error
-    }
-    await sleep(RENAME_PAUSE)
   }
 }
