@@ -1,32 +1,25 @@
 import type { Outcome } from '../../messages/define.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { swallow } from '../util/debug.ts'
 
-function plainButton(className: string, content: string, onClick?: () => void): HTMLButtonElement {
-  const element = make('button', className, content)
-  element.type = onClick ? 'button' : 'submit'
-  if (onClick) element.addEventListener('click', onClick)
-  return element
-}
+const formButton = (className: string, text: string, onClick?: () => void): HTMLButtonElement =>
+  onClick ? plainButton(className, onClick, text) : make('button', className, text)
 
 /** Without `onClick` it submits its form. */
 export const primaryButton = (text: string, onClick?: () => void): HTMLButtonElement =>
-  plainButton('button primary agent-primary', text, onClick)
+  formButton('button primary agent-primary', text, onClick)
 
 export const secondaryButton = (text: string, onClick: () => void): HTMLButtonElement =>
-  plainButton('button agent-secondary', text, onClick)
+  plainButton('button agent-secondary', onClick, text)
 
 /** Without `onClick` it submits its form. */
 export const dangerButton = (text: string, onClick?: () => void): HTMLButtonElement =>
-  plainButton('button danger', text, onClick)
+  formButton('button danger', text, onClick)
 
 /** It only asks. */
 export const deleteButton = (onClick: () => void): HTMLButtonElement =>
-  plainButton('button agent-delete', 'Delete', onClick)
-
-export const link = (text: string, onClick: () => void): HTMLButtonElement =>
-  plainButton('corv-sd-link', text, onClick)
+  plainButton('button agent-delete', onClick, 'Delete')
 
 /** Says "Copied" for a while after a click. */
 export function copyButton(

@@ -1,4 +1,5 @@
 import { type AgentConfig, type AgentEngine, ENGINES } from '../../messages/agent.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make, plainButton } from '../elements/make.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
@@ -9,7 +10,6 @@ import {
   hint,
   input,
   KEY_SAVED,
-  link,
   primaryButton,
   row,
   secondaryButton,

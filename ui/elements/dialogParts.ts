@@ -3,7 +3,7 @@ import { refusal } from '../util/ipc.ts'
 import { button } from './dialog.ts'
 import { type IconName, icon } from './icon.ts'
 import { iconButton as plainIconButton } from './iconButton.ts'
-import { make } from './make.ts'
+import { make, plainButton } from './make.ts'
 import { toast } from './toast.ts'
 
 /** Gives a request's answer when it has worked, and else tells the user why not. */
@@ -39,6 +39,9 @@ export function iconButton(key: string, name: IconName, label: string, onClick: 
 
 export const LINK = 'corv-sd-link'
 export const PRIMARY = 'button primary'
+
+export const link = (text: string, onClick: () => void, className = ''): HTMLButtonElement =>
+  plainButton(`${LINK} ${className}`, onClick, text)
 
 export const muted = (text: string): HTMLElement => make('p', 'corv-sd-muted', text)
 

@@ -1,7 +1,7 @@
 import type { BotEvent, PausedChat } from '../../messages/pageBot.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { startRecord } from '../util/ipc.ts'
-import { link } from './parts.ts'
 
 export const CHANNEL_NAMES: Record<string, string> = {
   messenger: 'Messenger',

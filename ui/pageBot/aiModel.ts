@@ -2,11 +2,12 @@ import { links } from '../../localization/links.ts'
 import type { BotEngine, OllamaModel } from '../../messages/pageBot.ts'
 import { field, select, setChoices } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import type { Editor, Panel } from './editor.ts'
 import { ollamaNote, ollamaUsable } from './ollama.ts'
-import { choice, helpBox, link, withBold } from './parts.ts'
+import { choice, helpBox, withBold } from './parts.ts'
 
 const MODELS: Record<string, [name: string, note: string]> = {
   'claude-opus-5-5': ['Claude Opus 5.5', 'Recommended. Strong answers at a sensible cost.'],

@@ -1,9 +1,10 @@
 import { links } from '../../localization/links.ts'
 import { field, input } from '../agent/controls.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import type { EditedGroup } from './draft.ts'
 import type { GroupEditor } from './editor.ts'
-import { bind, helpBox, link, tokenField, withBold } from './parts.ts'
+import { bind, helpBox, tokenField, withBold } from './parts.ts'
 
 /** The Page whose messages a group answers, on Messenger and Instagram. */
 export function createFacebook({ editor, currentGroup }: GroupEditor) {

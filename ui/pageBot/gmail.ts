@@ -2,11 +2,12 @@ import { links } from '../../localization/links.ts'
 import type { GmailOutcome } from '../../messages/pageBot.ts'
 import { field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import type { EditedGroup } from './draft.ts'
 import type { GroupEditor } from './editor.ts'
-import { bind, helpBox, link, withBold } from './parts.ts'
+import { bind, helpBox, withBold } from './parts.ts'
 
 const CONNECT = "Connect this group's Gmail"
 

@@ -2,13 +2,14 @@ import { slugify } from '../../ext/pageBot/names.ts'
 import { CHANNELS } from '../../messages/pageBot.ts'
 import { checkBox, field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
 import { CHANNEL_NAMES } from './activity.ts'
 import { createChannels } from './channels.ts'
 import type { EditedGroup } from './draft.ts'
 import type { Editor, Panel } from './editor.ts'
-import { bind, confirmed, drawEntries, link } from './parts.ts'
+import { bind, confirmed, drawEntries } from './parts.ts'
 
 const failure = ({ message }: Error) => ({ text: '', error: message })
 

@@ -2,13 +2,14 @@ import { slugify } from '../../ext/pageBot/names.ts'
 import type { Knowledge } from '../../messages/pageBot.ts'
 import { field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { link } from '../elements/dialogParts.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { onEnter } from '../elements/textField.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { count, plural } from '../util/plural.ts'
 import type { Editor, Panel } from './editor.ts'
-import { bind, confirmed, drawEntries, link } from './parts.ts'
+import { bind, confirmed, drawEntries } from './parts.ts'
 
 const USUAL_MAX_CHARS = 150_000
 

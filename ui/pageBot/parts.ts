@@ -27,9 +27,6 @@ export function bind<Key extends string>(
 export const withBold = (text: string): (string | HTMLElement)[] =>
   text.split('*').map((part, index) => (index % 2 === 1 ? make('strong', '', part) : part))
 
-export const link = (text: string, onClick: () => void, className = ''): HTMLButtonElement =>
-  plainButton(`corv-sd-link ${className}`, onClick, text)
-
 /** Steps that unfold; each is a text, or several parts with links among them. */
 export const helpBox = (title: string, ...steps: (string | HTMLElement)[][]): HTMLElement =>
   make(

@@ -1,9 +1,9 @@
 import { CHANNELS } from '../../messages/pageBot.ts'
+import { link } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { CHANNEL_NAMES } from './activity.ts'
 import type { EditedGroup } from './draft.ts'
 import type { Editor } from './editor.ts'
-import { link } from './parts.ts'
 
 function placesOf(group: EditedGroup, inbox: string | undefined): Record<string, string[]> {
   const sites = group.websites.map(({ name, url }) => `${name} (${url})`)
