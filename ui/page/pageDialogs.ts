@@ -99,6 +99,10 @@ export const pageDialogs = {
       if (JSON.stringify(beside) !== before) place()
     })
     addEventListener('resize', place)
+    // What closes in front of a page gives the keyboard back to it, also if the page has asked something meanwhile.
+    addEventListener('focusin', ({ target }) => {
+      if (inFront?.isConnected && !beside && webviews.isPage(target)) focusPageDialog(inFront)
+    })
     webviews.onPageAreaChange(place)
     ipc.on('endPageDialog', id => areas.get(id)?.area.querySelector('dialog')?.close())
   },
