@@ -25,15 +25,14 @@ const over = ({ channels, alpha }: Color, ground: Color): Color => ({
   alpha: 1,
 })
 
-/** "image" when a picture shows through; nothing when a colour can't be read. */
+/** "image" when a picture lies anywhere behind the text; nothing when a colour can't be read. */
 function backgroundOf(element: Element | null): Color | 'image' | undefined {
   if (!element) return WHITE
   const { backgroundImage, backgroundColor } = getComputedStyle(element)
-  if (backgroundImage !== 'none') return 'image'
+  const below = backgroundImage === 'none' ? backgroundOf(element.parentElement) : 'image'
+  if (below === 'image') return below
   const own = parse(backgroundColor)
-  if (!own || own.alpha >= 1) return own
-  const below = backgroundOf(element.parentElement)
-  return typeof below === 'object' ? over(own, below) : below
+  return own && own.alpha < 1 ? below && over(own, below) : own
 }
 
 /** The first text of each visible element that has one. */
