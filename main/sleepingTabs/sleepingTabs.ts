@@ -1,4 +1,6 @@
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
+import { platform } from '../../platform/index.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { tabLogs } from '../devtools/capture.ts'
@@ -10,16 +12,22 @@ import { windows } from '../windows/windows.ts'
 
 const selectedIn = (window: NativeWindow) => windows.getState(window).selectedView
 
+/**
+ * Loading it again would send no form: the server would answer with another page. The log still knows it after a
+ * download from that page, but nothing while the capture is off.
+ */
+const isFormResult = (id: string, page: PageView) =>
+  (tabLogs.get(id)?.currentDocument?.method ?? 'GET') !== 'GET' || platform.pages.wasPosted(page)
+
 function reasonToStay(id: string): AwakeReason | undefined {
   for (const window of windows.getAll()) {
     if (selectedIn(window) === id) return 'on screen'
     if (panesOf(window).includes(id)) return 'split view pane'
   }
   if (isUsedBySkill(id)) return 'used by a skill'
-  if (getView(id)?.remote.isDriven) return 'DevTools open'
-  // Loading it again would send no form: the server would answer with another page.
-  const method = tabLogs.get(id)?.currentDocument?.method
-  return method !== undefined && method !== 'GET' ? 'form result page' : undefined
+  const page = getView(id)
+  if (page?.remote.isDriven) return 'DevTools open'
+  return page && isFormResult(id, page) ? 'form result page' : undefined
 }
 
 function prepare(id: string): SleepPermission {

@@ -22,6 +22,7 @@ const pages = {
     contentDocument.write('<body contenteditable style="height: 100vh">')
     contentDocument.close()
   </script>`,
+  order: '<form method="post" action="receipt"><button>Pay</button></form>',
 }
 
 let site: Site
@@ -61,7 +62,8 @@ async function putOthersToSleep(): Promise<string> {
 
 before(async () => {
   site = await openSite(pages)
-  browser = await startBrowser()
+  // Then no log can tell how a page was asked for.
+  browser = await startBrowser({ settings: { devNetworkCapture: false } })
 })
 
 after(async () => {
@@ -69,7 +71,7 @@ after(async () => {
   site?.close()
 })
 
-test('tabs sleep when the user asks for it, but for those that hold something typed', async () => {
+test("tabs sleep when the user asks for it, but for those that hold something typed or a form's answer", async () => {
   await load('start')
   await takeKeyboard('ctrl+l')
   await load('story')
@@ -91,11 +93,17 @@ test('tabs sleep when the user asks for it, but for those that hold something ty
   await editor.until('contentDocument.hasFocus()')
   browser.type('hello')
   await editor.until(`contentDocument.body.textContent === 'hello'`)
+  await open('order')
+  await (await browser.findPage('/order')).click('button')
+  await browser.until(`document.querySelector('${tab('receipt')}.active')`)
   await open('last')
 
-  assert.equal(await putOthersToSleep(), 'Put 2 tabs to sleep (2 kept awake: unsaved input x2).')
-  const asleep = await Promise.all(['story', 'choice', 'letter', 'editor', 'last'].map(isAsleep))
-  assert.deepEqual(asleep, [true, true, false, false, false])
+  assert.equal(
+    await putOthersToSleep(),
+    'Put 2 tabs to sleep (3 kept awake: unsaved input x2, shows a form result).',
+  )
+  const asleep = await Promise.all(['story', 'choice', 'letter', 'editor', 'receipt', 'last'].map(isAsleep))
+  assert.deepEqual(asleep, [true, true, false, false, false, false])
 })
 
 test('a tab wakes where it was scrolled to, and the way back is there', async () => {
@@ -114,6 +122,9 @@ test('a tab that another window shows stays awake', async () => {
   await load('shown', other)
   browser.press('alt+Tab')
   await browser.until(`document.body.classList.contains('focused')`)
-  assert.equal(await putOthersToSleep(), 'Put 1 tab to sleep (2 kept awake: unsaved input x2).')
+  assert.equal(
+    await putOthersToSleep(),
+    'Put 1 tab to sleep (3 kept awake: unsaved input x2, shows a form result).',
+  )
   await (await browser.findPage('/shown')).until('true')
 })
