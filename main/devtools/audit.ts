@@ -40,7 +40,9 @@ function networkSection(requests: NetworkEntry[], isCapturing: boolean, isLate =
 }
 
 /** Reads the page, and adds what its tab's log knows of the same load. */
-export async function runAudit(page: PageView, tabId: string): Promise<AuditReport> {
+export async function runAudit(page: PageView | undefined, tabId: string): Promise<AuditReport> {
+  // While a tab waits for its first page, it has an empty document.
+  if (!page || (!page.url && page.isLoading())) throw new Error('This tab has no loaded page.')
   const [, scheme] = /^(zuli|chrome|chrome-extension|devtools):/i.exec(page.url) ?? []
   if (scheme) throw new Error(`Browser pages (${scheme}:) cannot be audited.`)
   const { url } = page

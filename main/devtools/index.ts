@@ -11,8 +11,7 @@ import { askPage } from './pageScript.ts'
 import { emulateAgain, endViewport, setViewport, viewportOf } from './viewports.ts'
 
 async function audit(tabId: string) {
-  const page = getView(tabId)
-  if (!page || !canBeShown(tabId)) throw new Error('This tab has no loaded page.')
+  const page = canBeShown(tabId) ? getView(tabId) : undefined
   return (await import('./audit.ts')).runAudit(page, tabId)
 }
 
