@@ -21,7 +21,7 @@ import { actionOf } from './manifest.ts'
 import { answerSignIn, judgeRequest } from './network/requests.ts'
 import { setRequestListeners } from './network/webRequest.ts'
 import { changed, isNetworkingActive } from './records.ts'
-import { addError } from './runState.ts'
+import { addError, rt } from './runState.ts'
 import { startServices } from './services.ts'
 import {
   hasUnsavedWork,
@@ -130,6 +130,7 @@ export function startRuntime(): void {
       const ext = extensions.get(idFromUrl(url) ?? '')
       return ext && { id: ext.id, name: ext.name, isBackground: ext.background?.url === url }
     },
+    expectCrash: id => void delete rt(id).recoveredAt,
     filtersRequests: page => isNetworkingActive && page.partition === TAB_PARTITION,
   }
   windows.getAll().forEach(trackWindow)

@@ -32,7 +32,8 @@ function setUp() {
         if (each.kind !== 'page') return { kind: 'devtools', label: 'DevTools' }
         return { kind: 'tab', tabId: each.page.title, title: each.page.title, url: '', private: false }
       },
-      end: async ({ title }) => void ended.push(title),
+      endPage: async ({ title }) => void ended.push(title),
+      endExtension: ({ pid }) => void ended.push(String(pid)),
     },
     4,
   )

@@ -1,5 +1,11 @@
 import { availableParallelism } from 'node:os'
-import { type EndAnswer, type ProcessItem, type Snapshot, tabItemsOf } from '../../messages/taskManager.ts'
+import {
+  type EndAnswer,
+  type ProcessItem,
+  type ProcessRow,
+  type Snapshot,
+  tabItemsOf,
+} from '../../messages/taskManager.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { Occupant, ProcessPicture } from '../../platform/processes/processes.ts'
 import { KEY_RE, keyOf, oneDecimal, rowOf } from './rows.ts'
@@ -12,7 +18,9 @@ export interface ProcessSource {
   picture(): Promise<ProcessPicture>
   /** Nothing for what has no row of its own. */
   itemOf(occupant: Occupant): ProcessItem | undefined
-  end(page: PageView): Promise<void>
+  endPage(page: PageView): Promise<void>
+  /** For a process without a page. */
+  endExtension(row: ProcessRow): void
 }
 
 interface Sample {
@@ -86,12 +94,13 @@ export function createSampler(source: ProcessSource, cores = availableParallelis
       const { snapshot, picture } = await sample(true)
       const row = snapshot.rows.find(row => row.key === key)
       if (!row) return { ok: false, error: 'That process has already ended.' }
-      const held = picture.occupants.find(({ kind, pid }) => kind === 'page' && pid === row.pid)
-      if (!row.killable || held?.kind !== 'page') {
+      if (!row.killable) {
         return { ok: false, error: 'This process cannot be ended from the task manager.' }
       }
+      const held = picture.occupants.find(({ kind, pid }) => kind === 'page' && pid === row.pid)
       try {
-        await source.end(held.page)
+        if (held?.kind === 'page') await source.endPage(held.page)
+        else source.endExtension(row)
       } catch (error) {
         return { ok: false, error: `Could not end the process: ${(error as Error).message}` }
       }

@@ -1,5 +1,5 @@
 import { isRecord } from '../../messages/define.ts'
-import type { ProcessItem } from '../../messages/taskManager.ts'
+import type { ProcessItem, ProcessRow } from '../../messages/taskManager.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { endProcessOf, type Occupant, pictureProcesses } from '../../platform/processes/processes.ts'
@@ -54,7 +54,19 @@ function itemOf(occupant: Occupant): ProcessItem | undefined {
   }
 }
 
-const sampler = createSampler({ picture: () => pictureProcesses(platform), itemOf, end: endProcessOf })
+/** It is loaded again at once. */
+function endExtension({ pid, items }: ProcessRow): void {
+  for (const item of items)
+    if (item.kind === 'extension') neighbours.extensions?.expectCrash(item.extensionId)
+  process.kill(pid)
+}
+
+const sampler = createSampler({
+  picture: () => pictureProcesses(platform),
+  itemOf,
+  endPage: endProcessOf,
+  endExtension,
+})
 
 async function snapshotFor(options: unknown = {}) {
   if (!isRecord(options)) return { ok: false as const, error: 'bad options' }
