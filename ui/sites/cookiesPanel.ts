@@ -7,7 +7,7 @@ import { places } from '../places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { count, plural } from '../util/plural.ts'
-import { hasAllWords, wordsOf } from '../util/searchWords.ts'
+import { wordsOf } from '../util/searchWords.ts'
 import { confirmBox } from '../windows/confirmBox.ts'
 import type { HouseOverlay } from '../windows/houseOverlay.ts'
 import { cookieRow } from './cookieRow.ts'
@@ -29,6 +29,10 @@ async function candidateOrigins(): Promise<string[]> {
   }
   return [...origins]
 }
+
+/** A whole host leads to the site that it belongs to. */
+const isSought = (site: string, words: readonly string[]) =>
+  words.every(word => site.includes(word) || word.endsWith(`.${site}`))
 
 function statusOf({ sites, storageMeasured }: CookieSites, matching: number | undefined): string {
   const cookies = sites.reduce((sum, site) => sum + site.cookies, 0)
@@ -82,7 +86,7 @@ export function cookiesPanel(panel: HTMLElement, search: { text: string }, ov: H
       return
     }
     const words = wordsOf(search.text)
-    const matching = answer.sites.filter(({ site }) => hasAllWords(site, words))
+    const matching = answer.sites.filter(({ site }) => isSought(site, words))
     status.textContent = statusOf(answer, words.length > 0 ? matching.length : undefined)
     const none = answer.sites.length > 0 ? 'No site matches.' : 'No cookies or site data stored.'
     list.replaceChildren(...(matching.length > 0 ? matching.map(rowOf) : [listNote(none)]))
