@@ -1,3 +1,4 @@
+import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { toast } from '../elements/toast.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
@@ -19,6 +20,7 @@ export const browserParity = {
   hardReload: (tabId: string): void => webviews.call(tabId, 'reloadIgnoringCache'),
 
   async emptyCacheAndReload(tabId: string): Promise<void> {
+    if (isErrorPage(tabRecord(tabId)?.url ?? '')) return browserParity.hardReload(tabId)
     const answer = await ipc.invoke('parity:emptyCacheAndReload', tabId).catch(refusal)
     if (!answer.ok) toast(answer.error || 'Could not empty the cache.', true)
     else if (answer.origin) toast(`Emptied cached files from ${new URL(answer.origin).host} and reloaded.`)
