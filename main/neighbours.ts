@@ -25,7 +25,7 @@ export interface Neighbours {
   /** The number of the tabs-only DevTools port, once it listens. */
   corvTabsPort: number
   extensionHost: ExtensionHost
-  corvSiteZoom: Pick<HostZoom, 'remember' | 'follow' | 'hostOf' | 'forgetAll'>
+  corvSiteZoom: Pick<HostZoom, 'remember' | 'follow' | 'forgetAll'>
   /** Sites that are installed as apps. Of pages it knows only those in the apps' windows. */
   corvApps: {
     /** Opens the app that a command line names, if it is installed. */

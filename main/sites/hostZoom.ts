@@ -79,7 +79,6 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
 
   return {
     apply,
-    hostOf,
 
     /** Gives a page the factor of each host that it comes to. */
     follow(page: PageView): void {
