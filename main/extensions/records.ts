@@ -12,8 +12,16 @@ export let saveState: () => void
 /** Extensions filter requests, or don't, for a whole run. */
 export let isNetworkingActive = false
 
+/** Since sync was last told. */
+let isListSaved = false
+
 export function readState(): void {
-  ;({ state, save: saveState } = openStateFile(userDataPath))
+  const file = openStateFile(userDataPath)
+  state = file.state
+  saveState = () => {
+    file.save()
+    isListSaved = true
+  }
   isNetworkingActive = state.extensionNetworking
 }
 
@@ -30,14 +38,18 @@ export const modes = (): Omit<ExtensionList, 'runtime' | 'runtimeError' | 'exten
 
 let isNoticeDue = false
 
-/** Tells the windows and sync, once for a burst of changes. */
+/**
+ * Tells the windows, once for a burst of changes. Sync hears only of a list that was saved: each word to it starts a
+ * whole run, and a button's badge can change with every page.
+ */
 export function changed(): void {
   if (isNoticeDue) return
   isNoticeDue = true
   setTimeout(() => {
     isNoticeDue = false
     sendToAllWindows('extensions:changed')
-    neighbours.corvSyncNotify?.('extensions')
+    if (isListSaved) neighbours.corvSyncNotify?.('extensions')
+    isListSaved = false
   }, NOTICE_DELAY)
 }
 
