@@ -35,6 +35,8 @@ export interface Contexts {
   /** Every worker of an extension that this says yes to gets a line from now on, until the engine ends. */
   serveWorkers(isWanted: (extensionId: string) => boolean): void
   hasWorker(extensionId: string): boolean
+  /** Whether one of its workers has just written this error into its console. */
+  hasLogged(extensionId: string, message: string): boolean
   /** For a target that is about to load a page of an extension. */
   servePage(session: Session, kind: LineKind, name?: string): Promise<unknown>
   /** For the frame of a site that has just got such a page. */
@@ -55,6 +57,8 @@ interface Context {
   line?: Line
 }
 
+const REMEMBER_ERROR = 5000
+
 const textOf = ({ value, description, type }: Protocol.Runtime.RemoteObject) =>
   description ?? String(value ?? type)
 
@@ -65,6 +69,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
   const workers = new Map<string, string>()
   const served = new WeakMap<Session, Promise<unknown>>()
   const framed = new WeakSet<Session>()
+  const loggedByWorkers = new Set<string>()
   const refusals = new WeakMap<Session, () => Promise<void>>()
 
   /** A paused target answers some calls only once it runs, but keeps their order: nothing here waits. */
@@ -88,8 +93,13 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
     function log(id: number | undefined, message: string, url = '', line = -1): void {
       const context = contexts.get(id ?? -1) ?? contexts.values().next().value
       if (!context) return
-      const contextUrl = context.line?.url ?? ''
-      host.logged({ extensionId: context.extensionId, kind, contextUrl, message, url, line: line + 1 })
+      const { extensionId } = context
+      if (kind === 'worker') {
+        const logged = extensionId + message
+        loggedByWorkers.add(logged)
+        setTimeout(() => loggedByWorkers.delete(logged), REMEMBER_ERROR).unref()
+      }
+      host.logged({ extensionId, kind, contextUrl: context.line?.url ?? '', message, url, line: line + 1 })
     }
 
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, uniqueId, auxData } }) => {
@@ -135,8 +145,14 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
       const [frame] = stackTrace?.callFrames ?? []
       if (type === 'error') log(executionContextId, args.map(textOf).join(' '), frame?.url, frame?.lineNumber)
     })
+    // What the engine itself writes into the console, such as a script that the page's policy has refused.
+    session.on('Log.entryAdded', ({ entry: { level, text, url, lineNumber } }) => {
+      if (level === 'error') log(undefined, text, url, lineNumber)
+    })
     session.tell('Runtime.enable')
-    if (!isFramed) session.tell('Runtime.addBinding', { name: BINDING })
+    if (isFramed) return
+    session.tell('Log.enable')
+    session.tell('Runtime.addBinding', { name: BINDING })
   }
 
   /** A site in one of its pages may show another of them, which would find the engine's own API. */
@@ -187,6 +203,8 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
 
     hasWorker: extensionId =>
       [...owners.values()].some(({ line }) => line?.kind === 'worker' && line.extensionId === extensionId),
+
+    hasLogged: (extensionId, message) => loggedByWorkers.has(extensionId + message),
 
     serveFramesOf({ session }) {
       if (!served.has(session)) {

@@ -42,6 +42,9 @@ interface Options {
   theme: NativeTheme
 }
 
+/** The console's word of an error can come after the engine's. */
+const CONSOLE_DELAY = 500
+
 const SET_ENABLED = '(id, isOn) => chrome.management.setEnabled(id, isOn)'
 const INSPECT_WORKER = `extensionId => chrome.developerPrivate.openDevTools(
   { extensionId, renderViewId: -1, renderProcessId: -1, isServiceWorker: true })`
@@ -67,7 +70,7 @@ export function startExtensionEngine(
   onEngineStart()
   engine.on('restarted', onEngineStart)
 
-  /** A worker that throws as it starts is gone before it has a line. */
+  /** A worker that throws as it starts can be gone before its own console is heard. */
   function onWorkerError({
     errorMessage: message,
     sourceURL: url,
@@ -75,7 +78,10 @@ export function startExtensionEngine(
   }: Protocol.ServiceWorker.ServiceWorkerErrorMessage): void {
     const extensionId = idFromUrl(url)
     if (!extensionId || contexts.hasWorker(extensionId)) return
-    host.logged({ extensionId, kind: 'worker', contextUrl: '', message, url, line })
+    setTimeout(() => {
+      if (contexts.hasLogged(extensionId, message)) return
+      host.logged({ extensionId, kind: 'worker', contextUrl: '', message, url, line })
+    }, CONSOLE_DELAY)
   }
 
   /** The engine's own page of extensions: the only place that can turn one off and keep its data. */

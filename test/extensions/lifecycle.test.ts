@@ -78,11 +78,21 @@ const hanging = writeExtension(
   },
 )
 const throwing = writeExtension('Throwing', {}, { 'worker.js': `throw new Error('Broken on purpose')` })
+const refused = writeExtension(
+  'Refused',
+  { manifest_version: 2, background: { page: 'background.html' } },
+  { 'background.html': '<!doctype html><script>inline</script>' },
+)
+const complaining = writeExtension(
+  'Complaining',
+  {},
+  { 'worker.js': `console.error('early'); setTimeout(() => console.error('late'), 1000)` },
+)
 const invalid = writeExtension('Invalid', { version: 'one' })
 const missing = { id: 'a'.repeat(32), path: join(invalid.path, 'gone') }
 
 const userDataPath = profileWith(
-  [missing, invalid, throwing, blocker, { ...edited, devAutoReload: true }, hanging],
+  [missing, invalid, throwing, refused, complaining, blocker, { ...edited, devAutoReload: true }, hanging],
   { extensionNetworking: true },
 )
 const NAMES = ['static', 'dynamic', 'wild', 'plain']
@@ -129,12 +139,22 @@ test('those that cannot run are listed with their reasons', async () => {
     [missing, `Could not load: manifest.json was not found in ${missing.path}`],
     [invalid, "Could not load: Required value 'version'"],
     [throwing, 'Broken on purpose'],
+    [refused, 'Executing inline script violates'],
+    [complaining, 'late'],
   ] as const
   for (const [extension, reason] of cases) {
     await keepTrying(reason, async () =>
       (await summaryOf(browser, extension)).errors.some(({ message }) => message.includes(reason)),
     )
   }
+  const { errors } = await summaryOf(browser, complaining)
+  assert.deepEqual(
+    errors.map(({ message, count = 1 }) => [message, count]),
+    [
+      ['early', 1],
+      ['late', 1],
+    ],
+  )
 })
 
 test('static and dynamic rules block, redirect and change headers', async () => {
