@@ -1,6 +1,8 @@
 import type { ContextMenuFacts } from '../pages/events.ts'
 import { type EditedWord, type TextField, wordAt } from './editedWord.ts'
+import { areKeysHeld } from './keyboardLoan.ts'
 import { receive, send } from './line.ts'
+import { focusedElement, isFrame, rememberFocus } from './place.ts'
 
 const NOT_TEXT = new Set([
   'button',
@@ -64,6 +66,7 @@ function mediaFacts(element: Element): Pick<ContextMenuFacts, 'mediaType' | 'src
 export function watchContextMenu(): void {
   let word: EditedWord | undefined
   let field: HTMLElement | undefined
+  let goBack: (() => void) | undefined
 
   function describe(event: MouseEvent, element: Element, path: EventTarget[]): void {
     const link = path.find(isLink)
@@ -73,6 +76,7 @@ export function watchContextMenu(): void {
     const selection = selectedText(element)
     const { clientX, clientY } = event
     field = element instanceof HTMLElement ? element : undefined
+    goBack = rememberFocus()
     word = canEdit ? wordAt(element, clientX, clientY) : undefined
     send({
       type: 'menu',
@@ -113,6 +117,15 @@ export function watchContextMenu(): void {
     },
     true,
   )
+
+  const forget = () => {
+    goBack = undefined
+  }
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, forget, true)
+  receive('menuCloses', () => {
+    const focused = focusedElement()
+    if (!areKeysHeld() && (!focused || isFrame(focused))) goBack?.()
+  })
 
   receive('replaceWord', ({ word: text }) => {
     field?.focus()

@@ -36,6 +36,7 @@ export function keepFocusOfFrame(): void {
 
   receive('noteFrameInUse', () => {
     frameInUse = focusedElement()
+    note(frameInUse)
   })
   receive('hasMovedFocus', () => {
     const focused = focusedElement()

@@ -43,6 +43,8 @@ export type ToFrame =
   | { type: 'boundKeys'; keys: readonly BoundKey[] }
   /** The Control key went down or up while another page had the keyboard. */
   | { type: 'control'; isHeld: boolean }
+  /** The user comes back from the menu of this frame, where another one may have taken the focus meanwhile. */
+  | { type: 'menuCloses' }
   /** Puts a word in place of the one that was right-clicked. */
   | { type: 'replaceWord'; word: string }
   /** Before a load of the program's, which goes so many entries through the history. */

@@ -17,13 +17,15 @@ export class FrameInUse {
   readonly #live: LivePage
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerId = ''
+  /** All inner frames that have the focus. As the keyboard returns, the engine gives it to the last one for an instant. */
+  readonly #focused = new Set<string>()
   /** When the keyboard last came back to the page. */
   #returnedAt = Number.NEGATIVE_INFINITY
   /** Settles when it is where the user had it there. */
   #handedOn: Promise<void> | undefined
   pressedAt = Number.NEGATIVE_INFINITY
-  /** When the top frame last noted which of its frames is in use. */
-  #notedAt = Number.NEGATIVE_INFINITY
+  /** The inner frame in which the user last pressed, until the top frame has noted which of its frames is in use. */
+  #pressedId = ''
 
   constructor(live: LivePage) {
     this.#live = live
@@ -40,6 +42,7 @@ export class FrameInUse {
   /** To be told where the user presses a key or a button. The focus can come there later. */
   onPress({ isMainFrame, frameId }: FrameDocument): void {
     this.#innerId = isMainFrame ? '' : frameId
+    this.#pressedId = this.#innerId
     this.pressedAt = performance.now()
   }
 
@@ -52,10 +55,12 @@ export class FrameInUse {
       this.#handedOn = following
       return
     }
-    // Once after a press of the user: as the keyboard returns, the engine gives a frame the focus for an instant.
-    if (document.isMainFrame || this.pressedAt < this.#notedAt) return
-    this.#notedAt = performance.now()
+    if (document.isMainFrame) return
     const { frames } = this.#live
+    if (this.#focused.delete(document.frameId))
+      this.#innerId = [...this.#focused].findLast(frameId => frames.byId(frameId)) ?? this.#innerId
+    if (document.frameId !== this.#pressedId) return
+    this.#pressedId = ''
     if (frames.main) frames.send(frames.main, { type: 'noteFrameInUse' })
   }
 
@@ -67,6 +72,7 @@ export class FrameInUse {
   async #follow({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
     if (!isMainFrame) {
+      this.#focused.add(frameId)
       this.#innerId = frameId
       return
     }
@@ -80,10 +86,15 @@ export class FrameInUse {
       this.#innerId = before
       await frames.ask(inner, { type: 'restoreFocus', isLosing: false })
       await frames.ask(inner, { type: 'userReturns' })
-      return
+    } else {
+      if (this.#innerId === before) this.#innerId = ''
+      // Meanwhile the page may have chosen another frame, such as one that asks for a password.
+      if (!isInPlace) await frames.ask(frames.main, { type: 'takeKeyboard' })
     }
-    if (this.#innerId === before) this.#innerId = ''
-    // Meanwhile the page may have chosen another frame, such as one that asks for a password.
-    if (!isInPlace) await frames.ask(frames.main, { type: 'takeKeyboard' })
+    const document = this.#document
+    if (givenBy !== 'menu' || !document) return
+    // Pages notice nothing of a menu in other browsers.
+    await frames.ask(document, { type: 'menuCloses' })
+    await frames.ask(document, { type: 'restoreCaret' })
   }
 }

@@ -21,6 +21,10 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
+/** Of the key that leads back to the page, the top frame gets the way up, whichever frame the user is in. */
+const isPress = (message: FromFrame) =>
+  message.type === 'press' || (message.type === 'key' && message.input.type === 'keyDown')
+
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
   readonly #page: PageView
@@ -74,24 +78,42 @@ export class FrameMessages {
 
   /** For what a menu does in the page. Gives the frame in use, once that has the keyboard again if it noticed the loss. */
   async afterMenu(): Promise<FrameDocument | undefined> {
-    return this.isFocusFeigned ? this.#live.frames.main : this.#inUse.settled()
+    if (!this.isFocusFeigned) return this.#inUse.settled()
+    await this.#tellMenuCloses()
+    return this.#live.frames.main
   }
 
-  /** Makes the page believe that it has the keyboard. The result ends that, unless somebody else still wants it. */
-  feignFocus(): () => void {
+  /**
+   * Makes the page believe that it has the keyboard. The result ends that, unless somebody else still wants it, and gives
+   * whether the page has it for real.
+   */
+  feignFocus(): () => Promise<boolean> {
     if (this.#feigners++ === 0) this.#emulateFocus(true)
-    return () => {
-      if (--this.#feigners > 0) return
+    return async () => {
+      if (--this.#feigners > 0) return false
       this.#emulateFocus(false)
-      this.#readFocus().catch(swallow)
+      return (await this.#readFocus().catch(swallow)) ?? false
     }
   }
 
   /** In other browsers a page notices nothing of its menu. */
   setMenuOpen(isOpen: boolean): void {
-    if (!isOpen) this.#menuEnds.shift()?.()
+    // What the chosen item does in the page, which was asked for just before, still finds it as it was.
+    if (!isOpen) setImmediate(() => this.#menuEnds.shift()?.())
     // The engine returns the keyboard to the top frame: an inner one has to notice the loss to get it back.
-    else this.#menuEnds.push(this.menu?.document.isMainFrame ? this.feignFocus() : () => {})
+    else this.#menuEnds.push(this.menu?.document.isMainFrame ? this.#keepMainFocused() : () => {})
+  }
+
+  #keepMainFocused(): () => void {
+    const end = this.feignFocus()
+    return async () => {
+      if (await end()) await this.#tellMenuCloses()
+    }
+  }
+
+  async #tellMenuCloses(): Promise<void> {
+    const { frames } = this.#live
+    if (frames.main) await frames.ask(frames.main, { type: 'menuCloses' }).catch(swallow)
   }
 
   #emulateFocus(enabled: boolean): void {
@@ -99,21 +121,22 @@ export class FrameMessages {
   }
 
   /** A page that has got the keyboard for real meanwhile has noticed no change. */
-  async #readFocus(): Promise<void> {
+  async #readFocus(): Promise<boolean> {
     const { frames, guest } = this.#live
-    if (!frames.main) return
+    if (!frames.main) return false
     const { frameId } = frames.main
     const hasFocus = await frames.evaluate(frames.main, 'document.hasFocus()').catch(swallow)
-    if (!hasFocus || this.isFocusFeigned) return
+    if (!hasFocus || this.isFocusFeigned) return false
     if (!this.hasFocus) this.#setFocus(frameId, true)
     // Else the next press in the page would count as the return of the keyboard.
     await callWindow(guest.window, 'givenBy', guest.id)
+    return true
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
-    if (message.type === 'focus') this.#inUse.onFocus(document, message.hasFocus)
     if (this.isRemoteControlled && isSignOfUser(message)) return
-    if (message.type === 'key' || message.type === 'press') this.#inUse.onPress(document)
+    if (message.type === 'focus' && !this.isRemoteControlled) this.#inUse.onFocus(document, message.hasFocus)
+    if (isPress(message)) this.#inUse.onPress(document)
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':

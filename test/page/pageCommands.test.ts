@@ -98,6 +98,8 @@ test('a misspelt word is put right or learnt, in a frame of another site too', a
   await page.click('textarea', 3)
   await choose(browser, 'the')
   await page.until(`document.querySelector('textarea').value === 'the'`)
+  browser.type('n')
+  await page.until(`document.querySelector('textarea').value === 'then'`)
 
   await page.click('#word', 3)
   assert.deepEqual((await menuItems(browser)).slice(0, 2), ['brown', 'boron'])
@@ -133,6 +135,23 @@ test('a page notices nothing of its menu, and then knows again who has the keybo
   await page.until(`document.getElementById('cell')?.value === 'oldold'`)
   browser.press('ctrl+l')
   await page.until(`!document.hasFocus() && document.body.textContent.trim() === 'oldold'`)
+})
+
+test('a frame that takes the focus behind a menu does not get the keys', async () => {
+  const page = await open('text')
+  const frame = await browser.findFrame('/word')
+  await page.click('textarea')
+  browser.press('ctrl+a')
+  browser.type('a')
+  await page.until(`document.querySelector('textarea').value === 'a'`)
+  browser.press('Menu')
+  await menuItems(browser)
+  await frame.evaluate(`window.focus(); document.querySelector('textarea').focus()`)
+  await page.until(`document.activeElement.id === 'word'`)
+  browser.press('Escape')
+  await page.until(`document.activeElement.localName === 'textarea'`)
+  browser.type('b')
+  await page.until(`document.querySelector('textarea').value === 'ab'`)
 })
 
 test('find counts through all frames, steps, and follows a link', async () => {
