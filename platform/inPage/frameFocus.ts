@@ -7,7 +7,7 @@ const LOSS_LIMIT = 1000
 const LOSS_POLL = 4
 
 /** A guest that gets the keyboard gives the focus to its top frame. This lets an inner one have it back. */
-export function keepFocusOfFrame(): void {
+export function keepFocusOfFrame(onFrameInUse: () => void): void {
   let noted: HTMLElement | undefined
   let restoreCaret = () => {}
   /** The frame in which the user last worked. */
@@ -37,6 +37,7 @@ export function keepFocusOfFrame(): void {
   receive('noteFrameInUse', () => {
     frameInUse = focusedElement()
     note(frameInUse)
+    onFrameInUse()
   })
   receive('hasMovedFocus', () => {
     const focused = focusedElement()

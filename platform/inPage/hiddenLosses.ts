@@ -1,5 +1,9 @@
 import { isProgramsDoing } from './keyboardLoan.ts'
 import { fieldLeftLate } from './lateMoves.ts'
+import { focusedElement, hasFocusItself } from './place.ts'
+
+/** Pages store what was typed when its field is left, also when the program has taken its last step there. */
+const UNAWARE_LIMIT = 30_000
 
 /**
  * Menus close, and fields take leave, when they lose the focus. The result has an element lose it without the page's
@@ -9,6 +13,13 @@ export function hideLosses(): (element: HTMLElement) => void {
   const unaware = new Set<EventTarget>()
   /** The engine tells of a changed text only once. */
   const untold = new WeakSet<EventTarget>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function loseUnnoticed(element: EventTarget): void {
+    unaware.add(element)
+    clearTimeout(timer)
+    timer = setTimeout(tellLosses, UNAWARE_LIMIT)
+  }
 
   function tellChange(field: EventTarget): void {
     if (untold.delete(field)) field.dispatchEvent(new Event('change', { bubbles: true }))
@@ -30,9 +41,13 @@ export function hideLosses(): (element: HTMLElement) => void {
       return
     }
     if (event.type === 'blur') tellChange(element)
-    if (isProgramsDoing(event)) return
+    if (!isProgramsDoing(event)) tellLosses()
+  }
+
+  function tellLosses(): void {
     for (const left of unaware) {
       unaware.delete(left)
+      if (hasFocusItself() && focusedElement() === left) continue
       tellChange(left)
       left.dispatchEvent(new FocusEvent('blur', { composed: true }))
       left.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }))
@@ -45,11 +60,14 @@ export function hideLosses(): (element: HTMLElement) => void {
       event => {
         const [target] = event.composedPath()
         if (!event.isTrusted || !target || target === window) return
+        const isLoss = type === 'change' || type === 'blur'
+        // The page gives the keyboard back to the user, who is elsewhere.
+        if (isLoss && isProgramsDoing(event) && !document.hasFocus()) loseUnnoticed(target)
         if (type === 'change') onChange(event, target)
         else onFocusChange(event, target)
       },
       true,
     )
   }
-  return element => unaware.add(element)
+  return loseUnnoticed
 }

@@ -28,8 +28,7 @@ const isTopFrame = window === window.top
 
 keepListeners()
 watchHeldKeys()
-shareFocus()
-keepFocusOfFrame()
+keepFocusOfFrame(shareFocus())
 watchKeys(boundKeys)
 keepWheelFromEngine()
 watchContextMenu()

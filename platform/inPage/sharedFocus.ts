@@ -3,22 +3,31 @@ import { areKeysHeld, holdKeys, isProgramsDoing, releaseKeys } from './keyboardL
 import { expectLateMoves, fieldLeftLate, isTextField, watchPresses } from './lateMoves.ts'
 import { receive } from './line.ts'
 import { focusedElement, hasFocusItself, isFrame, rememberFocus } from './place.ts'
+import type { UsersPresence } from './wire.ts'
 
 /** The focus goes from one process to another by way of a third. */
 const LOSS_LIMIT = 200
 const LOSS_POLL = 4
 
+/** Until then the user's keys can still come here. */
+async function untilLost(hasFocus: () => boolean): Promise<void> {
+  for (let waited = 0; hasFocus() && waited < LOSS_LIMIT; waited += LOSS_POLL)
+    await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
+}
+
 /**
  * A page has only one focus, and the user and a program may both work in it. Each of them finds it where they had it,
- * and the page does not notice that it changes hands.
+ * and the page does not notice that it changes hands. The result is to be called when the user works in an inner frame.
  */
-export function shareFocus(): void {
+export function shareFocus(): () => void {
   let goToUsersPlace = rememberFocus()
   let goToProgramsPlace = window === window.top ? rememberFocus() : undefined
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
   /** The user has pressed a key here, or put the caret into a field. Else the program keeps the focus. */
   let isUsed = false
+  /** The focus had to go back to the user's place as the page got the keyboard. */
+  let isBackInPlace = false
 
   watchPresses()
   // Ahead of what hides the loss.
@@ -38,30 +47,41 @@ export function shareFocus(): void {
     expectLateMoves()
   }
 
-  receive('loanBegins', ({ key }): boolean => {
+  function takeBack(): void {
+    if (!isWithProgram || areKeysHeld()) return
+    giveToUser()
+    isBackInPlace = true
+  }
+
+  receive('loanBegins', ({ key }): UsersPresence => {
     holdKeys(key)
+    const hasLeft = isUsed && !isWithProgram
     if (!isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
     const focused = focusedElement()
-    return isUsed && document.hasFocus() && !(focused && isFrame(focused))
+    if (isUsed && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
+    return hasLeft ? 'left' : 'none'
   })
   receive('giveToProgram', () => {
     hideLoss()
     goToProgramsPlace?.()
   })
-  receive('inputEnds', () => {
+  receive('inputEnds', async ({ isLosing }) => {
     goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
+    if (isLosing) await untilLost(() => document.hasFocus())
   })
   receive('giveToUser', giveToUser)
+  // At once: the user's next key may be on its way already.
+  addEventListener('focus', event => event.target === window && event.isTrusted && isUsed && takeBack(), true)
   receive('userReturns', (): boolean => {
-    if (!isWithProgram || areKeysHeld()) return false
-    giveToUser()
-    return true
+    takeBack()
+    const isInPlace = isBackInPlace
+    isBackInPlace = false
+    return isInPlace
   })
   receive('loseToUser', async () => {
     hideLoss()
-    for (let waited = 0; hasFocusItself() && waited < LOSS_LIMIT; waited += LOSS_POLL)
-      await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
+    await untilLost(hasFocusItself)
     isWithProgram = false
   })
   receive('loanEnds', ({ isUsers }) => releaseKeys({ isInPlace: isUsers }))
@@ -88,4 +108,8 @@ export function shareFocus(): void {
   }
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onPress, true)
+
+  return () => {
+    isWithProgram = false
+  }
 }

@@ -56,13 +56,13 @@ export type ToFrame =
   | { type: 'recall'; memory: PageMemory }
   /**
    * The page borrows the keyboard for the program's own input, which is this key or a click, and holds all other keys.
-   * Answers whether it is in this frame that the user works.
+   * Answers a `UsersPresence`.
    */
   | { type: 'loanBegins'; key: string | undefined }
   /** The focus goes to where the program's last input left it. */
   | { type: 'giveToProgram' }
-  /** The next one finds the focus where it is now. */
-  | { type: 'inputEnds' }
+  /** The next one finds the focus where it is now. Answers when the page has lost the keyboard, if it is about to. */
+  | { type: 'inputEnds'; isLosing: boolean }
   /** The focus goes to where the user had it. */
   | { type: 'giveToUser' }
   /** That is in another frame. Answers when this one has lost the focus. */
@@ -137,6 +137,9 @@ export const WORLD = 'corvella'
 export const BINDING = 'corvellaToMain'
 export const RECEIVER = 'corvellaReceive'
 export const START = 'corvellaStart'
+
+/** Whether the user works in a frame now, or has left the focus there for another place. */
+export type UsersPresence = 'here' | 'left' | 'none'
 
 /** Whether a frame's focused element is one of its own, and then whether the frame itself is the focused one. */
 export type FocusClaim = 'none' | 'inFrame' | 'had' | 'has'

@@ -66,15 +66,15 @@ export interface ElementCommands {
   watchSandboxed(id: string, script: string): Promise<void>
 }
 
+/** Whether the guest had the keyboard, got it or can't have it. */
+export type LoanStart = 'kept' | 'moved' | 'refused'
+
 /** The steps in which a guest borrows the window's keyboard. */
 export interface LoanCommands {
   /** The time since the user's last key in the interface, in ms. */
   sinceTyping(): number
-  /**
-   * Tells whether the guest had the keyboard, got it or can't have it.
-   * `ownKey` is the one that the program is about to press there.
-   */
-  beginLoan(id: string, ownKey?: string): 'kept' | 'moved' | 'refused'
+  /** `ownKey` is the one that the program is about to press there. */
+  beginLoan(id: string, ownKey?: string): LoanStart
   giveBack(): void
   /** Types the text that was held back, and gives the keys that only the main process can press. */
   handOn(heldInPage: HeldKey[]): HeldKey[]

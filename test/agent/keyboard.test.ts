@@ -277,6 +277,22 @@ for (const [place, selector] of [
   })
 }
 
+test('from the address bar the user comes back to their text, which the agent leaves alone, as it does what it opens', async () => {
+  page = await openForTask('menu')
+  await page.click('#notes')
+  browser.type('a')
+  await page.until(`notes.value === 'a'`)
+  await editAddress(browser)
+  assert.match(await browser.tool('press_key', { key: 'Enter' }), /^Pressed/)
+  assert.match(await browser.tool('click', { id: 1 }), /^Clicked/)
+  assert.match(await browser.tool('press_key', { key: 'ArrowDown' }), /^Pressed/)
+  assert.deepEqual(await page.evaluate('[notes.value, menu.hidden, log]'), ['a', false, ['ArrowDown']])
+  browser.press('Escape', 'Escape')
+  await page.until('document.hasFocus() && document.activeElement === notes')
+  browser.type('b')
+  await becomes(() => page.evaluate('notes.value'), 'ab')
+})
+
 test('back from the address bar who reads can scroll by the space key, which would press a focused button', async () => {
   page = await openForTask('away')
   await page.evaluate('notes.blur()')

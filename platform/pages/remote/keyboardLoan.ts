@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../debug.ts'
 import type { FocusClaim, FromFrame, ToFrame } from '../../inPage/wire.ts'
+import type { LoanStart } from '../../inWindow/guestWire.ts'
 import type { HeldKey } from '../../shared/heldKeys.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
@@ -56,8 +57,8 @@ const tellEach = ({ frames }: RunningPage, what: (document: FrameDocument) => To
 const tellFrames = (page: RunningPage, message: ToFrame, limit: number) =>
   tellEach(page, () => message, limit)
 
-/** Gives whether the page has got it. Within the page the focus stays in the frame that has it. */
-async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<boolean> {
+/** Within the page the focus stays in the frame that has it. */
+async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<LoanStart> {
   const { frames, guest } = page
   const documents = frames.all()
   const claims = documents.length > 1 ? await tellFrames(page, { type: 'noteFocus' }, FRAME_LIMIT) : []
@@ -69,7 +70,7 @@ async function takeKeyboard(page: RunningPage, key: string | undefined): Promise
     await frames.ask(holder, { type: 'restoreFocus', isLosing: loan === 'moved' }, FRAME_LIMIT).catch(swallow)
   // Other processes hear only now who has the focus, and would take it from where the input is about to put it.
   if (loan === 'moved' && documents.length > 1) await tellFrames(page, { type: 'noteFocus' }, NEWS_LIMIT)
-  return loan !== 'refused'
+  return loan
 }
 
 /** The engine confirms input only when the page's listeners have run, and one that opens a dialog waits for the user. */
@@ -108,21 +109,26 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
   // For a moment nobody says that they have the keyboard, and the window would count as left.
   if (window.isFocused) window.setGuestFocus(held, true)
   const isMinimized = window.state === 'minimized'
+  let hasMoved = false
   let hasMissed = false
   let usersFrame: FrameDocument | undefined
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
-    const answers = await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
+    const presences = await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
+    usersFrame = documents[presences.indexOf('here')]
+    if (usersFrame || presences.includes('left'))
+      await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
     signal?.throwIfAborted()
-    usersFrame = documents[answers.indexOf(true)]
-    if (usersFrame) await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
-    const hasKeyboard = await takeKeyboard(page, key)
-    if (key !== undefined && !hasKeyboard) throw new Error(NO_KEYBOARD)
+    const loan = await takeKeyboard(page, key)
+    if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
+    hasMoved = loan === 'moved'
     await untilDelivered(page, input())
   } finally {
     await callWindow(window, 'giveBack').catch(swallow)
-    await tellFrames(page, { type: 'inputEnds' }, RETURN_LIMIT)
+    // A page that is made to believe that it has the keyboard does not lose it.
+    const isLosing = hasMoved && !isMinimized && !messages.isFocusFeigned
+    await tellFrames(page, { type: 'inputEnds', isLosing }, RETURN_LIMIT)
     const isUsers = (document: FrameDocument) => document === usersFrame
     const give = (document: FrameDocument): ToFrame => ({
       type: isUsers(document) ? 'giveToUser' : 'loseToUser',
