@@ -24,7 +24,7 @@ export function shareFocus(): () => void {
   let goToProgramsPlace = window === window.top ? rememberFocus() : undefined
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
-  /** The user has pressed a key here, or put the caret into a field. Else the program keeps the focus. */
+  /** The user has pressed a key here or in an inner frame, or put the caret into a field. Else the program keeps the focus. */
   let isUsed = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
@@ -111,5 +111,6 @@ export function shareFocus(): () => void {
 
   return () => {
     isWithProgram = false
+    isUsed = true
   }
 }
