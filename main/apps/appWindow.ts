@@ -60,10 +60,12 @@ export class AppWindow {
     // Without a window nobody knows the screen yet.
     const area = platform.windows.all().find(({ workArea }) => workArea)?.workArea
     const saved = app.bounds
+    // It may have stood on another display than the known one, and fits itself into that. A maximised one does not.
+    const isPlaced = saved && !(area && saved.maximized)
     this.window = platform.windows.create({
       kind: 'appWindow',
-      bounds: saved && !area ? saved : placeIn(area ?? { x: 0, y: 0, ...FIRST_SIZE }, saved, openWindows),
-      isMaximized: app.bounds?.maximized ?? false,
+      bounds: isPlaced ? saved : placeIn(area ?? { x: 0, y: 0, ...FIRST_SIZE }, saved, openWindows),
+      isMaximized: saved?.maximized ?? false,
       minimumSize: MINIMUM_SIZE,
       startRecord,
     })
