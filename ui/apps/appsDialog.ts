@@ -1,6 +1,7 @@
 import type { PublicApp } from '../../messages/apps.ts'
 import { buttonRow } from '../elements/dialog.ts'
 import { focusKey, iconButton, listNote, PRIMARY, reported, textButton } from '../elements/dialogParts.ts'
+import { redrawKeepingFocus } from '../elements/focusTrap.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { ipc } from '../util/ipc.ts'
@@ -83,7 +84,7 @@ function render(): void {
   const { apps } = appList
   const list = make('ul', 'app-list', ...(apps.length > 0 ? apps.map(row) : [listNote(EMPTY)]))
   list.ariaLabel = 'Installed apps'
-  ov.body.replaceChildren(list)
+  redrawKeepingFocus(ov.body, () => ov.body.replaceChildren(list))
 }
 
 async function uninstall(id: string): Promise<void> {
