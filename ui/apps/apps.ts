@@ -81,8 +81,12 @@ function makeRow(): HTMLElement {
   const row = make('section')
   row.id = 'ntp-apps'
   row.ariaLabel = 'Apps'
-  // A press in the page area closes the address editor.
-  for (const type of ['click', 'mousedown']) row.addEventListener(type, event => event.stopPropagation())
+  row.addEventListener('click', event => event.stopPropagation())
+  // A press in the page area closes the address editor, and one on a button takes the keyboard from it.
+  row.addEventListener('mousedown', event => {
+    event.preventDefault()
+    event.stopPropagation()
+  })
   document.getElementById('ntp-shortcuts')?.after(row)
   return row
 }
