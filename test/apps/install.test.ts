@@ -183,6 +183,11 @@ test('an installed app opens from the command line and the new tab page, until i
   await browser.click('#ntp-apps .ntp-tile:last-child')
   await browser.click('#corv-apps [title="Uninstall"]')
   await browser.until(`document.activeElement?.dataset.key === 'confirm'`)
+  // The list is drawn anew when a window of the app closes.
+  await browser.evaluate(`document.activeElement.title = 'drawn before'`)
+  const window = await browser.findWindow(IS_APP_WINDOW)
+  await window.evaluate(`corvellaWindow.endpoint.send('close')`)
+  await browser.until(`!document.querySelector('#corv-apps [title="drawn before"]')`)
   browser.press('Return')
 
   await becomes(browser.countWindows, 1)
@@ -190,6 +195,7 @@ test('an installed app opens from the command line and the new tab page, until i
   assert.deepEqual(readStored(browser, 'installedApps.json').apps, [])
   assert.deepEqual(readdirSync(join(browser.userDataPath, 'appIcons')), [])
   browser.press('Escape')
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
   const page = await visit(browser, `${web.origin('full')}/app/`)
   assert.equal(await page.evaluate('document.cookie'), 'session=ada')
 })
