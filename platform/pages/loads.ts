@@ -60,6 +60,12 @@ export class PageLoads {
       const { hasFailed, awaitsDocument } = running.navigation
       // The user has gone on.
       if (isInstead && hasFailed && awaitsDocument) return
+      if (!isInstead && URL.canParse(url) && (await this.#isOvertaking(running))) {
+        const { activeIndex, entries } = this.#residence.history
+        const passed = entries.slice(0, entries[activeIndex]?.url === url ? activeIndex : activeIndex + 1)
+        await this.#goOnFrom({ activeIndex: passed.length, entries: [...passed, { url, title: '' }] })
+        return
+      }
       // Until the page has come, an engine that is started anew would leave it empty.
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#page.whenReady()
@@ -182,10 +188,11 @@ export class PageLoads {
 
   async goToOffset(offset: number): Promise<void> {
     const running = await this.#residence.page
-    if (this.#residence.isArriving) {
-      // The engine tells of a load that has begun before it answers what comes after it.
-      await readHistory(running.guest)
-      if (isRequested(running.navigation.nextAddress ?? '')) return this.#turnBack(offset)
+    if (await this.#isOvertaking(running)) {
+      const { activeIndex, entries } = this.#residence.history
+      const next = activeIndex + offset
+      if (offset < 0 && entries[next]) await this.#goOnFrom({ activeIndex: next, entries })
+      return
     }
     await this.#residence.whenArrived()
     const { activeIndex, entries } = await this.getNavigationHistory()
@@ -196,14 +203,17 @@ export class PageLoads {
     await this.#loadAgain(running, entry.url, go)
   }
 
-  /**
-   * Leaves the last address of a history that was put back, whose server may never answer. The engine has no entry for
-   * it yet, and would have nothing to go forward to.
-   */
-  async #turnBack(offset: number): Promise<void> {
-    const { activeIndex, entries } = this.#residence.history
-    if (offset >= 0 || !entries[activeIndex + offset]) return
-    this.#residence.restore({ activeIndex: activeIndex + offset, entries })
+  /** Whether the last address of a history that was put back is still on its way. Its server may never answer. */
+  async #isOvertaking({ guest, navigation }: RunningPage): Promise<boolean> {
+    if (!this.#residence.isArriving) return false
+    // The engine tells of a load that has begun before it answers what comes after it.
+    await readHistory(guest)
+    return isRequested(navigation.nextAddress ?? '')
+  }
+
+  /** The engine has no entry for that address yet, and would lose it from the history. */
+  async #goOnFrom(history: NavigationHistory): Promise<void> {
+    this.#residence.restore(history)
     await this.#residence.page
   }
 

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { isDeepStrictEqual } from 'node:util'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { evaluate } from '../../platform/protocol/evaluate.ts'
 import { type Layer, next, PAGE, startLayer } from '../support/layer.ts'
@@ -96,8 +97,16 @@ test('back and forward move through the history, which another page can take ove
     served.filter(request => !request.includes('favicon')),
     ['GET /two'],
   )
-  page.close()
-  copy.close()
+
+  const hasty = pages.create({ partition: 'persist:test', window })
+  hasty.restoreHistory({ activeIndex: 1, entries: history.entries.slice(0, 2) })
+  hasty.load(`${site}/three`)
+  await keepTrying('the next page follows the restored one', async () => {
+    const { activeIndex, entries } = await hasty.getNavigationHistory()
+    const isThere = activeIndex === 2 && !hasty.isLoading()
+    return isThere && isDeepStrictEqual(entries, history.entries)
+  })
+  for (const each of [page, copy, hasty]) each.close()
 })
 
 test('what was typed outlives hiding, and goes along to another window', async () => {
