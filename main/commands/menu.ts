@@ -41,7 +41,7 @@ async function reloadBrowser(): Promise<void> {
   destroyAllViews()
   onLastWindowClosed(() => {})
   await Promise.all(windows.getAll().map(window => window.close()))
-  createWindow()
+  createWindow({ isReload: true })
   onLastWindowClosed(afterLastWindow)
 }
 

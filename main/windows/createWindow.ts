@@ -28,9 +28,15 @@ export interface CreateWindowOptions {
   initialTask?: string
   /** The window in which the user has asked for this one keeps the keyboard until this one can take it. */
   waitsForKeyboard?: boolean
+  /** It comes in place of all windows. */
+  isReload?: boolean
 }
 
-export function createWindow({ initialTask, waitsForKeyboard }: CreateWindowOptions = {}): NativeWindow {
+export function createWindow({
+  initialTask,
+  waitsForKeyboard,
+  isReload = false,
+}: CreateWindowOptions = {}): NativeWindow {
   const saved = readWindowBounds(userDataPath)
   const id = String(++lastId)
   const win = platform.windows.create({
@@ -38,7 +44,7 @@ export function createWindow({ initialTask, waitsForKeyboard }: CreateWindowOpti
     isMaximized: saved?.maximized ?? true,
     minimumSize: MINIMUM_SIZE,
     waitsForKeyboard,
-    startRecord: () => startRecordFor(entry, { initialTask, isLaunch: id === '1' }),
+    startRecord: () => startRecordFor(entry, { initialTask, isLaunch: id === '1', isReload }),
   })
   const entry: WindowEntry = { id, win, state: {} }
   windows.add(entry)

@@ -45,7 +45,7 @@ export const tabStateRelay = createTabStateRelay(
 const started = new Set<string>()
 let hasReadSession = false
 
-async function startSession(entry: WindowEntry): Promise<StartSession> {
+async function startSession(entry: WindowEntry, isReload: boolean): Promise<StartSession> {
   const others = windows.entries().filter(other => other !== entry)
   const isFirst = windows.entries()[0] === entry && !others.some(other => other.win.isLoaded)
   if (!isFirst) return { kind: 'shared', state: await tabStateRelay.getState(entry.id) }
@@ -54,6 +54,7 @@ async function startSession(entry: WindowEntry): Promise<StartSession> {
     const state = others.length > 0 ? tabStateRelay.savedState() : undefined
     return state ? { kind: 'shared', state } : { kind: 'recovered', session: session.latest }
   }
+  if (isReload) return { kind: 'recovered', session: session.latest }
   if (hasReadSession) return { kind: 'saved', session: session.forNextStart }
   hasReadSession = true
   const { session: saved, isDamaged, backup } = await session.read()
@@ -64,6 +65,8 @@ async function startSession(entry: WindowEntry): Promise<StartSession> {
 interface StartOptions {
   initialTask?: string
   isLaunch: boolean
+  /** The user goes on with all that was open. */
+  isReload: boolean
 }
 
 type RecordPart = () => Partial<StartRecord> | Promise<Partial<StartRecord>>
@@ -78,10 +81,10 @@ export function addToStartRecord(part: RecordPart): void {
 /** What a window's page starts from, at this moment. */
 export async function startRecordFor(
   entry: WindowEntry,
-  { initialTask, isLaunch }: StartOptions,
+  { initialTask, isLaunch, isReload }: StartOptions,
 ): Promise<StartRecord> {
   const [start, knownHosts, ofFeatures] = await Promise.all([
-    startSession(entry),
+    startSession(entry, isReload),
     readKnownHosts(),
     Promise.all(parts.map(part => part())),
     // The window's pages load at once, and must not go past the proxy.

@@ -112,11 +112,14 @@ test('a window that is closed while another program is used loses nothing', asyn
   assert.deepEqual(savedTabs(), open)
 })
 
-test('tabs that the next start forgets are still there after the end of the engine alone', async () => {
+test('tabs that the next start forgets are still there when the engine or the interface starts anew', async () => {
   const forgetful = { startupTabOption: FORGET_PREVIOUS_TABS }
-  browser = await startBrowser({ userDataPath: profile, settings: forgetful })
+  browser = await startBrowser({ userDataPath: profile, settings: forgetful, args: ['--debug-browser'] })
   await openTab(browser, `${site.address}/one`)
   await sleep(MAY_BE_LOST)
   await browser.kill('engine')
-  await browser.findWindow(`document.querySelector('.tab-item.active .title')?.textContent === 'one'`)
+  const isBack = `!globalThis.isOld && document.querySelector('.tab-item.active .title')?.textContent === 'one'`
+  const window = await browser.findWindow(isBack)
+  await window.evaluate(`globalThis.isOld = true; corvellaWindow.endpoint.send('reloadBrowser')`)
+  await browser.findWindow(isBack)
 })
