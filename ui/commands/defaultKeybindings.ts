@@ -102,7 +102,7 @@ const actions: Partial<Record<NamedAction, () => void>> = {
   addTab: menuRenderer.addTab,
   addPrivateTab: menuRenderer.addPrivateTab,
   addWindow: menuRenderer.addWindow,
-  duplicateTab: unlessFocused(onSelectedTab(browserUI.duplicateTab)),
+  duplicateTab: onSelectedTab(browserUI.duplicateTab),
   enterEditMode: menuRenderer.openEditor,
   runShortcut: onSelectedTab(tabId => tabEditor.show(tabId, '!')),
   moveTabLeft: () => browserUI.moveTabLeft(),

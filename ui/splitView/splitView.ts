@@ -11,6 +11,7 @@ import { commandBus } from '../util/commandBus.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { focusMode } from '../windows/focusMode.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { clampRatio, layOutPanes, ratioAt, type Side } from './panes.ts'
 import { createSplitFrame } from './splitFrame.ts'
@@ -66,7 +67,9 @@ export const splitView = {
     const selected = tabs.getSelected()
     if (selected === null) return
     const partner = tabId === selected ? undefined : tabId
-    splitView.open(selected, partner ?? recentOtherTab(selected) ?? addPartner(selected))
+    const known = partner ?? recentOtherTab(selected)
+    if (known === undefined && focusMode.refuses()) return
+    splitView.open(selected, known ?? addPartner(selected))
   },
 
   toggle(tabId?: string): void {

@@ -6,6 +6,7 @@ import { type Command, commandBus } from '../util/commandBus.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { focusMode } from '../windows/focusMode.ts'
 import { browserUI } from './browserUI.ts'
 
 /** Pinned tabs load after the tab that the user is waiting for. */
@@ -39,6 +40,7 @@ export const browserParity = {
       toast('This page has no source to show.', true)
       return
     }
+    if (focusMode.refuses()) return
     const sourceTab = tabs.add({ url: `view-source:${url}`, private: tabRecord(tabId)?.private })
     browserUI.addTab(sourceTab, { enterEditMode: false })
   },

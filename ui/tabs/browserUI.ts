@@ -60,7 +60,7 @@ export const browserUI = {
   /** Opens the same page once more, beside the selected tab. */
   duplicateTab(id: string): void {
     const tab = tabs.get(id)
-    if (!tab) return
+    if (!tab || focusMode.refuses()) return
     const copy = tabs.add({ ...tab, id: undefined, selected: false })
     ipc.send('tabs:copy-history', { from: id, to: copy })
     browserUI.addTab(copy, { enterEditMode: false })

@@ -5,6 +5,7 @@ import type { MenuItem } from '../elements/menu.ts'
 import { readerView } from '../readerView/readerView.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
+import { unlessFocused } from '../windows/focusMode.ts'
 import { browserParity } from './browserParity.ts'
 import { browserUI } from './browserUI.ts'
 import { moveTab } from './moveTab.ts'
@@ -29,7 +30,7 @@ export function readerItems({ id, url }: TabRecord): MenuItem[] {
 
 export const duplicateItems = ({ id }: TabRecord): MenuItem[] => [
   { label: l('appMenuDuplicateTab'), click: () => browserUI.duplicateTab(id) },
-  { label: l('tabMenuNewWindow'), click: () => moveToNewWindow(id) },
+  { label: l('tabMenuNewWindow'), click: unlessFocused(() => moveToNewWindow(id)) },
 ]
 
 export const reloadItems = ({ id }: TabRecord): MenuItem[] => [
