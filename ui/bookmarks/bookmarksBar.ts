@@ -2,6 +2,7 @@ import type { Place } from '../../messages/places/places.ts'
 import { make } from '../elements/make.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { toast } from '../elements/toast.ts'
+import { forgetPlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { originOf, siteIcons } from '../places/siteIcons.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
@@ -47,7 +48,7 @@ function openUrl(url: string, background: boolean): void {
 async function remove(url: string): Promise<void> {
   items = items.filter(item => item.url !== url)
   render()
-  if (!(await places.deleteHistory(url))) {
+  if (!(await forgetPlace(url))) {
     toast('Bookmark deleted')
     return
   }

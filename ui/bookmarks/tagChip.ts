@@ -4,6 +4,7 @@ import { make } from '../elements/make.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { showPrompt } from '../elements/prompt.ts'
 import { toast } from '../elements/toast.ts'
+import { forgetPlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { findBookmarks } from './bookmarks.ts'
 import { parseTags, replaceTag } from './tags.ts'
@@ -44,7 +45,7 @@ function menuOf(tag: string, onModify: () => void): MenuItem[] {
     item(l('bookmarksDeleteTag'), () =>
       changeAll(tag, ({ url, tags }) => places.updateItem(url, { tags: replaceTag(tags, tag) })),
     ),
-    item(l('deleteBookmarksWithTag'), () => changeAll(tag, ({ url }) => places.deleteHistory(url))),
+    item(l('deleteBookmarksWithTag'), () => changeAll(tag, ({ url }) => forgetPlace(url))),
   ]
 }
 

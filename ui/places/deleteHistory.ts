@@ -16,14 +16,18 @@ async function tellFailure(text: string, deletion: Promise<Failure | null | void
   toast(text, true)
 }
 
-export function deletePlace(url: string): Promise<void> {
+/** Takes a page out of the history and the bookmarks, with what else tells of visits to it. */
+export function forgetPlace(url: string): Promise<Failure | null> {
   readerDecision.forgetPage(url)
   const closed = tasks.tasks.flatMap(({ tabHistory }) => tabHistory.stack.map(tab => tab.url))
   const ofPlace = closed.filter(address => placeAddress(address) === url)
   tasks.forgetClosedTabs(0, [url, ...ofPlace])
   ipc.send('tabs:forget-histories', { since: 0, url })
-  return tellFailure("The page couldn't be removed from the history.", places.deleteHistory(url))
+  return places.deleteHistory(url)
 }
+
+export const deletePlace = (url: string): Promise<void> =>
+  tellFailure("The page couldn't be removed from the history.", forgetPlace(url))
 
 /** Takes away what tells of visits beside the history, after that was cleared. */
 export async function forgetVisits(since: number): Promise<void> {
