@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import type { LivePage } from './livePage.ts'
 import { TWO_FRAMES } from './remote/workPeriod.ts'
@@ -5,6 +6,7 @@ import { TWO_FRAMES } from './remote/workPeriod.ts'
 const SCRIPT_LIMIT = 20_000
 const ANIMATION_LIMIT = 1000
 const LOAD_LIMIT = 3000
+const LOAD_POLL = 20
 
 /**
  * What the page puts in above the user's place, such as a chat's older entries, moves that place. It is known by the
@@ -59,8 +61,12 @@ export async function fromTop<Value>(
     await run(GO_TO_TOP)
     await run(loadPictures(height))
     const deadline = Date.now() + LOAD_LIMIT
-    do await run(SETTLED, ANIMATION_LIMIT)
-    while (loading.size > 0 && Date.now() < deadline)
+    await run(SETTLED, ANIMATION_LIMIT)
+    while (loading.size > 0 && Date.now() < deadline) {
+      // Calls to a page that is lost fail at once: without a pause the whole program would stand still.
+      await sleep(LOAD_POLL)
+      await run(SETTLED, ANIMATION_LIMIT)
+    }
     return await work()
   } finally {
     for (const stop of stopListening) stop()
