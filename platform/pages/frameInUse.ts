@@ -44,6 +44,8 @@ export class FrameInUse {
     this.#innerId = isMainFrame ? '' : frameId
     this.#pressedId = this.#innerId
     this.pressedAt = performance.now()
+    // Those that a program's input has taken the focus from have not told of it.
+    for (const other of this.#focused) if (other !== frameId) this.#focused.delete(other)
   }
 
   /** To be told whenever a frame gets or loses the focus. */
