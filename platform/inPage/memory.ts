@@ -1,3 +1,4 @@
+import { withoutFragment } from '../addresses.ts'
 import { receive } from './line.ts'
 import type { PageMemory } from './wire.ts'
 
@@ -28,14 +29,12 @@ function readStorage(): Record<string, string> {
   }
 }
 
-const pageAddress = () => location.href.replace(/#.*/, '')
-
 function remember(): PageMemory {
   const kept = fields().map((field, index) => ({ field, index }))
   const changed = kept.filter(({ field }) => !field.matches(KEPT_OUT) && isChanged(field))
   return {
     origin: location.origin,
-    url: pageAddress(),
+    url: withoutFragment(location.href),
     scroll: [scrollX, scrollY],
     fields: Object.fromEntries(
       changed.map(({ field, index }) => [index, isSwitch(field) ? field.checked : field.value]),
@@ -46,7 +45,7 @@ function remember(): PageMemory {
 
 function recall({ url, fields: values, scroll: [x, y] }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
-  if (url !== pageAddress()) return
+  if (url !== withoutFragment(location.href)) return
   const present = fields()
   for (const [index, value] of Object.entries(values)) {
     const field = present[Number(index)]
