@@ -4,9 +4,10 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { isAlive } from '../../main/startup/profile.ts'
-import { ask, openWeb, withFakeDevices } from '../sites/support.ts'
+import { openWeb, withFakeDevices } from '../sites/support.ts'
 import { startBrowser, xdotool } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
+import { invoke } from '../support/ipc.ts'
 import { showsTabs, tabTitles } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { APP_ID, IS_BROWSER_WINDOW, profileWith, shown } from './support.ts'
@@ -284,7 +285,7 @@ test('a link out of the app opens one tab, also one that a service worker would 
 
 test('a web page and the bar have no more rights than they need', async () => {
   for (const name of ['quit', 'apps:list', 'newWindow', 'settingChanged'])
-    await assert.rejects(ask(browser, name), /not accepted/, name)
+    await assert.rejects(invoke(browser, name), /not accepted/, name)
 })
 
 test('browser and app go on without one another, and the last window ends the program', async () => {

@@ -7,8 +7,9 @@ import { after, test } from 'node:test'
 import sharp from 'sharp'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { AppAnswer, InstallPreview } from '../../messages/apps.ts'
-import { ask, openWeb, PRIVATE_TAB, readStored } from '../sites/support.ts'
+import { openWeb, PRIVATE_TAB, readStored } from '../sites/support.ts'
 import { startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { openTab, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { IS_APP_WINDOW, shown } from './support.ts'
@@ -102,7 +103,7 @@ after(async () => {
 })
 
 const selectedTab = () => browser.evaluate<string>(`document.querySelector('.tab-item.active').dataset.tab`)
-const prepare = async () => ask<AppAnswer<InstallPreview>>(browser, 'apps:prepare', await selectedTab())
+const prepare = async () => invoke<AppAnswer<InstallPreview>>(browser, 'apps:prepare', await selectedTab())
 
 /** Of the picture's middle. */
 async function colorOf(address: string | null): Promise<string | undefined> {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { SnapshotAnswer } from '../../messages/taskManager.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
@@ -191,16 +192,14 @@ test('every save reloads an unpacked extension once, and its folder is not writt
 })
 
 test('ended in the task manager it comes back, also twice in a row', async () => {
-  const ask = <Answer>(name: string, data?: unknown) =>
-    browser.evaluate<Answer>(`corvellaWindow.endpoint.invoke('${name}', ${JSON.stringify(data)})`)
   for (const mark of ['first', 'second']) {
     await (await workerOf(browser, edited)).evaluate(`globalThis.${mark} = true`)
     const { key, pid } = await keepTrying('the process of its worker', async () =>
-      (await ask<SnapshotAnswer>('taskman:snapshot')).rows.find(({ items }) =>
+      (await invoke<SnapshotAnswer>(browser, 'taskman:snapshot')).rows.find(({ items }) =>
         items.some(item => item.kind === 'extension' && item.extensionId === edited.id),
       ),
     )
-    assert.deepEqual(await ask('taskman:end', key), { ok: true, pid, tabs: [] })
+    assert.deepEqual(await invoke(browser, 'taskman:end', key), { ok: true, pid, tabs: [] })
     await workerOf(browser, edited, `!globalThis.${mark}`)
   }
 })

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { tabTitles, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
-  ask,
   hasFocus,
   open,
   openWeb,
@@ -54,7 +54,7 @@ after(async () => {
 })
 
 const decide = (site: string, key: string, setting: string) =>
-  ask(browser, 'site:setPermission', { origin: web.origin(site), key, setting })
+  invoke(browser, 'site:setPermission', { origin: web.origin(site), key, setting })
 
 /** The shown tab's buttons by their icons, the granted ones in brackets. */
 const showsButtons = (...expected: string[]) =>

@@ -4,10 +4,11 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { PermissionList } from '../../messages/sites/siteData.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
-import { ask, hasFocus, open, openWeb, PRIVATE_TAB, temporaryFolder, textsOf, type Web } from './support.ts'
+import { hasFocus, open, openWeb, PRIVATE_TAB, temporaryFolder, textsOf, type Web } from './support.ts'
 
 const COOKIES = [
   'session=secret-value; HttpOnly',
@@ -143,7 +144,7 @@ test('Site settings lists and deletes a site with its sub-domains, by keyboard a
   await browser.until(`document.querySelectorAll('.corv-sd-table tbody tr').length === 6`)
   assert.ok((await textsOf(browser, '.corv-sd-mono')).includes('<img onerror alert(1) src>'))
   assert.doesNotMatch(
-    JSON.stringify(await ask(browser, 'site:cookieDetails', 'post.localhost')),
+    JSON.stringify(await invoke(browser, 'site:cookieDetails', 'post.localhost')),
     /secret-value/,
   )
 
@@ -205,7 +206,7 @@ test("emptying a site's cache brings a late file from the server again, and keep
 
 test('clearing the last hour leaves what is older, and the bookmarks; a step that fails says so', async () => {
   const keep = (url: string, fields: object) =>
-    ask(browser, 'placesRequest', { action: 'updatePlace', pageData: { url, ...fields } })
+    invoke(browser, 'placesRequest', { action: 'updatePlace', pageData: { url, ...fields } })
   await keep('https://old.example/', { lastVisit: Date.now() - DAY })
   await keep('https://marked.example/', { lastVisit: Date.now(), isBookmarked: true })
 
@@ -226,11 +227,11 @@ test('clearing the last hour leaves what is older, and the bookmarks; a step tha
   await clear()
   await shows('.corv-cd-done-head', 'Cleared')
 
-  const places = await ask<{ url: string }[]>(browser, 'placesRequest', { action: 'getAllPlaces' })
+  const places = await invoke<{ url: string }[]>(browser, 'placesRequest', { action: 'getAllPlaces' })
   const old = places.map(({ url }) => url).filter(url => !url.includes('cached'))
   assert.deepEqual(old.sort(), ['https://marked.example/', 'https://old.example/'])
-  const { items } = await ask<{ items: { name: string }[] }>(browser, 'dl:list')
-  const { sites } = await ask<PermissionList>(browser, 'site:permissions')
+  const { items } = await invoke<{ items: { name: string }[] }>(browser, 'dl:list')
+  const { sites } = await invoke<PermissionList>(browser, 'site:permissions')
   assert.deepEqual(
     [items.map(({ name }) => name), sites.map(({ origin }) => origin)],
     [['b'], ['https://old.example']],

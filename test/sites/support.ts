@@ -60,9 +60,6 @@ export async function open(browser: Browser, address: string, key?: string): Pro
   return page
 }
 
-export const ask = <Answer>(browser: Pick<Browser, 'evaluate'>, name: string, data?: unknown) =>
-  browser.evaluate<Answer>(`corvellaWindow.endpoint.invoke('${name}', ${JSON.stringify(data)})`)
-
 export const textsOf = (browser: Browser, selector: string) =>
   browser.evaluate<string[]>(
     `[...document.querySelectorAll(${JSON.stringify(selector)})].map(element => element.textContent)`,

@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 import type { EndAnswer, ProcessRow, SnapshotAnswer } from '../../messages/taskManager.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { listen } from '../support/listen.ts'
 import { openTab, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -44,9 +45,7 @@ after(async () => {
   close()
 })
 
-const ask = <Answer>(name: string, data?: unknown) =>
-  browser.evaluate<Answer>(`corvellaWindow.endpoint.invoke('${name}', ${JSON.stringify(data)})`)
-const snapshot = () => ask<SnapshotAnswer>('taskman:snapshot')
+const snapshot = () => invoke<SnapshotAnswer>(browser, 'taskman:snapshot')
 const textOf = (selector: string) =>
   browser.evaluate<string>(`document.querySelector('${selector}')?.textContent`)
 
@@ -106,7 +105,7 @@ test("every process is listed with the system's own figures; frames and workers 
 test("the browser's own processes cannot be ended, nor any by a forged or outdated key", async () => {
   const { rows } = await snapshot()
   const refusalOf = async (key: unknown) => {
-    const answer = await ask<EndAnswer>('taskman:end', key)
+    const answer = await invoke<EndAnswer>(browser, 'taskman:end', key)
     return answer.ok || answer.error
   }
   for (const { key, kind } of rows.filter(({ kind }) => ['browser', 'ui', 'service'].includes(kind))) {
