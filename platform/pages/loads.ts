@@ -12,6 +12,7 @@ import {
   navigate,
   readHistory,
   replaceEntry,
+  withNext,
 } from './history.ts'
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
@@ -61,9 +62,10 @@ export class PageLoads {
       // The user has gone on.
       if (isInstead && hasFailed && awaitsDocument) return
       if (!isInstead && URL.canParse(url) && (await this.#isOvertaking(running))) {
-        const { activeIndex, entries } = this.#residence.history
-        const passed = entries.slice(0, entries[activeIndex]?.url === url ? activeIndex : activeIndex + 1)
-        await this.#goOnFrom({ activeIndex: passed.length, entries: [...passed, { url, title: '' }] })
+        await this.#goOn(({ activeIndex, entries }) => {
+          const isSame = entries[activeIndex]?.url === url
+          return withNext({ activeIndex: isSame ? activeIndex - 1 : activeIndex, entries }, url)
+        })
         return
       }
       // Until the page has come, an engine that is started anew would leave it empty.
@@ -189,10 +191,10 @@ export class PageLoads {
   async goToOffset(offset: number): Promise<void> {
     const running = await this.#residence.page
     if (await this.#isOvertaking(running)) {
-      const { activeIndex, entries } = this.#residence.history
-      const next = activeIndex + offset
-      if (offset < 0 && entries[next]) await this.#goOnFrom({ activeIndex: next, entries })
-      return
+      return this.#goOn(({ activeIndex, entries }) => {
+        const next = activeIndex + offset
+        return offset < 0 && entries[next] ? { activeIndex: next, entries } : undefined
+      })
     }
     await this.#residence.whenArrived()
     const { activeIndex, entries } = await this.getNavigationHistory()
@@ -212,8 +214,11 @@ export class PageLoads {
   }
 
   /** The engine has no entry for that address yet, and would lose it from the history. */
-  async #goOnFrom(history: NavigationHistory): Promise<void> {
-    this.#residence.restore(history)
+  async #goOn(from: (history: NavigationHistory) => NavigationHistory | undefined): Promise<void> {
+    // The user can have gone on a moment before, and goes on from there.
+    while (!this.#residence.running) await this.#residence.page
+    const next = from(this.#residence.history)
+    if (next) this.#residence.restore(next)
     await this.#residence.page
   }
 
