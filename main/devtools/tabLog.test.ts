@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { READER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import { logText } from './logText.ts'
 import { TabLog } from './tabLog.ts'
 
@@ -64,7 +65,12 @@ test('a page keeps its requests until the next one is there, which a download ne
   start(log, 'file', { isPage: true })
   log.hear({ kind: 'ended', id: 'file' })
   start(log, 'more')
-  assert.deepEqual(names(), ['page', 'data', 'file', 'more'])
+  const all = ['page', 'data', 'file', 'more']
+  assert.deepEqual(names(), all)
+  // Nor is reader view of the same page.
+  log.hear({ kind: 'load', url: viewerAddress(READER, 'http://a.example/page') })
+  log.hear({ kind: 'committed', id: 'reader' })
+  assert.deepEqual(names(), all)
   log.hear({ kind: 'load', url: 'http://a.example/next' })
   start(log, 'next', { isPage: true })
   log.hear({ kind: 'committed', id: 'next' })

@@ -86,13 +86,15 @@ export class TabLog {
   }
 
   #beginLoad(url: string): void {
-    const before = this.#nextPage ?? this.#page
     // To the user an error page or a viewer is still the load that it tells of.
-    if (shownBy(url) !== before.url) this.#nextPage = { url, requests: [] }
-    else {
-      before.url = url
-      this.endOpenRequests()
+    const shown = [this.#nextPage, this.#page].find(page => page?.url === shownBy(url))
+    if (!shown) {
+      this.#nextPage = { url, requests: [] }
+      return
     }
+    if (shown === this.#page) this.#nextPage = undefined
+    shown.url = url
+    this.endOpenRequests()
   }
 
   #commit(id: string): void {
