@@ -20,6 +20,8 @@ import type { Residence } from './residence.ts'
 import type { RunningPage } from './runningPage.ts'
 import { interruptIfHung } from './unload.ts'
 
+const isForPage = (url: string) => URL.canParse(url) && !isForOtherProgram(url)
+
 /** What a page loads: addresses, the entries of its history, and itself anew. */
 export class PageLoads {
   readonly #context: PageContext
@@ -61,7 +63,7 @@ export class PageLoads {
       const { hasFailed, awaitsDocument } = running.navigation
       // The user has gone on.
       if (isInstead && hasFailed && awaitsDocument) return
-      if (!isInstead && URL.canParse(url) && (await this.#isOvertaking(running))) {
+      if (!isInstead && isForPage(url) && (await this.#isOvertaking(running))) {
         await this.#goOn(({ activeIndex, entries }) => {
           const isSame = entries[activeIndex]?.url === url
           return withNext({ activeIndex: isSame ? activeIndex - 1 : activeIndex, entries }, url)
