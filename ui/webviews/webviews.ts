@@ -171,13 +171,7 @@ export const webviews = {
       webviews.requestPlaceholder()
       return
     }
-    const takesKeys = focus && isInFront() && !webviews.waitingTabs.has(tabId) && !webviews.isKeyboardKept()
-    ipc.send('setView', {
-      id: tabId,
-      bounds: webviews.getViewBounds(),
-      focusAsked: takesKeys ? Date.now() : undefined,
-    })
-    webviews.emitEvent('view-shown', tabId, [])
+    showPage(tabId, focus && isInFront() && !webviews.isKeyboardKept())
   },
 
   update(tabId: string, url: string): void {
@@ -217,15 +211,7 @@ export const webviews = {
     if (index !== -1) placeholderReasons.splice(index, 1)
     if (placeholderReasons.length > 0) return
     const id = webviews.selectedId
-    if (id !== null && webviews.hasViewForTab(id)) {
-      const takesKeys = !needsKeyboard() && !webviews.waitingTabs.has(id)
-      ipc.send('setView', {
-        id,
-        bounds: webviews.getViewBounds(),
-        focusAsked: takesKeys ? Date.now() : undefined,
-      })
-      webviews.emitEvent('view-shown', id, [])
-    }
+    if (id !== null && webviews.hasViewForTab(id)) showPage(id, !needsKeyboard())
     setTimeout(() => {
       if (placeholderReasons.length === 0) placeholder.hidden = true
     }, PICTURE_LINGERS)
@@ -313,6 +299,17 @@ export const webviews = {
   goBackIgnoringRedirects: (tabId: string): Promise<void> => step(tabId, historySteps.back),
 
   goForward: (tabId: string): void => void step(tabId, historySteps.forward).catch(swallow),
+}
+
+/** The keyboard may be free, and still belong to a question of the page. */
+function showPage(id: string, isKeyboardFree: boolean): void {
+  const takesKeyboard = isKeyboardFree && !webviews.waitingTabs.has(id)
+  ipc.send('setView', {
+    id,
+    bounds: webviews.getViewBounds(),
+    focusAsked: takesKeyboard ? Date.now() : undefined,
+  })
+  webviews.emitEvent('view-shown', id, [])
 }
 
 async function step(tabId: string, offsetIn: typeof historySteps.back): Promise<void> {
