@@ -91,12 +91,12 @@ const getter =
   ({ ext }, details) =>
     read(ext, asRecord(details).tabId)
 
-const asText = (value: unknown) => (value == null ? undefined : String(value))
+const textIfAny = (value: unknown) => (value == null ? undefined : String(value))
 
 const methods: Methods = {
-  setTitle: setter('title', ({ title }) => asText(title)),
+  setTitle: setter('title', ({ title }) => textIfAny(title)),
   getTitle: getter(titleOf),
-  setBadgeText: setter('text', ({ text }) => asText(text)),
+  setBadgeText: setter('text', ({ text }) => textIfAny(text)),
   getBadgeText: getter((ext, tabId) => actionState(ext, tabId).text ?? ''),
   setBadgeBackgroundColor: setter('color', ({ color }) => color),
   getBadgeBackgroundColor: getter((ext, tabId) => colorArray(actionState(ext, tabId).color)),
