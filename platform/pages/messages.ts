@@ -92,7 +92,11 @@ export class FrameMessages {
     return async () => {
       if (--this.#feigners > 0) return false
       this.#emulateFocus(false)
-      return (await this.#readFocus().catch(swallow)) ?? false
+      const { frames, guest } = this.#live
+      if (!frames.main || !(await this.readFocus(frames.main))) return false
+      // Else the next press in the page would count as the return of the keyboard.
+      await callWindow(guest.window, 'givenBy', guest.id).catch(swallow)
+      return true
     }
   }
 
@@ -120,16 +124,11 @@ export class FrameMessages {
     this.#live.guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled })
   }
 
-  /** A page that has got the keyboard for real meanwhile has noticed no change. */
-  async #readFocus(): Promise<boolean> {
-    const { frames, guest } = this.#live
-    if (!frames.main) return false
-    const { frameId } = frames.main
-    const hasFocus = await frames.evaluate(frames.main, 'document.hasFocus()').catch(swallow)
+  /** Whether a frame has got the keyboard for real, while it was made to believe so or was not heard. */
+  async readFocus(document: FrameDocument): Promise<boolean> {
+    const hasFocus = await this.#live.frames.evaluate(document, 'document.hasFocus()').catch(swallow)
     if (!hasFocus || this.isFocusFeigned) return false
-    if (!this.hasFocus) this.#setFocus(frameId, true)
-    // Else the next press in the page would count as the return of the keyboard.
-    await callWindow(guest.window, 'givenBy', guest.id)
+    if (!this.hasFocus) this.#setFocus(document.frameId, true)
     return true
   }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
 import type { TabPage } from '../support/browser.ts'
@@ -12,6 +13,9 @@ import { IN_COMPOSER, IS_RUNNING } from './panel.ts'
 let browser: BrowserWithTools
 let site: Site
 let page: TabPage
+
+/** By then the window has heard that no page has the keyboard. */
+const LOSS_IS_TOLD = 500
 
 const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   <button onclick="log.push(confirm('Sure?'))">Ask</button>
@@ -254,6 +258,11 @@ for (const [place, name] of [
     await browser.tool('click', { id: 2 })
     await browser.tool('press_key', { key: 'Enter' })
     assert.deepEqual(await beside.evaluate('log'), ['yes'])
+    await sleep(LOSS_IS_TOLD)
+    assert.ok(
+      await browser.evaluate(`document.body.classList.contains('focused')`),
+      'the window counts as left',
+    )
   })
 }
 

@@ -139,6 +139,7 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
     await tellEach(page, document => ({ type: 'loanEnds', isUsers: isUsers(document) }), RETURN_LIMIT)
     frames.off('message', hold)
     messages.isRemoteControlled = false
+    if (usersFrame) messages.readFocus(usersFrame)
     pressAgain(window, toPress)
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
