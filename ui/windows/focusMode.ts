@@ -7,7 +7,10 @@ function set(enabled: boolean): void {
   document.body.classList.toggle('is-focus-mode', enabled)
 }
 
-/** While it is on, nothing opens or closes tabs or goes to another task. The View menu switches it for all windows. */
+/**
+ * While it is on, no command of the user opens or closes tabs or goes to another task; links still open theirs. The View
+ * menu switches it for all windows.
+ */
 export const focusMode = {
   enabled: (): boolean => isEnabled,
   /** Whether it is on. The user is told then why nothing happens. */
