@@ -5,18 +5,20 @@ import { focusedElement, hasFocusItself } from './place.ts'
 /** Pages store what was typed when its field is left, also when the program has taken its last step there. */
 const UNAWARE_LIMIT = 30_000
 
+export type Loss = 'complete' | 'halfWritten'
+
 /**
  * Menus close, and fields take leave, when they lose the focus. The result has an element lose it without the page's
- * knowledge, until it has it back or the user moves on.
+ * knowledge, until it has it back or the user moves on. A text that is complete counts as changed at once.
  */
-export function hideLosses(): (element: HTMLElement) => void {
-  const unaware = new Set<EventTarget>()
+export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
+  const unaware = new Map<EventTarget, Loss>()
   /** The engine tells of a changed text only once. */
   const untold = new WeakSet<EventTarget>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function loseUnnoticed(element: EventTarget): void {
-    unaware.add(element)
+  function loseUnnoticed(element: EventTarget, loss: Loss): void {
+    unaware.set(element, loss)
     clearTimeout(timer)
     timer = setTimeout(tellLosses, UNAWARE_LIMIT)
   }
@@ -26,12 +28,11 @@ export function hideLosses(): (element: HTMLElement) => void {
   }
 
   function onChange(event: Event, field: EventTarget): void {
-    if (!unaware.has(field) && !fieldLeftLate(event)) {
-      untold.delete(field)
-      return
-    }
-    event.stopImmediatePropagation()
-    untold.add(field)
+    const isLeft = !hasFocusItself() || focusedElement() !== field
+    if (isLeft && (unaware.get(field) === 'halfWritten' || fieldLeftLate(event))) {
+      event.stopImmediatePropagation()
+      untold.add(field)
+    } else untold.delete(field)
   }
 
   function onFocusChange(event: Event, element: EventTarget): void {
@@ -45,7 +46,7 @@ export function hideLosses(): (element: HTMLElement) => void {
   }
 
   function tellLosses(): void {
-    for (const left of unaware) {
+    for (const left of unaware.keys()) {
       unaware.delete(left)
       if (hasFocusItself() && focusedElement() === left) continue
       tellChange(left)
@@ -60,14 +61,25 @@ export function hideLosses(): (element: HTMLElement) => void {
       event => {
         const [target] = event.composedPath()
         if (!event.isTrusted || !target || target === window) return
-        const isLoss = type === 'change' || type === 'blur'
         // The page gives the keyboard back to the user, who is elsewhere.
-        if (isLoss && isProgramsDoing(event) && !document.hasFocus()) loseUnnoticed(target)
+        if (type === 'blur' && isProgramsDoing(event) && !document.hasFocus())
+          loseUnnoticed(target, 'complete')
         if (type === 'change') onChange(event, target)
         else onFocusChange(event, target)
       },
       true,
     )
   }
+  // Of what is written after that, the engine tells by itself.
+  addEventListener('input', event => event.isTrusted && untold.delete(event.composedPath()[0]!), true)
+  // Enter may send the form, of which the page knows only what it was told.
+  addEventListener(
+    'keypress',
+    event => {
+      const [field] = event.composedPath()
+      if (event.isTrusted && event.key === 'Enter' && field instanceof HTMLInputElement) tellChange(field)
+    },
+    true,
+  )
   return loseUnnoticed
 }

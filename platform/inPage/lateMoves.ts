@@ -9,16 +9,21 @@ let isPressing = false
 export const isTextField = (target: EventTarget | undefined): target is HTMLElement =>
   target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]')
 
-/** The user has the focus back from the program, whose input the page may still be acting on. */
+/** The page may still be acting on the program's input. */
 export function expectLateMoves(): void {
   expectedSince = performance.now()
 }
+
+/** Such as one for a digit of a code, after which pages go on to the next. */
+const isFull = (field: HTMLElement) =>
+  field instanceof HTMLInputElement && field.value.length === field.maxLength
 
 /** The user's field, if this event tells that the page takes the focus from it late, and at no press of theirs. */
 export function fieldLeftLate(event: Event): HTMLElement | undefined {
   const isLate = event.timeStamp - expectedSince < LATE_LIMIT
   const [target] = event.composedPath()
-  return isLate && !isPressing && !isProgramsDoing(event) && isTextField(target) ? target : undefined
+  if (!isLate || isPressing || isProgramsDoing(event)) return undefined
+  return isTextField(target) && !isFull(target) ? target : undefined
 }
 
 export function watchPresses(): void {

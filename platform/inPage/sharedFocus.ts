@@ -1,4 +1,4 @@
-import { hideLosses } from './hiddenLosses.ts'
+import { hideLosses, type Loss } from './hiddenLosses.ts'
 import { areKeysHeld, holdKeys, isProgramsDoing, releaseKeys } from './keyboardLoan.ts'
 import { expectLateMoves, fieldLeftLate, isTextField, watchPresses } from './lateMoves.ts'
 import { receive } from './line.ts'
@@ -34,17 +34,16 @@ export function shareFocus(): () => void {
   addEventListener('blur', onLoss, true)
   const loseUnnoticed = hideLosses()
 
-  function hideLoss(): void {
+  function hideLoss(loss: Loss): void {
     const element = focusedElement()
-    if (element && hasFocusItself()) loseUnnoticed(element)
+    if (element && hasFocusItself()) loseUnnoticed(element, loss)
   }
 
   function giveToUser(): void {
     if (!isWithProgram) return
-    hideLoss()
+    hideLoss('complete')
     // A dialog of the page may keep it from them until the program has closed that.
     isWithProgram = !goToUsersPlace()
-    expectLateMoves()
   }
 
   function takeBack(): void {
@@ -63,7 +62,7 @@ export function shareFocus(): () => void {
     return hasLeft ? 'left' : 'none'
   })
   receive('giveToProgram', () => {
-    hideLoss()
+    hideLoss('halfWritten')
     goToProgramsPlace?.()
   })
   receive('inputEnds', async ({ isLosing }) => {
@@ -80,11 +79,14 @@ export function shareFocus(): () => void {
     return isInPlace
   })
   receive('loseToUser', async () => {
-    hideLoss()
+    hideLoss('complete')
     await untilLost(hasFocusItself)
     isWithProgram = false
   })
-  receive('loanEnds', ({ isUsers }) => releaseKeys({ isInPlace: isUsers }))
+  receive('loanEnds', ({ isUsers }) => {
+    expectLateMoves()
+    releaseKeys({ isInPlace: isUsers })
+  })
 
   /** What the page focuses late is the program's next place, and the user stays in theirs. */
   function onLoss(event: FocusEvent): void {
@@ -92,7 +94,7 @@ export function shareFocus(): () => void {
     if (!event.isTrusted || !event.relatedTarget || !field) return
     goToUsersPlace = rememberFocus(field)
     isWithProgram = true
-    loseUnnoticed(field)
+    loseUnnoticed(field, 'halfWritten')
     holdKeys()
     queueMicrotask(() => {
       goToProgramsPlace = rememberFocus()

@@ -94,6 +94,10 @@ before(async () => {
       <script>log = []; notes.onchange = () => log.push('change')</script>`,
     away: `<button onclick="log.push('click')">Go</button>${NOTES}<iframe src="OTHER/inner"></iframe>
       <script>log = []</script>`,
+    changes: `<button>Go</button><form onsubmit="log.push(model); return false"><input id="field" onchange="model = value"></form>
+      <textarea id="notes"></textarea><script>log = []; model = ''</script>`,
+    code: `<button>Send code</button><p>${'<input maxlength="1">'.repeat(4)}</p><script>
+      for (const box of document.querySelectorAll('input')) box.oninput = () => setTimeout(() => box.nextSibling?.focus())</script>`,
     besideFrame: `${MENU}<iframe src="/inner"></iframe>`,
     besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
     inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
@@ -265,6 +269,40 @@ for (const [place, name] of [
     )
   })
 }
+
+test('a page that waits for "change" has heard of the text when Enter sends it, whoever wrote it', async () => {
+  page = await openForTask('changes')
+  await page.click('#notes')
+  browser.type('a')
+  await page.until(`notes.value === 'a'`)
+  await browser.tool('type_text', { id: 2, text: 'by agent', press_enter: true })
+  await becomes(() => page.evaluate('log'), ['by agent'])
+
+  await page.click('#field')
+  browser.press('ctrl+a')
+  browser.type('mine')
+  await page.until(`field.value === 'mine'`)
+  await browser.tool('click', { id: 1 })
+  browser.press('Return')
+  await becomes(() => page.evaluate('log'), ['by agent', 'mine'])
+
+  await editAddress(browser)
+  await browser.tool('type_text', { id: 2, text: 'next', press_enter: true })
+  await becomes(() => page.evaluate('log'), ['by agent', 'mine', 'next'])
+  browser.press('Escape', 'Escape')
+})
+
+test('a code goes into its boxes though the agent has just clicked', async () => {
+  page = await openForTask('code')
+  await page.click('input')
+  await browser.tool('click', { id: 1 })
+  const text = () =>
+    page.evaluate(`Array.from(document.querySelectorAll('input'), ({ value }) => value).join('')`)
+  for (const typed of ['1', '12', '123']) {
+    browser.type(typed.slice(-1))
+    await becomes(text, typed)
+  }
+})
 
 for (const [place, selector] of [
   ['a field', '#notes'],
