@@ -4,7 +4,6 @@ import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { tabBar } from '../navbar/tabBar.ts'
-import { tabEditor } from '../navbar/tabEditor.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { commandBus } from '../util/commandBus.ts'
@@ -157,11 +156,10 @@ function select(tabId: string): void {
   if (tabs.has(tabId) && tabId !== tabs.getSelected()) browserUI.switchToTab(tabId)
 }
 
-/** The user has gone into its page. The keyboard is there: given once more, it would leave the frame that they are in. */
+/** The user has gone into its page. */
 function selectPane(tabId: string): void {
   if (!splitView.isShown() || !splitView.isPane(tabId) || isCovered() || tabId === tabs.getSelected()) return
-  browserUI.switchToTab(tabId, { focusWebview: false })
-  tabEditor.hide()
+  browserUI.switchToTab(tabId)
 }
 
 const recentOtherTab = (tabId: string): string | undefined =>
