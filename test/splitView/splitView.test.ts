@@ -92,6 +92,24 @@ test("what the user types goes to the other pane's question once they have click
   await isSelected('left')
 })
 
+test('after the menu of either pane the user types on there', async () => {
+  for (const name of ['left', 'right']) {
+    const page = await browser.findPage(`/${name}`)
+    await browser.click(`controlledframe[src$="/${name}"]`)
+    await isSelected(name)
+    await page.evaluate(`globalThis.typed = ''; onkeydown = ({ key }) => (typed += key)`)
+    await browser.click(`controlledframe[src$="/${name}"]`, 3)
+    await browser.until(`document.querySelector('.menu')`)
+    browser.press('Escape')
+    await browser.until(`!document.querySelector('.menu')`)
+    await page.until('document.hasFocus()')
+    browser.type('abc')
+    await page.until(`typed === 'abc'`)
+    await isSelected(name)
+  }
+  await browser.click('controlledframe[src$="/left"]')
+})
+
 test('a page gets no keys by pretending to have the keyboard', async () => {
   const left = await browser.findPage('/left')
   const right = await browser.findPage('/right')
