@@ -158,8 +158,7 @@ function select(tabId: string): void {
 
 /** The user has gone into its page. */
 function selectPane(tabId: string): void {
-  if (!splitView.isShown() || !splitView.isPane(tabId) || isCovered() || tabId === tabs.getSelected()) return
-  browserUI.switchToTab(tabId)
+  if (splitView.isShown() && splitView.isPane(tabId) && !isCovered()) select(tabId)
 }
 
 const recentOtherTab = (tabId: string): string | undefined =>
