@@ -21,3 +21,13 @@ export function plainButton(
   element.addEventListener('click', onClick)
   return element
 }
+
+/** One that keeps the focus when it is drawn anew under the same key. */
+export function keyedButton(
+  key: string,
+  ...[className, onClick, ...content]: Parameters<typeof plainButton>
+): HTMLButtonElement {
+  const element = plainButton(className, onClick, ...content)
+  element.dataset.key = key
+  return element
+}

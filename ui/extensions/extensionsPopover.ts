@@ -1,24 +1,13 @@
 import type { ExtensionSummary } from '../../messages/extensions.ts'
 import { betweenPresses } from '../elements/betweenPresses.ts'
 import { type IconName, icon } from '../elements/icon.ts'
-import { make, plainButton } from '../elements/make.ts'
+import { keyedButton, make } from '../elements/make.ts'
 import { makePopover } from '../windows/popover.ts'
 import { clickAction, data, onRender, pinned, setPinned } from './extensionData.ts'
 import { openStore } from './openStore.ts'
 import { badgeOf, extIcon } from './parts.ts'
 
 const anchor = document.getElementById('extensions-button')!
-
-function button(
-  className: string,
-  key: string,
-  onClick: () => void,
-  ...content: (string | Node)[]
-): HTMLButtonElement {
-  const element = plainButton(className, onClick, ...content)
-  element.dataset.key = key
-  return element
-}
 
 const afterClosing = (act: () => void) => () => {
   extensionsPopover.close()
@@ -27,9 +16,9 @@ const afterClosing = (act: () => void) => () => {
 
 function drawPin({ id, name }: ExtensionSummary, hasButton: boolean): HTMLElement {
   const isPinned = hasButton && pinned().includes(id)
-  const pin = button(
-    'icon-button',
+  const pin = keyedButton(
     `pin ${id}`,
+    'icon-button',
     () => setPinned(id, !isPinned),
     icon(isPinned ? 'carbon:pin-filled' : 'carbon:pin'),
   )
@@ -54,9 +43,9 @@ function drawRow(extension: ExtensionSummary): HTMLElement {
   const action = data.actions.find(each => each.id === id)
   const choose = afterClosing(() => (action ? clickAction(id, anchor) : openManager(id)))
   const label = make('span', 'ext-name', name || id)
-  const main = button(
-    'ext-entry',
+  const main = keyedButton(
     `row ${id}`,
+    'ext-entry',
     choose,
     extIcon(action ?? extension, 20),
     label,
@@ -79,7 +68,7 @@ function drawList(): HTMLElement[] {
 
 function drawFooter(): HTMLElement {
   const entry = (label: string, name: IconName, act: () => void) =>
-    button('ext-entry', label, afterClosing(act), icon(name), label)
+    keyedButton(label, 'ext-entry', afterClosing(act), icon(name), label)
   return make(
     'footer',
     '',
@@ -90,7 +79,7 @@ function drawFooter(): HTMLElement {
 }
 
 function draw(): Node[] {
-  const close = button('icon-button', 'close', () => extensionsPopover.close(true), icon('carbon:close'))
+  const close = keyedButton('close', 'icon-button', () => extensionsPopover.close(true), icon('carbon:close'))
   Object.assign(close, { title: 'Close', ariaLabel: 'Close' })
   return [
     make('header', '', make('h2', '', 'Extensions'), close),

@@ -1,9 +1,9 @@
 import type { ProfileEntry } from '../../messages/profiles.ts'
 import { type IconName, icon } from '../elements/icon.ts'
-import { make } from '../elements/make.ts'
+import { keyedButton, make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
 import { avatarNode } from './avatar.ts'
-import { addressOf, control, errorLine, nameOf, twoLines } from './parts.ts'
+import { addressOf, errorLine, nameOf, twoLines } from './parts.ts'
 import { answerTo, data, load } from './profileData.ts'
 import type { View, Views } from './view.ts'
 
@@ -14,8 +14,8 @@ const findQuestion = () => document.querySelector('.profile-confirm')
 
 function confirmDelete(views: Views, row: HTMLElement, profile: ProfileEntry): void {
   const error = errorLine()
-  const cancel = control('cancel-delete', 'button', takeBack, 'Cancel')
-  const confirm = control('confirm-delete', 'button danger', remove, 'Delete')
+  const cancel = keyedButton('cancel-delete', 'button', takeBack, 'Cancel')
+  const confirm = keyedButton('confirm-delete', 'button danger', remove, 'Delete')
   const text = make('p', '', `Delete "${nameOf(profile)}" and all of its data? This cannot be undone.`)
   const box = make('div', 'profile-confirm', text, make('div', 'dialog-buttons', cancel, confirm), error)
   box.role = 'alertdialog'
@@ -69,7 +69,7 @@ function drawRow(views: Views, profile: ProfileEntry): HTMLElement {
     : profile.isDefault && 'The default profile cannot be deleted'
 
   function action(verb: string, picture: IconName, tooltip: string, run: () => void): HTMLButtonElement {
-    const button = control(`${verb.toLowerCase()} ${profile.id}`, 'icon-button', run, icon(picture))
+    const button = keyedButton(`${verb.toLowerCase()} ${profile.id}`, 'icon-button', run, icon(picture))
     button.title = tooltip
     button.ariaLabel = `${verb} ${nameOf(profile)}`
     return button
@@ -98,8 +98,8 @@ export function drawManageList(views: Views): View {
     sub: 'Rename, recolor or remove profiles. Deleting a profile removes its history, bookmarks and logins from this computer.',
     body: [...data.profiles.map(profile => drawRow(views, profile)), openError],
     footer: [
-      control('add', 'button', views.showAdd, icon('carbon:add'), 'Add profile'),
-      control('done', 'button primary', views.close, 'Done'),
+      keyedButton('add', 'button', views.showAdd, icon('carbon:add'), 'Add profile'),
+      keyedButton('done', 'button primary', views.close, 'Done'),
     ],
     followsChanges: () => findQuestion() === null,
   }

@@ -1,6 +1,6 @@
 import { cleanColor } from '../../ext/profiles/colors.ts'
 import type { ProfileEntry } from '../../messages/profiles.ts'
-import { make, plainButton } from '../elements/make.ts'
+import { keyedButton, make } from '../elements/make.ts'
 import { rovingRadios } from '../elements/rovingRadios.ts'
 import { paint } from './avatar.ts'
 import { data } from './profileData.ts'
@@ -10,18 +10,6 @@ import { data } from './profileData.ts'
 export const nameOf = ({ name, id }: ProfileEntry): string => name || id
 
 export const addressOf = ({ email }: ProfileEntry): string => email ?? 'Not signed in'
-
-/** A button that keeps the focus when it is drawn anew under the same key. */
-export function control(
-  key: string,
-  className: string,
-  onClick: () => void,
-  ...content: (string | Node)[]
-): HTMLButtonElement {
-  const button = plainButton(className, onClick, ...content)
-  button.dataset.key = key
-  return button
-}
 
 /** A name, which may be written in any direction, above a quieter line. */
 export const twoLines = (name: string, detail: string, ...tags: HTMLElement[]): HTMLElement =>
@@ -57,7 +45,7 @@ export function asRadio(button: HTMLElement, name: string, isChecked: boolean): 
 export function swatches(selected: string, pick: (color: string) => void): HTMLElement {
   const radios = data.colors.map(({ name, value }) => {
     const color = cleanColor(value)
-    const swatch = control(`color ${color}`, 'profile-swatch', () => pick(color))
+    const swatch = keyedButton(`color ${color}`, 'profile-swatch', () => pick(color))
     paint(swatch, color)
     return asRadio(swatch, name, color === selected)
   })

@@ -4,13 +4,13 @@ import type { Outcome } from '../../messages/define.ts'
 import type { ProfileEntry } from '../../messages/profiles.ts'
 import { corvTheme } from '../appearance/corvTheme.ts'
 import { type IconName, icon } from '../elements/icon.ts'
-import { make } from '../elements/make.ts'
+import { keyedButton, make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { makePopover } from '../windows/popover.ts'
 import { avatarNode } from './avatar.ts'
-import { addressOf, control, nameOf, swatches, twoLines } from './parts.ts'
+import { addressOf, nameOf, swatches, twoLines } from './parts.ts'
 import { answerTo, data, load, onLoad, previewColor } from './profileData.ts'
 import { profileDialog } from './profileDialog.ts'
 
@@ -74,7 +74,7 @@ function signInButton(): HTMLElement {
     : isSignedIn
       ? ['carbon:logout', 'Sign out']
       : ['carbon:email', 'Sign in with Quillpost']
-  const button = control(
+  const button = keyedButton(
     'sign-in',
     'button profile-sign-in',
     isSignedIn ? signOut : signIn,
@@ -133,13 +133,13 @@ function choices(
 function appearance(): HTMLElement {
   const darkMode = darkModeOf(settings.get('darkMode'))
   const modes = DARK_OPTIONS.map(([value, label, picture]): [HTMLElement, boolean] => [
-    control(`dark ${value}`, '', () => settings.set('darkMode', value), icon(picture), label),
+    keyedButton(`dark ${value}`, '', () => settings.set('darkMode', value), icon(picture), label),
     value === darkMode,
   ])
   const styles = corvTheme.STYLES.map(({ id, name, swatch }): [HTMLElement, boolean] => {
     const dot = make('span', 'profile-style-dot')
     dot.style.background = swatch
-    const button = control(`style ${id}`, 'profile-style', () => corvTheme.setStyle(id), dot, name)
+    const button = keyedButton(`style ${id}`, 'profile-style', () => corvTheme.setStyle(id), dot, name)
     button.title = name
     return [button, id === corvTheme.getStyle()]
   })
@@ -161,7 +161,7 @@ async function openWindow(request: Promise<Outcome>): Promise<void> {
 }
 
 function profileRow(profile: ProfileEntry): HTMLElement {
-  const row = control(
+  const row = keyedButton(
     `profile ${profile.id}`,
     'profile-row',
     () => openWindow(ipc.invoke('profiles:open', profile.id)),
@@ -181,7 +181,7 @@ function otherProfiles(): HTMLElement {
 
 function actions(): HTMLElement {
   const action = (key: string, picture: IconName, label: string, run: () => void) =>
-    control(key, 'profile-action', run, icon(picture), label)
+    keyedButton(key, 'profile-action', run, icon(picture), label)
   const openGuest = () => openWindow(ipc.invoke('profiles:openGuest'))
   if (data.current.isGuest)
     return section(action('guest', 'carbon:user', 'Open another guest window', openGuest))

@@ -2,10 +2,10 @@ import type { ProfileEntry } from '../../messages/profiles.ts'
 import { openDialog } from '../elements/dialog.ts'
 import { redrawKeepingFocus, tabStops } from '../elements/focusTrap.ts'
 import { icon } from '../elements/icon.ts'
-import { make } from '../elements/make.ts'
+import { keyedButton, make } from '../elements/make.ts'
 import { closeAll, isBeside } from '../windows/houseOverlay.ts'
 import { drawManageList } from './manageList.ts'
-import { control } from './parts.ts'
+
 import { onLoad } from './profileData.ts'
 import { drawForm } from './profileForm.ts'
 import type { View, Views } from './view.ts'
@@ -22,7 +22,7 @@ function close(): void {
 function fill(panel: HTMLElement, { title, sub, body, footer }: View): void {
   const heading = make('h2', 'dialog-title', title)
   heading.id = TITLE_ID
-  const closeButton = control('close', 'icon-button house-close', close, icon('carbon:close'))
+  const closeButton = keyedButton('close', 'icon-button house-close', close, icon('carbon:close'))
   closeButton.title = 'Close'
   closeButton.ariaLabel = 'Close'
   const header = make(

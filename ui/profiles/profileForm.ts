@@ -2,11 +2,11 @@ import { cleanColor } from '../../ext/profiles/colors.ts'
 import { MAX_NAME, nextDefaultName } from '../../ext/profiles/names.ts'
 import type { Outcome } from '../../messages/define.ts'
 import type { ProfileEntry, ProfileLook } from '../../messages/profiles.ts'
-import { make } from '../elements/make.ts'
+import { keyedButton, make } from '../elements/make.ts'
 import { onEnter, textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
 import { avatarNode, safeAvatarFile } from './avatar.ts'
-import { asRadio, control, errorLine, radioGroup, swatches } from './parts.ts'
+import { asRadio, errorLine, radioGroup, swatches } from './parts.ts'
 import { answerTo, data, load } from './profileData.ts'
 import type { View, Views } from './view.ts'
 
@@ -47,7 +47,7 @@ function lookControls(look: ProfileLook, field: HTMLInputElement): Node[] {
 
   const radios = choices.map(({ file, name, disc }) => {
     const caption = file ? [] : [name]
-    const button = control(
+    const button = keyedButton(
       `avatar ${file}`,
       'profile-avatar-choice',
       () => repaint({ avatar: file }),
@@ -81,7 +81,7 @@ export function drawForm(views: Views, profile?: ProfileEntry): View {
   const error = errorLine()
   const leave = profile ? views.showManage : views.close
   const [caption, busyCaption] = profile ? ['Save', 'Saving...'] : ['Create', 'Creating...']
-  const primary = control('submit', 'button primary', submit, caption)
+  const primary = keyedButton('submit', 'button primary', submit, caption)
 
   function send(): Promise<Outcome> {
     if (!profile) return ipc.invoke('profiles:create', { ...look, signIn: signIn.checked })
@@ -123,7 +123,7 @@ export function drawForm(views: Views, profile?: ProfileEntry): View {
   onEnter(field, submit)
 
   const controls = lookControls(look, field)
-  const footer = [control('leave', 'button', leave, profile ? 'Back' : 'Cancel'), primary]
+  const footer = [keyedButton('leave', 'button', leave, profile ? 'Back' : 'Cancel'), primary]
   if (profile) return { title: 'Edit profile', body: [...controls, error], footer, back: leave }
   return {
     title: 'Add a profile',
