@@ -54,6 +54,8 @@ async function waitFor<Found>(
   return undefined
 }
 
+const notFound = (target: StepTarget) => new Error(`could not find ${describeTarget(target)} on the page`)
+
 /** Waits for an element, and gives its place once it has come to rest. */
 async function findOnPage(
   call: PageCall,
@@ -68,20 +70,27 @@ async function findOnPage(
     return place && isReady(place) ? place : undefined
   })
   if (found) return found
-  throw new Error(`could not find ${describeTarget(target)} on the page`)
+  throw notFound(target)
+}
+
+/** For what was found a moment ago. */
+async function placeNow(call: PageCall, target: StepTarget): Promise<TargetPlace> {
+  const place = await locate(call, target)
+  if (place) return place
+  throw notFound(target)
 }
 
 async function click(call: PageCall, target: StepTarget): Promise<void> {
-  const { x, y } = await findOnPage(call, target, ({ isCovered }) => !isCovered)
-  await call.clickAt(x, y)
+  await findOnPage(call, target, ({ isCovered }) => !isCovered)
+  await call.click(() => placeNow(call, target))
 }
 
 async function type(call: PageCall, step: TypeStep, params: SkillValues): Promise<void> {
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
-  const { x, y, isCovered } = await findOnPage(call, step.el)
+  const { isCovered } = await findOnPage(call, step.el)
   // A field takes the focus without a click too.
-  if (!isCovered) await call.clickAt(x, y)
+  if (!isCovered) await call.click(() => placeNow(call, step.el))
   const text = (name ? params[name] : step.value) ?? ''
   const fault = await call.lendFocus(() => ask(call, 'type', text, step.sensitive === true))
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)

@@ -124,9 +124,9 @@ export class PageCall {
     return answer as ReturnType<AgentPageScript[Name]>
   }
 
-  /** In CSS pixels of the viewport. */
-  clickAt(x: number, y: number): Promise<void> {
-    return this.step(signal => this.page.remote.click(x, y, signal))
+  /** `locate` gives the place in CSS pixels of the viewport. */
+  click(locate: () => Promise<{ x: number; y: number }>): Promise<void> {
+    return this.step(signal => this.page.remote.click(locate, signal))
   }
 
   /** For a script that types into a field. */

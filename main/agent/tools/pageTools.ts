@@ -70,8 +70,7 @@ export async function click(call: PageCall, { id }: { id: number }): Promise<str
   await locate(call, id)
   await call.sleep(150)
   // Scrolling there may have moved it, or made the page take it away.
-  const { x, y } = await locate(call, id)
-  await call.clickAt(x, y)
+  await call.click(() => locate(call, id))
   await call.settle()
   return `Clicked element ${id}. ${nowOn(call)}`
 }
@@ -81,8 +80,7 @@ export async function typeText(
   { id, text, press_enter }: { id: number; text: string; press_enter?: boolean },
 ): Promise<string> {
   refuseOwnPages(call)
-  const { x, y } = await locate(call, id)
-  await call.clickAt(x, y)
+  await call.click(() => locate(call, id))
   const fault = await call.lendFocus(() => call.ask('typeText', id, text))
   if (fault) throw new Error(TYPING_FAULTS[fault](id))
   if (press_enter) {

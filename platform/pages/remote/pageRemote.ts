@@ -4,6 +4,7 @@ import { swallow } from '../../debug.ts'
 import type { ToFrame } from '../../inPage/wire.ts'
 import { evaluate, evaluateIsolated } from '../../protocol/evaluate.ts'
 import { RESERVED_HOST } from '../../shared/origin.ts'
+import { withinLimit } from '../../timeLimit.ts'
 import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
 import { fromTop } from '../fromTop.ts'
@@ -16,12 +17,19 @@ import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
 
 /** The page's first picture comes late when it was hidden, and a move is answered only with a picture. */
 const MOVE_LIMIT = 1000
+/** The user waits for the held keys meanwhile. */
+const LOCATE_LIMIT = 1000
 const PICTURE_LIMITS = [3000, 5000, 10_000]
 const PROBE_LIMIT = 5000
 /** A document's script world follows it within moments. */
 const WORLD_DELAY = 200
 /** A server can take its time over the download that a program's click has asked for. */
 const DRIVEN_FOR = 60_000
+
+interface Point {
+  x: number
+  y: number
+}
 
 /**
  * Works a page in the user's place, whether it is shown or not. The page can't tell the input from the user's, and the
@@ -114,19 +122,24 @@ export class PageRemote {
   }
 
   /** A point of the page as the engine's mouse takes it, which differs while the page is shown as a smaller device. */
-  mousePoint(x: number, y: number): { x: number; y: number } {
+  mousePoint(x: number, y: number): Point {
     const scale = this.#inspector.device?.scale ?? 1
     return { x: x * scale, y: y * scale }
   }
 
-  /** A left click, in CSS pixels of the page's viewport at any zoom. */
-  click(x: number, y: number, signal?: AbortSignal): Promise<void> {
+  /**
+   * A left click at the place that `locate` gives, in CSS pixels of the page's viewport at any zoom. That is asked only
+   * once the user's keys are held, as what they type scrolls the page.
+   */
+  click(locate: () => Promise<Point>, signal?: AbortSignal): Promise<void> {
     return this.#whileDrawn(async page => {
       const { session, window } = page.guest
-      const point = this.mousePoint(x, y)
-      const button = (type: 'mousePressed' | 'mouseReleased') =>
-        session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
       const click = async () => {
+        const place = await withinLimit(locate(), LOCATE_LIMIT)
+        if (!place) throw new Error('The page did not answer in time, and nothing was clicked.')
+        const point = this.mousePoint(place.x, place.y)
+        const button = (type: 'mousePressed' | 'mouseReleased') =>
+          session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
         // Menus focus what the mouse is over.
         const moved = session
           .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, MOVE_LIMIT)
