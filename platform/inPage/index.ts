@@ -12,6 +12,7 @@ import { watchMemory } from './memory.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
 import { shareFocus } from './sharedFocus.ts'
+import { keepUndoInPlace } from './undo.ts'
 import { keepUsersText } from './usersText.ts'
 import { type FrameStart, START } from './wire.ts'
 
@@ -74,6 +75,7 @@ window.navigation?.addEventListener('navigate', event => {
   send({ type: 'otherApplication', url })
 })
 keepUsersText()
+keepUndoInPlace()
 if (isTopFrame) askBeforeLeaving()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
 addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))

@@ -6,8 +6,8 @@ const LATE_LIMIT = 1000
 let expectedSince = Number.NEGATIVE_INFINITY
 let isPressing = false
 
-export const isTextField = (target: EventTarget | undefined): target is HTMLElement =>
-  target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]')
+export const isField = (target: EventTarget | undefined): target is HTMLElement =>
+  target instanceof HTMLElement && target.matches('input, select, textarea, [contenteditable]')
 
 /** The page may still be acting on the program's input. */
 export function expectLateMoves(): void {
@@ -23,7 +23,7 @@ export function fieldLeftLate(event: Event): HTMLElement | undefined {
   const isLate = event.timeStamp - expectedSince < LATE_LIMIT
   const [target] = event.composedPath()
   if (!isLate || isPressing || isProgramsDoing(event)) return undefined
-  return isTextField(target) && !isFull(target) ? target : undefined
+  return isField(target) && !isFull(target) ? target : undefined
 }
 
 export function watchPresses(): void {

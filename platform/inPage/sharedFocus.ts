@@ -1,6 +1,6 @@
 import { hideLosses, type Loss } from './hiddenLosses.ts'
 import { areKeysHeld, holdKeys, isProgramsDoing, releaseKeys } from './keyboardLoan.ts'
-import { expectLateMoves, fieldLeftLate, isTextField, watchPresses } from './lateMoves.ts'
+import { expectLateMoves, fieldLeftLate, isField, watchPresses } from './lateMoves.ts'
 import { receive } from './line.ts'
 import { focusedElement, hasFocusItself, isFrame, rememberFocus } from './place.ts'
 import type { UsersPresence } from './wire.ts'
@@ -24,7 +24,7 @@ export function shareFocus(): () => void {
   let goToProgramsPlace = window === window.top ? rememberFocus() : undefined
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
-  /** The user has pressed a key here or in an inner frame, or put the caret into a field. Else the program keeps the focus. */
+  /** The user has pressed a key here or in an inner frame, or gone to a field. Else the program keeps the focus. */
   let isUsed = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
@@ -106,7 +106,7 @@ export function shareFocus(): () => void {
   function onPress(event: Event): void {
     if (!event.isTrusted || isProgramsDoing(event)) return
     isWithProgram = false
-    isUsed ||= event instanceof KeyboardEvent || isTextField(focusedElement())
+    isUsed ||= event instanceof KeyboardEvent || isField(focusedElement())
   }
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onPress, true)
