@@ -69,7 +69,8 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
       const isTaken = event.defaultPrevented || event.isComposing || dialog.querySelector('select:open')
       if (event.key !== 'Escape' || isTaken) return
       event.preventDefault()
-      dialog.close()
+      // After `close` the engine gives the focus back too, and a page that gets it twice can swallow the next key.
+      answer(options.dismissed)
     })
     dialog.addEventListener('close', () => answer(options.dismissed))
     if (host) {
