@@ -4,7 +4,7 @@ import { openCredentialStore } from '../main/passwords/credentialStore.ts'
 import { openSecrets } from '../platform/services/secrets.ts'
 import { ACCOUNT, openLockhavenServer } from '../test/passwords/lockhavenServer.ts'
 import { answer, focusField, holds, KEY, newFolder, openLoginSite } from '../test/passwords/support.ts'
-import { keepTrying, startBrowser } from '../test/support/browser.ts'
+import { keepTrying, startBrowser, xdotool } from '../test/support/browser.ts'
 import { invoke } from '../test/support/ipc.ts'
 import { visit } from '../test/support/tabs.ts'
 import { median, report } from './support/figures.ts'
@@ -42,17 +42,18 @@ async function reportStall(what: string, unlock: () => Promise<unknown>): Promis
 
 const { domain, username, password } = logins.at(-1)!
 const page = await visit(browser, site.at(domain, 'login'))
-await page.evaluate(`addEventListener('mousedown', () => (globalThis.asked = performance.now()), true)
-  pass.oninput = () => (globalThis.took = performance.now() - asked)`)
+await page.evaluate(`pass.oninput = () => (globalThis.filled = Date.now())`)
 
-/** Presses the key, answers what is asked, and gives the time to the filled form. */
+/** Clicks on the key, answers what is asked, and gives the time to the filled form. The page hears nothing of the click. */
 async function fill(answerPrompts = async () => {}): Promise<number> {
   await page.evaluate(`document.forms[0].reset()`)
   await focusField(page)
-  await page.click(KEY)
+  await page.hover(KEY)
+  const asked = Date.now()
+  xdotool('click', 1)
   await answerPrompts()
   await holds(page, username, password)
-  return page.evaluate('took')
+  return (await page.evaluate<number>('filled')) - asked
 }
 
 await reportStall('a new PIN', () => fill(() => answer(browser, 'Create a PIN', PIN, PIN)))
@@ -60,7 +61,7 @@ await invoke(browser, 'passwordPin:lock')
 await reportStall('the PIN', () => fill(() => answer(browser, 'Enter your PIN', PIN)))
 const times: number[] = []
 while (times.length < ROUNDS) times.push(await fill())
-report(`request to filled form with ${LOGINS} logins`, median(times), 100, ' ms')
+report(`click on the key to filled form with ${LOGINS} logins`, median(times), 100, ' ms')
 
 await invoke(browser, 'settingChanged', { key: 'passwordManager', value: { name: 'Lockhaven' } })
 await reportStall(`Lockhaven's sign-in with ${LOGINS} logins`, async () => {

@@ -63,6 +63,8 @@ interface Mortal {
 
 /** A page as it is seen in its tab. */
 export interface TabPage extends BrowserWindow, Mortal {
+  /** Moves the pointer to an element. */
+  hover(selector: string): Promise<void>
   /** Turns the wheel by notches over an element, up when negative, with a key held. */
   wheel(selector: string, notches: number, key: string): Promise<void>
   command: Page['command']
@@ -215,6 +217,9 @@ function tabPage(port: number, page: Page, inWindow: Browser['evaluate']): TabPa
     evaluate,
     until,
     command,
+    async hover(selector) {
+      await moveTo(selector)
+    },
     async click(selector, button = 1) {
       const place = await moveTo(selector)
       await moveIntoFrame(selector, place)

@@ -163,7 +163,7 @@ test('a price is picked behind a sign-in; its fall notifies once, and the click 
   await becomes(() => texts(browser, '.watcher-part'), ['Watching: the whole page'])
   await clickButton(browser, 'Pick a part of the page')
   await page.until(IS_PICKING)
-  await page.wheel('a', 0, 'shift')
+  await page.hover('a')
   await page.until(`document.querySelector(':popover-open').offsetWidth === 200`)
   await page.click('a')
   await becomes(() => texts(browser, '.watcher-part'), ['Watching: "1.299,00 €"'])
