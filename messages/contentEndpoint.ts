@@ -13,6 +13,8 @@ export interface ContentEndpoint {
   on<Name extends keyof ToPage>(name: Name, listener: (data: ToPage[Name]) => void): () => void
   /** Answers a question that the program puts to all frames of a page. */
   answer<Name extends keyof FrameQuestions>(name: Name, answer: () => FrameQuestions[Name]): void
+  /** Whether an event comes of the user's own input, and not of a script or of a program that works in the page. */
+  isUsersDoing(event: Event): boolean
   readonly isTopFrame: boolean
   /** The frame shows one of the browser's own pages. */
   readonly isInternal: boolean

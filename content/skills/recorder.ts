@@ -86,7 +86,8 @@ function onClick(event: MouseEvent): void {
   // Also what is drawn in a label in the place of its box hands the click on.
   const control = element.closest('label')?.control
   if (control && control !== element) isEcho = ({ target }) => target === control
-  if (!event.isTrusted || (element instanceof HTMLLabelElement && isTextField(control))) return
+  if (!corvellaPage.isUsersDoing(event)) return
+  if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting()
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
   report({ t: 'click', el: corvDescribe(element) })
@@ -118,8 +119,17 @@ function onKey(event: KeyboardEvent): void {
 const ofUser =
   <Kind extends Event>(listener: (event: Kind) => void) =>
   (event: Kind) => {
-    if (event.isTrusted) listener(event)
+    if (corvellaPage.isUsersDoing(event)) listener(event)
   }
+
+/** What a program writes is no step of the user's, also when the field is left by their next click. */
+function onInput(event: Event): void {
+  const { target, isTrusted } = event
+  const isPrograms = isTrusted && !corvellaPage.isUsersDoing(event)
+  if (!isPrograms || !(isTextField(target) || isRegion(target))) return
+  if (writing?.field === target) writing = undefined
+  reported.set(target, contentOf(target))
+}
 
 const LISTENERS = {
   // Also hears the clicks of scripts, for their echo.
@@ -128,6 +138,7 @@ const LISTENERS = {
   keydown: ofUser(onKey),
   beforeinput: ofUser(onWriting),
   paste: ofUser(onWriting),
+  input: onInput,
   focusout: ofUser(finishWriting),
   pointerdown: ofUser(() => {
     isEcho = undefined

@@ -38,7 +38,7 @@ function start(): void {
   let pointed: Element | undefined
 
   function listen(type: string, listener: (event: Event) => void): void {
-    const ofUser = (event: Event) => event.isTrusted && listener(event)
+    const ofUser = (event: Event) => corvellaPage.isUsersDoing(event) && listener(event)
     addEventListener(type, ofUser, true)
     undo.push(() => removeEventListener(type, ofUser, true))
   }

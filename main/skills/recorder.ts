@@ -14,7 +14,7 @@ import { describeStep, reviewEntry } from './texts.ts'
 /** A frame that hangs must not keep the review away. */
 const LAST_WORDS_LIMIT = 1000
 
-/** A page can't tell the input of the agent or of a connected app from the user's. */
+/** What the user does beside the agent or a connected app may build on its steps, which a replay lacks. */
 const isBusy = () => isAnyRunning() || bridgeState.busy > 0
 
 function record(window: NativeWindow, step: SkillStep): void {

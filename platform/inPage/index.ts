@@ -2,7 +2,7 @@ import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
-import { watchHeldKeys } from './keyboardLoan.ts'
+import { isUsersDoing, watchHeldKeys } from './keyboardLoan.ts'
 import { keepWheelFromEngine, watchKeys } from './keys.ts'
 import { keepListeners } from './lastingListeners.ts'
 import { askBeforeLeaving } from './leaving.ts'
@@ -92,6 +92,7 @@ Object.defineProperty(globalThis, 'corvellaPage', {
   value: Object.freeze({
     isTopFrame,
     isInternal: location.origin === ENGINE_ORIGIN,
+    isUsersDoing,
     send(name: string, data?: unknown) {
       send({ type: 'message', name, data, origin: self.origin })
     },

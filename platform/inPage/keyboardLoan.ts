@@ -15,6 +15,14 @@ let passes = new Set<string>()
 /** Whether it comes of the program's own input. */
 export const isProgramsDoing = ({ timeStamp }: Event): boolean => timeStamp <= heldUntil
 
+/** By the mouse the user can act in the page while the program presses a key there. */
+const isUsersMouse = (event: Event): boolean =>
+  ownKey !== undefined && event instanceof MouseEvent && (event as PointerEvent).pointerType !== ''
+
+/** Whether the user has done it, and neither a script nor a program. */
+export const isUsersDoing = (event: Event): boolean =>
+  event.isTrusted && (!isProgramsDoing(event) || isUsersMouse(event))
+
 export const areKeysHeld = (): boolean => heldUntil === Number.POSITIVE_INFINITY
 
 /** While the program borrows the keyboard for this page, what the user types is meant for another place. */

@@ -4,16 +4,19 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { removeFolder } from '../../main/util/removeFolder.ts'
-import type { SkillStep, SkillSummary } from '../../messages/skills.ts'
+import type { ReviewEntry, SkillStep, SkillSummary } from '../../messages/skills.ts'
+import type { PickedPart } from '../../messages/watchers.ts'
 import { clickButton, entries } from '../agent/panel.ts'
-import { type BrowserWithBridge, callTool, profileWithBridge, startWithBridge } from '../support/bridge.ts'
+import { callTool, profileWithBridge } from '../support/bridge.ts'
 import { keepTrying } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
+import { visit } from '../support/tabs.ts'
+import { type BrowserWithPort, connectPlaywright, startWithTabsPort } from '../support/tabsPort.ts'
 import { becomes } from '../support/wait.ts'
 import { openShop, type Shop } from './shop.ts'
 import { openSecondWindow, showView, texts } from './views.ts'
 
-let browser: BrowserWithBridge
+let browser: BrowserWithPort
 let app: Client
 let shop: Shop
 let host: string
@@ -40,7 +43,10 @@ before(async () => {
   ]
   const userDataPath = await profileWithBridge()
   writeFileSync(join(userDataPath, 'skills.json'), JSON.stringify(skills))
-  browser = await startWithBridge({ userDataPath, settings: { bridgeAlwaysAllow: true, agentEngine: 'api' } })
+  browser = await startWithTabsPort({
+    userDataPath,
+    settings: { bridgeAlwaysAllow: true, agentEngine: 'api' },
+  })
   app = await browser.connect()
 })
 
@@ -84,6 +90,39 @@ test('while the user records, an app runs no skill and its clicks are no steps',
   await callTool(app, 'click', { id: 1 })
   assert.ok(shop.requests.includes('GET /add?pot'))
   assert.equal((await invoke<unknown[]>(browser, 'skills:stopRecording')).length, 1)
+})
+
+test('what the user does beside a program is recorded, and nothing that the program does', async () => {
+  const page = await visit(browser, `${shop.address}/feedback`)
+  const playwright = await connectPlaywright(browser.host)
+  const driven = playwright.contexts()[0]!.pages()[0]!
+  await invoke(browser, 'skills:startRecording')
+  await callTool(app, 'read_page')
+  await callTool(app, 'type_text', { id: 2, text: 'Ada' })
+  await page.click('[aria-label="Remark"]')
+  const typing = driven.getByLabel('Name').pressSequentially(' Lovelace, Countess of Lovelace')
+  browser.type('Fine')
+  await page.until(`document.querySelector('input').value === 'Fine'`)
+  for (let click = 0; click < 4; click++) await page.click('button')
+  await typing
+  await driven.getByText('Send').click()
+  await page.click('button')
+  await playwright.close()
+  assert.deepEqual(
+    (await invoke<ReviewEntry[]>(browser, 'skills:stopRecording')).map(({ label }) => label),
+    [`Open ${host}/feedback`, 'Type "Fine" in "Remark"', ...Array(5).fill('Click "Send"')],
+  )
+})
+
+test("an app's click picks no part of the page for the user", async () => {
+  const page = await browser.findPage('/feedback')
+  shop.requests.length = 0
+  const picked = invoke<PickedPart>(browser, 'watchers:pick')
+  await page.until(`document.querySelectorAll(':popover-open').length === 2`)
+  await callTool(app, 'click', { id: 3 })
+  await becomes(() => shop.requests, ['GET /sent'])
+  await page.click('[aria-label="Name"]')
+  assert.match((await picked).selector, /input/)
 })
 
 test('a failed run lists what remains, and a stopped one fails', async () => {

@@ -41,7 +41,8 @@ function pages(layout: Shop['layout']): Record<string, string> {
         document.querySelector('select').dispatchEvent(new Event('change', { bubbles: true }))
       </script>`,
     '/order': 'Thank you',
-    '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">`,
+    '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">
+      <input aria-label="Name"><button onclick="fetch('/sent')">Send</button>`,
     '/account': `<form action="/pay" method="post"><input name="user" placeholder="User">
       <input type="password" name="secret">
       <button type="button" class="show" onclick="this.form.secret.type = 'text'">Show</button><button>Sign in</button></form>`,
