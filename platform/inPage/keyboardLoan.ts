@@ -23,6 +23,8 @@ const isUsersMouse = (event: Event): boolean =>
 export const isUsersDoing = (event: Event): boolean =>
   event.isTrusted && (!isProgramsDoing(event) || isUsersMouse(event))
 
+export const hasOwnKeyCome = (): boolean => !passes.has('keydown')
+
 export const areKeysHeld = (): boolean => heldUntil === Number.POSITIVE_INFINITY
 
 /** While the program borrows the keyboard for this page, what the user types is meant for another place. */

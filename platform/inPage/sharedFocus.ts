@@ -1,5 +1,5 @@
 import { hideLosses, type Loss } from './hiddenLosses.ts'
-import { areKeysHeld, holdKeys, isProgramsDoing, releaseKeys } from './keyboardLoan.ts'
+import { areKeysHeld, hasOwnKeyCome, holdKeys, isProgramsDoing, releaseKeys } from './keyboardLoan.ts'
 import { expectLateMoves, fieldLeftLate, isField, watchPresses } from './lateMoves.ts'
 import { receive } from './line.ts'
 import { focusedElement, hasFocusItself, isFrame, rememberFocus } from './place.ts'
@@ -65,9 +65,10 @@ export function shareFocus(): () => void {
     hideLoss('halfWritten')
     goToProgramsPlace?.()
   })
-  receive('inputEnds', async ({ isLosing }) => {
+  receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
     goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
     if (isLosing) await untilLost(() => document.hasFocus())
+    return hasOwnKeyCome()
   })
   receive('giveToUser', giveToUser)
   // At once: the user's next key may be on its way already.
@@ -84,7 +85,7 @@ export function shareFocus(): () => void {
     isWithProgram = false
   })
   receive('loanEnds', ({ isUsers }) => {
-    expectLateMoves()
+    if (isUsers) expectLateMoves()
     releaseKeys({ isInPlace: isUsers })
   })
 

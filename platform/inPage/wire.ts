@@ -61,7 +61,10 @@ export type ToFrame =
   | { type: 'loanBegins'; key: string | undefined }
   /** The focus goes to where the program's last input left it. */
   | { type: 'giveToProgram' }
-  /** The next one finds the focus where it is now. Answers when the page has lost the keyboard, if it is about to. */
+  /**
+   * The next one finds the focus where it is now. Answers when the page has lost the keyboard, if it is about to, and
+   * then tells whether the program's key has come here.
+   */
   | { type: 'inputEnds'; isLosing: boolean }
   /** The focus goes to where the user had it. */
   | { type: 'giveToUser' }

@@ -76,10 +76,12 @@ export interface LoanCommands {
   /** `ownKey` is the one that the program is about to press there. */
   beginLoan(id: string, ownKey?: string): LoanStart
   giveBack(): void
+  /** For when the page has not got that key. Gives whether it had come to the interface. */
+  dropOwnKey(): boolean
   /** Types the text that was held back, and gives the keys that only the main process can press. */
   handOn(heldInPage: HeldKey[]): HeldKey[]
-  /** Does that once more. `hasMissed`: the program's own key came to the interface, and was dropped. */
-  endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] }
+  /** Does that once more. */
+  endLoan(heldInPage: HeldKey[]): HeldKey[]
 }
 
 export interface GuestCommands extends ElementCommands, LoanCommands {

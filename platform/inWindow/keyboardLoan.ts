@@ -8,11 +8,13 @@ interface Loan {
   hadFocus: boolean
   ownKey: string | undefined
   held: HeldKey[]
-  hasMissed: boolean
 }
 
 /** Ends a loan that the main process has forgotten: the window must never stay deaf. */
 const LOAN_LIMIT = 8000
+
+/** Neither a page's process, nor a key that was meant for another place, may answer one of the window's questions. */
+const isQuestion = (element: Element | null) => Boolean(element?.closest('dialog, button'))
 
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
 export function lendKeyboard(
@@ -23,13 +25,18 @@ export function lendKeyboard(
   let lastTyped = Number.NEGATIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  /** The user has gone to a field meanwhile, such as that of a new tab, and types there. */
+  function hasMovedOn({ guest, lender }: Loan): boolean {
+    const holder = document.activeElement
+    return ![guest, lender, document.body].includes(holder as HTMLElement) && !isQuestion(holder)
+  }
+
   function onKey(event: KeyboardEvent): void {
     if (!event.isTrusted) return
     if (event.type === 'keydown') lastTyped = performance.now()
-    if (!loan) return
+    if (!loan || hasMovedOn(loan)) return
     const held = holdKey(event)
-    if (held && isOwnKey(held.key, loan.ownKey)) loan.hasMissed = true
-    else if (held) loan.held.push(held)
+    if (held) loan.held.push(held)
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
@@ -56,8 +63,7 @@ export function lendKeyboard(
 
   function handOn(heldInPage: HeldKey[], { held, lender }: Partial<Loan> = loan ?? {}): HeldKey[] {
     const holder = document.activeElement
-    // Neither a page's process, nor a key that was meant for another place, may answer one of the window's questions.
-    const takesAnyKey = holder === lender && !holder?.closest('dialog, button')
+    const takesAnyKey = holder === lender && !isQuestion(holder)
     const keys = [...(held?.splice(0) ?? []), ...heldInPage]
       .filter(key => takesAnyKey || isTyping(key))
       .sort((a, b) => a.time - b.time)
@@ -70,14 +76,14 @@ export function lendKeyboard(
     return toPress
   }
 
-  function endLoan(heldInPage: HeldKey[]): { hasMissed: boolean; toPress: HeldKey[] } {
+  function endLoan(heldInPage: HeldKey[]): HeldKey[] {
     clearTimeout(timer)
-    const { hadFocus, hasMissed = false, ...ended } = loan ?? {}
+    const { hadFocus, ...ended } = loan ?? {}
     loan = undefined
     const hasFocus = document.hasFocus()
     // Such as by a question of the page.
     if (hadFocus !== undefined && hadFocus !== hasFocus) dispatchEvent(new Event(hasFocus ? 'focus' : 'blur'))
-    return { hasMissed, toPress: handOn(heldInPage, ended) }
+    return handOn(heldInPage, ended)
   }
 
   return {
@@ -91,7 +97,6 @@ export function lendKeyboard(
         hadFocus: document.hasFocus(),
         ownKey: ownKey ?? undefined,
         held: [],
-        hasMissed: false,
       }
       timer = setTimeout(() => {
         giveBack()
@@ -102,6 +107,11 @@ export function lendKeyboard(
       return loan.lender === guest ? 'kept' : 'moved'
     },
     giveBack,
+    dropOwnKey() {
+      const index = loan?.held.findIndex(({ key }) => isOwnKey(key, loan?.ownKey)) ?? -1
+      if (index >= 0) loan?.held.splice(index, 1)
+      return index >= 0
+    },
     handOn: heldInPage => handOn(heldInPage),
     endLoan,
   }

@@ -128,7 +128,10 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
     await callWindow(window, 'giveBack').catch(swallow)
     // A page that is made to believe that it has the keyboard does not lose it.
     const isLosing = hasMoved && !isMinimized && !messages.isFocusFeigned
-    await tellFrames(page, { type: 'inputEnds', isLosing }, RETURN_LIMIT)
+    const hasKeyCome = await tellFrames(page, { type: 'inputEnds', isLosing }, RETURN_LIMIT)
+    // A page that the key has sent elsewhere no longer answers.
+    if (key !== undefined && hasKeyCome.every(hasCome => hasCome === false))
+      hasMissed = (await callWindow(window, 'dropOwnKey').catch(swallow)) ?? false
     const isUsers = (document: FrameDocument) => document === usersFrame
     const give = (document: FrameDocument): ToFrame => ({
       type: isUsers(document) ? 'giveToUser' : 'loseToUser',
@@ -143,9 +146,7 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
     pressAgain(window, toPress)
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
-    const end = await callWindow(window, 'endLoan', held).catch(swallow)
-    hasMissed = end?.hasMissed ?? false
-    pressAgain(window, end?.toPress)
+    pressAgain(window, await callWindow(window, 'endLoan', held).catch(swallow))
   }
   if (hasMissed) throw new Error(NO_KEYBOARD)
 }
