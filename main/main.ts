@@ -32,6 +32,7 @@ import * as sleepingTabs from './sleepingTabs/sleepingTabs.ts'
 import * as spelling from './spelling/index.ts'
 import * as splitView from './splitView/splitView.ts'
 import { addressesFrom } from './startup/commandLine.ts'
+import * as damageWarning from './startup/damageWarning.ts'
 import * as engine from './startup/engine.ts'
 import { type Features, startFeatures } from './startup/features.ts'
 import * as keyringWarning from './startup/keyringWarning.ts'
@@ -119,6 +120,7 @@ const features: Features = {
   sync,
   updates,
   taskManager,
+  damageWarning,
   keyringWarning,
 }
 

@@ -1,8 +1,13 @@
 import { extname, isAbsolute, relative, resolve, sep } from 'node:path'
 import { lookup } from 'mrmime'
 
-/** What the library's list of registered types lacks. */
-const MORE_TYPES: Partial<Record<string, string>> = { '.ico': 'image/x-icon', '.map': 'application/json' }
+/** What the library's list of registered types lacks, or takes for something else than a source. */
+const MORE_TYPES: Partial<Record<string, string>> = {
+  '.ico': 'image/x-icon',
+  '.map': 'application/json',
+  '.rs': 'text/plain',
+  '.ts': 'text/plain',
+}
 
 export function contentType(file: string): string {
   const ending = extname(file).toLowerCase()

@@ -25,6 +25,8 @@ test('a local file has its type, and one that can run scripts may call the serve
     'a.txt': ['text/plain; charset=utf-8', false],
     'a.mjs': ['text/javascript; charset=utf-8', false],
     'a.mp4': ['video/mp4', false],
+    'a.ts': ['text/plain; charset=utf-8', false],
+    Makefile: ['text/plain; charset=utf-8', false],
   }
   for (const [name, expected] of Object.entries(kinds)) {
     writeFileSync(join(folder, name), '')

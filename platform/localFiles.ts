@@ -55,6 +55,12 @@ function pieceOf(range: string | undefined, size: number): [first: number, last:
   return Number(first) <= end ? [Number(first), end] : undefined
 }
 
+/** Of what is called a text the engine looks at the first bytes: sources are shown, and all else is a download. */
+function typeOf(file: string): string {
+  const type = contentType(file)
+  return type === 'application/octet-stream' ? 'text/plain; charset=utf-8' : type
+}
+
 function headersFor(type: string): Record<string, string> {
   return {
     'Accept-Ranges': 'bytes',
@@ -76,7 +82,7 @@ async function read(file: string, range: string | undefined): Promise<Verdict> {
   // A device or a pipe may never end.
   if (!found.isFile()) return { action: 'missing' }
   const { size } = found
-  const type = contentType(file)
+  const type = typeOf(file)
   const headers = headersFor(type)
   const readPart = (start: number, end: number) => buffer(createReadStream(file, { start, end }))
   const piece = pieceOf(range, size)

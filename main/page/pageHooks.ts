@@ -37,8 +37,8 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   const popup = request.adopt()
   keepPopup(popupId, popup)
   if (hasOpener) noteLinkedWindow(page, popup)
-  // A program can click in a tab that the user is not in: what opens there must not take their keyboard.
-  const isInFront = page.window !== undefined || windows.getState(window).selectedTab === tabId
+  // What a program, or the page itself, opens where the user is not must not take their keyboard.
+  const isInFront = windows.getState(window).selectedTab === tabId || page.isFocused()
   // What the opener writes into the window must not wear the address that it has only asked for.
   const args = [popupId, hasOpener ? 'about:blank' : url, isInFront && disposition !== 'background-tab']
   window.send('view-event', { tabId, event: 'did-create-popup', args })

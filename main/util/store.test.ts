@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { openStore, removeUnfinishedFiles, type StoreOptions } from './store.ts'
+import { damagedCopies, openStore, removeUnfinishedFiles, type StoreOptions } from './store.ts'
 
 const inFolder = (name: string) => join(mkdtempSync(join(tmpdir(), 'corvella-store-')), name)
 const options = (file: string): StoreOptions<number[]> => ({
@@ -55,7 +55,7 @@ for (const damaged of ['{', '"text"', '[1,']) {
     writeFileSync(file, damaged)
     const store = openStore(options(file))
     assert.equal(store.value.length, 0)
-    assert.equal(readFileSync(store.damagedCopy!, 'utf8'), damaged)
+    assert.equal(readFileSync(damagedCopies.at(-1)!, 'utf8'), damaged)
     store.value.push(1)
     store.save()
     await store.flush()

@@ -21,8 +21,6 @@ export interface StoreOptions<Value> {
 
 export interface Store<Value> {
   value: Value
-  /** Where the file went when it could not be read; nobody's data is written over. */
-  readonly damagedCopy: string | undefined
   /** Writes the value, some time soon. */
   save(): void
   /** Writes at once what is still waiting, and ends when it is on the disk or has failed. */
@@ -34,38 +32,39 @@ export interface Store<Value> {
 const FLUSH_LIMIT = 3000
 const open = new Set<Store<unknown>>()
 
+/** Where the files went that could not be read: nobody's data is written over. */
+export const damagedCopies: string[] = []
+
 /** A copy alone would be joined by another one at each start, until something is written. */
-function setAside(file: string): string | undefined {
+function setAside(file: string): void {
   const aside = `${file.replace(/\.json$/, '')}-damaged-${Date.now()}.json`
   try {
     renameSync(file, aside)
-    return aside
+    damagedCopies.push(aside)
   } catch (error) {
     console.warn(`${file} could not be kept aside:`, error)
-    return undefined
   }
 }
 
-function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
-  value: Value
-  damagedCopy?: string
-} {
+function readStored<Value>({ file, read, empty }: StoreOptions<Value>): Value {
   let text: string
   try {
     text = readFileSync(file, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { value: empty() }
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return empty()
     console.warn(`${file} could not be read:`, error)
-    return { value: empty(), damagedCopy: setAside(file) }
+    setAside(file)
+    return empty()
   }
-  if (text === '') return { value: empty() }
+  if (text === '') return empty()
   try {
     const value = read(JSON.parse(text))
-    if (value !== undefined) return { value }
+    if (value !== undefined) return value
   } catch (error) {
     console.warn(`${file} is damaged:`, error)
   }
-  return { value: empty(), damagedCopy: setAside(file) }
+  setAside(file)
+  return empty()
 }
 
 /**
@@ -75,7 +74,6 @@ function readStored<Value>({ file, read, empty }: StoreOptions<Value>): {
 export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
   const { file, delay = 250, mode, indent } = options
   const { onError = error => console.error(`${file} could not be written:`, error) } = options
-  const { value, damagedCopy } = readStored(options)
   let timer: NodeJS.Timeout | undefined
   let isChanged = false
   let writing: Promise<void> | undefined
@@ -99,8 +97,7 @@ export function openStore<Value>(options: StoreOptions<Value>): Store<Value> {
   }
 
   const store: Store<Value> = {
-    value,
-    damagedCopy,
+    value: readStored(options),
     save() {
       isChanged = true
       timer ??= setTimeout(store.flush, delay)

@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
 import type { TabPage } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { editAddress } from '../support/tabs.ts'
+import { editAddress, openTab } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { IN_COMPOSER, IS_RUNNING } from './panel.ts'
 
@@ -98,6 +98,12 @@ before(async () => {
       <textarea id="notes"></textarea><script>log = []; model = ''</script>`,
     code: `<button>Send code</button><p>${'<input maxlength="1">'.repeat(4)}</p><script>
       for (const box of document.querySelectorAll('input')) box.oninput = () => setTimeout(() => box.nextSibling?.focus())</script>`,
+    rows: `${NOTES}${Array.from({ length: 60 }, (_, row) => `<p><button onclick="log.push(${row})">Remove</button>`).join('')}
+      <script>log = []</script>`,
+    choices: `<button onclick="log.push('click')">Go</button><select id="size"><option>S<option>M</select>
+      <script>log = []</script>`,
+    busy: `<script>onkeydown = () => (document.title = 'pressed')
+      onkeyup = () => { for (const end = Date.now() + 1000; Date.now() < end; ); }</script>`,
     besideFrame: `${MENU}<iframe src="/inner"></iframe>`,
     besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
     inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
@@ -186,6 +192,42 @@ test("the agent's Enter presses no button of a message box", async () => {
 test('in another field of the same page', async () => {
   await page.click('#draft')
   await endsUpIn(() => page.evaluate('draft.value'))
+})
+
+test("the user's undo takes back nothing of the agent's, and leaves them in their field", async () => {
+  await page.click('#draft')
+  await page.evaluate(`draft.value = ''`)
+  browser.type('mine')
+  await page.until(`draft.value === 'mine'`)
+  await browser.tool('type_text', { id: 1, text: 'AGENT' })
+  browser.press('ctrl+z')
+  browser.type('!')
+  await becomes(() => page.evaluate('[field.value, draft.value]'), ['AGENT', 'mine!'])
+})
+
+test('in the list that the user has just opened', async () => {
+  page = await openForTask('choices')
+  await page.click('#size')
+  await browser.tool('click', { id: 1 })
+  browser.press('Down', 'Return')
+  await becomes(() => page.evaluate('[size.value, log]'), ['M', ['click']])
+})
+
+test("far down in a page the agent's click hits its target, though the user's letters scroll back", async () => {
+  page = await openForTask('rows')
+  await page.click('#notes')
+  await typeDuring(() => browser.tool('click', { id: 52 }))
+  assert.deepEqual(await page.evaluate('log'), [50])
+})
+
+test("an address is opened though the agent's own Enter still keeps its page busy", async () => {
+  page = await openForTask('busy')
+  const pressing = browser.tool('press_key', { key: 'Enter' })
+  await browser.until(`document.querySelector('.tab-item.active[title^="pressed"]')`)
+  await openTab(browser, `${site.address}/next`)
+  await browser.findPage('/next')
+  browser.press('ctrl+w')
+  await pressing
 })
 
 test('the page in which the user writes is left only when they say so', async () => {

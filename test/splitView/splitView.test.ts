@@ -123,6 +123,18 @@ test('a page gets no keys by pretending to have the keyboard', async () => {
   assert.equal(await right.evaluate('typed'), '')
 })
 
+test('what a page opens while the user is in the other pane stays behind', async () => {
+  const left = await browser.findPage('/left')
+  const right = await browser.findPage('/right')
+  await left.until('document.hasFocus()')
+  await right.evaluate(`void open('unasked')`)
+  await browser.until(`document.querySelector('${tab('unasked')}')`)
+  await isSelected('left')
+  await left.until('document.hasFocus()')
+  await browser.click(tab('unasked'), 2)
+  await browser.until(`!document.querySelector('${tab('unasked')}')`)
+})
+
 test('another tab hides the pair, and each of the two brings it back', async () => {
   await browser.click(tab('other'))
   await showsPages('other')

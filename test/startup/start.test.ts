@@ -118,10 +118,10 @@ test('every file may be damaged: the browser starts, and what was in the file is
   const damaged = (name: string) => `{"${name}":`
   for (const name of names) writeFileSync(join(profile, name), damaged(name))
 
-  // The warning about the keyring is among what was lost, and the other dialog tells of the history.
+  // The warning about the keyring is among what was lost; one dialog tells of the history, and one of all else.
   browser = await startBrowser({
     userDataPath: profile,
-    isReady: `document.querySelectorAll('dialog[open]').length === 2 && document.hasFocus()`,
+    isReady: `document.querySelectorAll('dialog[open]').length === 3 && document.hasFocus()`,
   })
   // What reads a file only when it is used refuses or starts anew.
   for (const message of READING) await invoke(browser, message).catch(() => {})
@@ -132,8 +132,10 @@ test('every file may be damaged: the browser starts, and what was in the file is
     [],
   )
 
-  browser.press('Escape')
-  await browser.until(`document.querySelectorAll('dialog[open]').length === 1`)
+  for (const left of [2, 1]) {
+    browser.press('Escape')
+    await browser.until(`document.querySelectorAll('dialog[open]').length === ${left}`)
+  }
   browser.press('Escape')
   // The tab that tells of the lost ones has the keyboard.
   await browser.until(`!document.querySelector('dialog[open]') && ${titles} === 'An error occurred'`)

@@ -44,7 +44,12 @@ async function withPlaywright(work: (context: BrowserContext, page: Page) => Pro
 }
 
 before(async () => {
-  site = await openSite({ form: FORM, inner: '<input>', 'file.zip': 'zipped' })
+  site = await openSite({
+    form: FORM,
+    inner: '<input>',
+    fields: '<input id="one"><input id="two">',
+    'file.zip': 'zipped',
+  })
   browser = await startWithTabsPort({ settings: { bridgeAlwaysAllow: true } })
   await visit(browser, at('first'))
   await openTab(browser, 'zuli://settings')
@@ -210,3 +215,10 @@ test('Playwright MCP works in the web tab, which is not selected', async () => {
     await client.close()
   }
 })
+
+test('each field gets the text that is written there', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('fields'))
+    for (const id of ['one', 'two']) await page.fill(`#${id}`, id)
+    assert.deepEqual(await page.evaluate('[one.value, two.value]'), ['one', 'two'])
+  }))

@@ -8,7 +8,7 @@ import { type Browser, type BrowserWindow, keepTrying, startBrowser, xdotool } f
 import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
+import { editAddress, openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -134,6 +134,19 @@ test('a middle click opens a link in the background', async () => {
   await showsTabs(browser, 'home', '[links]')
   await (await browser.findPage('/links')).click('#link', 2)
   await showsTabs(browser, 'home', '[links]', 'linked')
+})
+
+test('a tab that a page opens by itself stays behind while the user types an address', async () => {
+  await open('links')
+  await showsTabs(browser, 'home', '[links]')
+  const page = await browser.findPage('/links')
+  await editAddress(browser)
+  browser.type('typed ')
+  await page.evaluate(`void open('linked')`)
+  await showsTabs(browser, 'home', '[links]', 'linked')
+  browser.type('on')
+  await browser.until(`document.activeElement.value === 'typed on'`)
+  browser.press('Escape', 'Escape')
 })
 
 test('a pop-up to log in reports to its opener and closes itself', async () => {

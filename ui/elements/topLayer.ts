@@ -39,6 +39,15 @@ export function rememberFocus(): () => void {
   }
 }
 
+/** A press on the interface takes the keys from the page, also where that goes on counting as the focused element. */
+export function giveKeysBack(focusPage: () => void): void {
+  const { activeElement } = document
+  const isInInterface = activeElement !== document.body && !corvellaWindow.isPage(activeElement)
+  if (isInInterface) return
+  ;(activeElement as HTMLElement).blur()
+  focusPage()
+}
+
 const editingKeys = /^(?:[acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert|Enter)$/i
 
 /**

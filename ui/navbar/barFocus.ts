@@ -7,23 +7,24 @@ function backToPage(): void {
   webviews.focus()
 }
 
-/** A click on the bars' buttons leaves the keyboard with the page; who walks to them with keys stays there. */
 export const barFocus = {
+  /** A click on a bar's buttons leaves the keyboard with the page; who walks to them with keys stays there. */
+  leaveWithPage(bar: HTMLElement): void {
+    bar.addEventListener('click', event => {
+      const { activeElement } = document
+      const isOnButton = activeElement?.matches('button, .tab-item') && bar.contains(activeElement)
+      // Its popover takes the keyboard, maybe only when its code has been loaded.
+      if (activeElement?.ariaHasPopup === 'dialog') return
+      // Enter and Space click without a count.
+      if (isOnButton && event.detail > 0) backToPage()
+    })
+    // A disabled button gets no click, but the press has taken the keyboard from the page all the same.
+    bar.addEventListener('pointerup', ({ target }) => {
+      if ((target as Element).closest(':disabled')) backToPage()
+    })
+  },
+
   initialize(): void {
-    for (const id of ['navbar', 'toolbar']) {
-      const bar = document.getElementById(id) as HTMLElement
-      bar.addEventListener('click', event => {
-        const { activeElement } = document
-        const isOnButton = activeElement?.matches('button, .tab-item') && bar.contains(activeElement)
-        // Its popover takes the keyboard, maybe only when its code has been loaded.
-        if (activeElement?.ariaHasPopup === 'dialog') return
-        // Enter and Space click without a count.
-        if (isOnButton && event.detail > 0) backToPage()
-      })
-      // A disabled button gets no click, but the press has taken the keyboard from the page all the same.
-      bar.addEventListener('pointerup', ({ target }) => {
-        if ((target as Element).closest(':disabled')) backToPage()
-      })
-    }
+    for (const id of ['navbar', 'toolbar']) barFocus.leaveWithPage(document.getElementById(id) as HTMLElement)
   },
 }

@@ -1,4 +1,5 @@
 import type { TabRecord } from '../../messages/tabState.ts'
+import { giveKeysBack } from '../elements/topLayer.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { createEmitter } from '../util/emitter.ts'
@@ -78,11 +79,7 @@ export const tabBar = {
     element.addEventListener('auxclick', event => {
       if (event.button !== 1) return
       if (!tabs.get(tab.id)?.pinned) close()
-      const { activeElement } = document
-      if (!webviews.isPage(activeElement)) return
-      // The press has taken the keys from the page, which goes on counting as the focused element.
-      activeElement.blur()
-      webviews.focus()
+      giveKeysBack(webviews.focus)
     })
     closeBySwipe(element, () => !tabs.get(tab.id)?.pinned, close)
     updateTabElement(element, tab)

@@ -49,6 +49,8 @@ function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
     // As a press in the pane's page would.
     browserUI.switchToTab(tabId)
   })
+  // A press beside the question leaves the keyboard with it.
+  area.addEventListener('mousedown', event => event.target === area && event.preventDefault())
   document.body.append(area)
   areas.set(id, { tabId, area })
   webviews.waitingTabs.set(tabId, () => {

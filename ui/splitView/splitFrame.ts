@@ -2,6 +2,7 @@ import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
 import { make, plainButton } from '../elements/make.ts'
 import { placeAt } from '../elements/placeAt.ts'
+import { barFocus } from '../navbar/barFocus.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { EVEN_RATIO, GAP, HEADER, LARGEST_RATIO, type Side, SMALLEST_RATIO } from './panes.ts'
 
@@ -100,6 +101,7 @@ export function createSplitFrame(actions: FrameActions) {
   header.role = 'group'
   header.ariaLabel = 'Split view'
   header.hidden = true
+  barFocus.leaveWithPage(header)
 
   const outline = () => make('div', 'corv-split-ghost')
   const outlines: Record<Side, HTMLElement> = { a: outline(), b: outline() }

@@ -172,7 +172,9 @@ function closeHiddenTab(id: string): void {
 
 function adoptPopup(openerId: string, popupId: string, url: string, isForeground: boolean): void {
   const tabId = tabs.add({ url, private: tabRecord(openerId)?.private })
-  const openInBackground = !isForeground && settings.get('openTabsInForeground') !== true
+  // A page may open it at any time, and must not catch what the user is typing.
+  const isTyping = webviews.typingField() !== undefined && !webviews.isKeyboardKept()
+  const openInBackground = isTyping || (!isForeground && settings.get('openTabsInForeground') !== true)
   tabBar.addTab(tabId)
   webviews.add(tabId, popupId)
   if (openInBackground) tabBar.getTab(tabId)?.scrollIntoView()

@@ -1,6 +1,7 @@
 import type { IconName } from '../elements/icon.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
+import { giveKeysBack } from '../elements/topLayer.ts'
 import { ipc } from '../util/ipc.ts'
 import { platformType, windowState } from '../util/windowState.ts'
 
@@ -15,7 +16,7 @@ function windowButton(id: string, title: string, glyph: IconName, act: () => voi
   const button = make('button', '', icon(glyph))
   Object.assign(button, { id, title, type: 'button', tabIndex: -1 })
   button.addEventListener('click', act)
-  // The page keeps the keyboard, also for when the window comes back.
+  // Whatever has the focus keeps it, also for when the window comes back.
   button.addEventListener('mousedown', event => event.preventDefault())
   return button
 }
@@ -54,7 +55,9 @@ function forLinux(): HTMLElement {
 }
 
 /** Draws the buttons that a system frame would have. They must come after what moves the window, or take no clicks. */
-export function addWindowButtons(dragArea: HTMLElement): void {
-  if (platformType === 'windows') dragArea.after(forWindows())
-  if (platformType === 'linux') dragArea.after(forLinux())
+export function addWindowButtons(dragArea: HTMLElement, focusPage: () => void): void {
+  if (platformType === 'mac') return
+  const buttons = platformType === 'windows' ? forWindows() : forLinux()
+  buttons.addEventListener('click', () => giveKeysBack(focusPage))
+  dragArea.after(buttons)
 }

@@ -1,0 +1,22 @@
+import { damagedCopies } from '../util/store.ts'
+import { firstWindow } from '../windows/createWindow.ts'
+import { showMessageBox } from '../windows/dialogs.ts'
+
+async function warn(): Promise<void> {
+  await firstWindow
+  if (damagedCopies.length === 0) return
+  await showMessageBox({
+    type: 'warning',
+    message: 'Some of your data was damaged',
+    detail:
+      'Corvella goes on without it, and settings that were lost have their first values again. ' +
+      `What could not be read was kept:\n\n${damagedCopies.join('\n')}`,
+    buttons: ['OK'],
+    isUnexpected: true,
+  })
+}
+
+/** A lost setting can be one that somebody relies on, such as a proxy. */
+export function initialize(): void {
+  warn()
+}
