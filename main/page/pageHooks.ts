@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { fill, l } from '../../localization/index.ts'
+import type { PopupPlace } from '../../messages/tabs/pages.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest } from '../../platform/pages/questions.ts'
 import { shell } from '../../platform/services/shell.ts'
+import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { filterPopups } from '../filtering/index.ts'
 import { neighbours } from '../neighbours.ts'
 import { sitePermissions } from '../sites/permissions.ts'
 import { getTabIDFromWebContents, getWindowFromViewContents, keepPopup } from '../tabs/viewManager.ts'
-import { whenShown } from '../windows/attention.ts'
+import { outwaitTyping, whenShown } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { windows } from '../windows/windows.ts'
 import { mayLeave, maySendAgain, showDialog } from './pageDialogs.ts'
@@ -24,9 +26,23 @@ const MAX_ADDRESS = 160
 
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
 
-function openNewWindow(page: PageView, request: NewWindowRequest): void {
+async function placeOf(
+  page: PageView,
+  window: NativeWindow,
+  { disposition }: NewWindowRequest,
+): Promise<PopupPlace> {
+  // What a program, or the page itself, opens where the user is not must not take their keyboard.
+  const isInFront = windows.getState(window).selectedTab === getTabIDFromWebContents(page) || page.isFocused()
+  if (!isInFront || disposition === 'background-tab') return 'behind'
+  if (!page.remote.hasJustActed) return 'inFrontUnlessTyping'
+  // The program goes on there.
+  await outwaitTyping(window)
+  return 'inFront'
+}
+
+async function openNewWindow(page: PageView, request: NewWindowRequest): Promise<void> {
   if (neighbours.corvApps?.openNewWindow(page, request)) return
-  const { url, hasFeatures, disposition, hasOpener } = request
+  const { url, hasFeatures, hasOpener } = request
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)
   if (!window || tabId === undefined) return
@@ -35,12 +51,11 @@ function openNewWindow(page: PageView, request: NewWindowRequest): void {
   if (!isLink && sitePermissions.popupBlocked(page)) return
   const popupId = randomUUID()
   const popup = request.adopt()
-  keepPopup(popupId, popup)
   if (hasOpener) noteLinkedWindow(page, popup)
-  // What a program, or the page itself, opens where the user is not must not take their keyboard.
-  const isInFront = windows.getState(window).selectedTab === tabId || page.isFocused()
+  const place = await placeOf(page, window, request)
+  keepPopup(popupId, popup)
   // What the opener writes into the window must not wear the address that it has only asked for.
-  const args = [popupId, hasOpener ? 'about:blank' : url, isInFront && disposition !== 'background-tab']
+  const args = [popupId, hasOpener ? 'about:blank' : url, place]
   window.send('view-event', { tabId, event: 'did-create-popup', args })
 }
 

@@ -513,9 +513,9 @@ test('a hidden tab brings neither a dialog nor full screen over the tab in use',
   }
   await comesBack()
   await afterClick(`window.open('two')`)
-  await showsTabs(browser, 'one', 'files', '[two]')
-  await hasKeyboard(browser, '/two')
-  await comesBack()
+  // The user is typing the file's name.
+  await showsTabs(browser, 'one', '[files]', 'two')
+  assert.ok(await browser.evaluate(`${dialog}.contains(document.activeElement)`))
   browser.press('Escape')
   await browser.until(`!${dialog}`)
 })

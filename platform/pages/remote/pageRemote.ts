@@ -21,6 +21,8 @@ const MOVE_LIMIT = 1000
 const LOCATE_LIMIT = 1000
 const PICTURE_LIMITS = [3000, 5000, 10_000]
 const PROBE_LIMIT = 5000
+/** A page can ask its server first what to do about a click. */
+const ACT_LINGERS = 2000
 /** A document's script world follows it within moments. */
 const WORLD_DELAY = 200
 /** A server can take its time over the download that a program's click has asked for. */
@@ -42,6 +44,7 @@ export class PageRemote {
   readonly #periods = new WeakMap<RunningPage, WorkPeriod>()
   #lastWork = Number.NEGATIVE_INFINITY
   #lastInput: Promise<unknown> = Promise.resolve()
+  #actedAt = Number.NEGATIVE_INFINITY
 
   constructor(
     running: () => Promise<RunningPage>,
@@ -57,6 +60,11 @@ export class PageRemote {
   get isDriven(): boolean {
     const { lastPress = Number.POSITIVE_INFINITY } = this.#runningNow()?.messages ?? {}
     return this.#lastWork > lastPress && performance.now() - this.#lastWork < DRIVEN_FOR
+  }
+
+  /** What the page does now may come of a program's click or key. */
+  get hasJustActed(): boolean {
+    return performance.now() - this.#actedAt < ACT_LINGERS
   }
 
   /** Makes one of the many small calls of a program that drives the page. It is made at once, to keep their order. */
@@ -84,7 +92,7 @@ export class PageRemote {
       await this.whenDrawn()
       const send = await prepare()
       const sendNow = () => (answer = send())
-      if (loan) await withKeyboard(await this.#running(), sendNow, loan)
+      if (loan) await this.#act(await this.#running(), sendNow, loan)
       else sendNow()
     })
     this.#lastInput = isSent.catch(swallow)
@@ -134,20 +142,24 @@ export class PageRemote {
   click(locate: () => Promise<Point>, signal?: AbortSignal): Promise<void> {
     return this.#whileDrawn(async page => {
       const { session, window } = page.guest
-      const click = async () => {
+      const look = async () => {
         const place = await withinLimit(locate(), LOCATE_LIMIT)
         if (!place) throw new Error('The page did not answer in time, and nothing was clicked.')
-        const point = this.mousePoint(place.x, place.y)
-        const button = (type: 'mousePressed' | 'mouseReleased') =>
-          session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
+        return this.mousePoint(place.x, place.y)
+      }
+      const click = async () => {
         // Menus focus what the mouse is over.
         const moved = session
-          .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, MOVE_LIMIT)
+          .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...(await look()) }, MOVE_LIMIT)
           .catch(swallow)
         if (window.state !== 'minimized') await moved
+        // The user may be scrolling by the wheel.
+        const point = await look()
+        const button = (type: 'mousePressed' | 'mouseReleased') =>
+          session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
         await Promise.all([button('mousePressed'), button('mouseReleased')])
       }
-      await withKeyboard(page, click, { signal })
+      await this.#act(page, click, { signal })
     })
   }
 
@@ -157,7 +169,7 @@ export class PageRemote {
     await this.#whileDrawn(page => {
       const press = () =>
         Promise.all(events.map(event => page.guest.session.send('Input.dispatchKeyEvent', event)))
-      return withKeyboard(page, press, { key: events[0].key, signal })
+      return this.#act(page, press, { key: events[0].key, signal })
     })
   }
 
@@ -199,7 +211,7 @@ export class PageRemote {
   /** For a script that focuses an element of the page, as a click would. */
   async lendFocus<Value>(run: () => Promise<Value>, signal?: AbortSignal): Promise<Value> {
     let answer: Promise<Value> | undefined
-    await withKeyboard(await this.#running(), () => (answer = run()), { signal })
+    await this.#act(await this.#running(), () => (answer = run()), { signal })
     return answer!
   }
 
@@ -247,6 +259,14 @@ export class PageRemote {
     await ask({ type: 'markPasswords' })
     const text = await read()
     return String((await ask({ type: 'hidePasswords', text })) ?? text)
+  }
+
+  #act(page: RunningPage, input: () => Promise<unknown>, options: LoanOptions): Promise<void> {
+    const act = () => {
+      this.#actedAt = performance.now()
+      return input()
+    }
+    return withKeyboard(page, act, options)
   }
 
   async #whileDrawn<Value>(work: (page: RunningPage) => Promise<Value>): Promise<Value> {
