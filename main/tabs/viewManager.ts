@@ -1,4 +1,5 @@
 import { readFiltering } from '../../ext/settings/filtering.ts'
+import { documentOfViewer } from '../../ext/viewers/addresses.ts'
 import { ABORTED, RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
 import {
   type CreateView,
@@ -28,6 +29,8 @@ interface TabView {
   hasLoaded: boolean
   /** The last load ended without a page. */
   isAborted?: boolean
+  /** For the way back from reader view, which takes the article's place. */
+  recallArticle?: () => void
 }
 
 const viewMap = new Map<string, TabView>()
@@ -228,6 +231,8 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
     page.once('dom-ready', () => page.setBackground('#fff'))
     if (window && windows.getState(window).selectedView === id) page.attach(window)
   }
+  if (documentOfViewer(url)?.href === page.url) view.recallArticle = await page.keepForReturn()
+  else if (documentOfViewer(page.url)?.href === url) view.recallArticle?.()
   if (history) await page.restoreHistory(history)
   else await page.load(url)
   takeBackEmptyPage(view)

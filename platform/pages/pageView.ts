@@ -19,6 +19,7 @@ import { entryOf } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import { PageLoads } from './loads.ts'
+import { recallAtLoad, remember } from './memory.ts'
 import type { Raise } from './navigation.ts'
 import { PartitionData } from './partitionData.ts'
 import { readDocument, type TakePiece } from './readDocument.ts'
@@ -256,6 +257,15 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
+  /** Keeps what a new load would lose, such as a text that the user has typed. The result gives it to the next load. */
+  async keepForReturn(): Promise<() => void> {
+    const memory = await remember(await this.#residence.page)
+    return () => {
+      const { running } = this.#residence
+      if (memory && running) recallAtLoad(running, memory)
+    }
+  }
+
   load(url: string): Promise<void> {
     return this.#loads.load(url)
   }

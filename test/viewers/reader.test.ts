@@ -113,6 +113,17 @@ test('an article that was read opens in reader view at once, until its original 
   await staysOn(LIGHTHOUSE)
 })
 
+test('a comment that the user has begun is still there after reader view', async () => {
+  const commented = `${NEWS}/commented`
+  await visit(browser, commented)
+  await (await browser.findPage('/commented')).evaluate(`comment.value = 'begun'`)
+  await browser.click(BUTTON)
+  await (await readerOf(commented)).click('#backtoarticle-link')
+  await staysOn(commented)
+  const page = await browser.findPage('/commented')
+  await becomes(() => page.evaluate('comment.value'), 'begun')
+})
+
 test('an article in the middle of the history is read and left again, with all around it kept', async () => {
   const story = 'http://club.example/story'
   const title = 'For members'
