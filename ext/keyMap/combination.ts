@@ -57,9 +57,12 @@ export function isPressed(
   }
 }
 
-/** In a text field these keys write, go from word to word, or make the text bold, italic or underlined. */
+/** In a text with formats, bold, italic or underlined. */
+export const isFormatting = (combination: string): boolean => /^mod\+[biu]$/.test(combination)
+
+/** In a text field these keys write, go from word to word, or format the text. */
 export const isTyping = (combination: string): boolean =>
-  /^(?:(?:shift\+)?\w|mod\+(?:left|right|b|i|u))$/.test(combination)
+  isFormatting(combination) || /^(?:(?:shift\+)?\w|mod\+(?:left|right))$/.test(combination)
 
 /**
  * Whether the keys do nothing but what the browser does. With Enter and Escape, fields and dialogs go on to act, and

@@ -299,7 +299,7 @@ test('frames load after one has gone with its question', async () => {
     const page = await browser.findPage('/framed', `document.querySelector('iframe')`)
     await page.command('Runtime.evaluate', { expression, userGesture: true })
     await browser.until(`!${dialog}`)
-    assert.equal(await (await browser.findPage(shown)).evaluate(script), true)
+    assert.equal(await (await browser.findPage(shown, 'document.body !== null')).evaluate(script), true)
     assert.equal(await browser.evaluate(`Boolean(${dialog})`), false)
     browser.press('ctrl+w')
     await showsTabs(browser, '[home]')

@@ -1,4 +1,4 @@
-import { isOwned, isPressed, isTyping, type PressedKey } from '../../ext/keyMap/combination.ts'
+import { isFormatting, isOwned, isPressed, isTyping, type PressedKey } from '../../ext/keyMap/combination.ts'
 import {
   type Action,
   type Combinations,
@@ -37,11 +37,11 @@ declare global {
   }
 }
 
-/** Whether the page's focused element takes the letters for itself. A frame may hold such an element. */
-const TYPES_IN_PAGE = `(() => {
+const isTakenInPage = (combination: string) => `(() => {
   let element = document.activeElement
   while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
-  return element?.isContentEditable || Boolean(element?.matches('input, textarea, iframe, frame'))
+  const fields = '${isFormatting(combination) ? 'iframe, frame' : 'input, textarea, iframe, frame'}'
+  return element?.isContentEditable || Boolean(element?.matches(fields))
 })()`
 
 const isMac = platformType === 'mac'
@@ -120,9 +120,10 @@ function onKeyInWindow(event: KeyboardEvent): void {
   }
 }
 
-async function typesInPage(tabId: string): Promise<boolean> {
+/** Whether the page's focused element takes the keys for itself. A frame may hold such an element. */
+async function isForPage(tabId: string, combination: string): Promise<boolean> {
   try {
-    return (await webviews.callAsync(tabId, 'executeJavaScript', TYPES_IN_PAGE)) !== false
+    return (await webviews.callAsync(tabId, 'executeJavaScript', isTakenInPage(combination))) !== false
   } catch (error) {
     console.warn('The page could not say whether a text is typed into it:', error)
     return true
@@ -134,7 +135,7 @@ function onKeyInPage(tabId: string, pressed: PressedKey): void {
     if (!mayRun(shortcut)) continue
     const { combination, run } = shortcut
     if (!isTyping(combination)) run(combination)
-    else typesInPage(tabId).then(isTaken => !isTaken && run(combination))
+    else isForPage(tabId, combination).then(isTaken => !isTaken && run(combination))
   }
 }
 
