@@ -9,6 +9,7 @@ import { askBeforeLeaving } from './leaving.ts'
 import { receive, send } from './line.ts'
 import { openLinksAsThePage } from './links.ts'
 import { watchMemory } from './memory.ts'
+import { tellOfOpenList } from './openList.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
 import { shareFocus } from './sharedFocus.ts'
@@ -76,6 +77,7 @@ window.navigation?.addEventListener('navigate', event => {
 })
 keepUsersText()
 keepUndoInPlace()
+tellOfOpenList()
 if (isTopFrame) askBeforeLeaving()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
 addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))

@@ -54,6 +54,8 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember' }
   | { type: 'recall'; memory: PageMemory }
+  /** Answers whether the user has opened a list and not chosen from it yet. */
+  | { type: 'isChoosing' }
   /**
    * The page borrows the keyboard for the program's own input, which is this key or a click, and holds all other keys.
    * Answers a `UsersPresence`.

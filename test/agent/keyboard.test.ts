@@ -205,12 +205,16 @@ test("the user's undo takes back nothing of the agent's, and leaves them in thei
   await becomes(() => page.evaluate('[field.value, draft.value]'), ['AGENT', 'mine!'])
 })
 
-test('in the list that the user has just opened', async () => {
+test('the agent waits until the user has chosen from an open list', async () => {
   page = await openForTask('choices')
   await page.click('#size')
-  await browser.tool('click', { id: 1 })
+  await page.until(`size.matches(':open')`)
+  const clicking = browser.tool('click', { id: 1 })
+  await sleep(1000)
+  assert.deepEqual(await page.evaluate(`[size.matches(':open'), log]`), [true, []])
   browser.press('Down', 'Return')
   await becomes(() => page.evaluate('[size.value, log]'), ['M', ['click']])
+  await clicking
 })
 
 test("far down in a page the agent's click hits its target, though the user's letters scroll back", async () => {

@@ -14,6 +14,9 @@ import { sinceTypingInPages } from './typing.ts'
 /** A gap of this length is one between words or thoughts. Who never makes one has keys held back and handed on. */
 const TYPING_PAUSE = 300
 const PAUSE_LIMIT = 2000
+/** By then the user has left the list as it is. */
+const CHOICE_LIMIT = 10_000
+const CHOICE_POLL = 100
 const FRAME_LIMIT = 2000
 /** Of a frame that hangs nobody expects that it takes the input. */
 const NEWS_LIMIT = 1000
@@ -57,6 +60,12 @@ const tellEach = ({ frames }: RunningPage, what: (document: FrameDocument) => To
 const tellFrames = (page: RunningPage, message: ToFrame, limit: number) =>
   tellEach(page, () => message, limit)
 
+async function waitForChoice(page: RunningPage): Promise<void> {
+  const isChoosing = async () => (await tellFrames(page, { type: 'isChoosing' }, RETURN_LIMIT)).includes(true)
+  for (const deadline = Date.now() + CHOICE_LIMIT; Date.now() < deadline && (await isChoosing()); )
+    await sleep(CHOICE_POLL)
+}
+
 /** Within the page the focus stays in the frame that has it. */
 async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<LoanStart> {
   const { frames, guest } = page
@@ -90,6 +99,7 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
   const { guest, frames, messages } = page
   const { window } = guest
   await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT)
+  await waitForChoice(page)
   signal?.throwIfAborted()
 
   const held: HeldKey[] = []
