@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { fill, l } from '../../localization/index.ts'
-import type { PopupPlace } from '../../messages/tabs/pages.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NewWindowRequest } from '../../platform/pages/questions.ts'
 import { shell } from '../../platform/services/shell.ts'
-import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { filterPopups } from '../filtering/index.ts'
 import { neighbours } from '../neighbours.ts'
 import { sitePermissions } from '../sites/permissions.ts'
@@ -26,23 +24,9 @@ const MAX_ADDRESS = 160
 
 const windowOf = (page: PageView) => getWindowFromViewContents(page) ?? windows.getCurrent()
 
-async function placeOf(
-  page: PageView,
-  window: NativeWindow,
-  { disposition }: NewWindowRequest,
-): Promise<PopupPlace> {
-  // What a program, or the page itself, opens where the user is not must not take their keyboard.
-  const isInFront = windows.getState(window).selectedTab === getTabIDFromWebContents(page) || page.isFocused()
-  if (!isInFront || disposition === 'background-tab') return 'behind'
-  if (!page.remote.hasJustActed) return 'inFrontUnlessTyping'
-  // The program goes on there.
-  await outwaitTyping(window)
-  return 'inFront'
-}
-
 async function openNewWindow(page: PageView, request: NewWindowRequest): Promise<void> {
   if (neighbours.corvApps?.openNewWindow(page, request)) return
-  const { url, hasFeatures, hasOpener } = request
+  const { url, hasFeatures, disposition, hasOpener } = request
   const tabId = getTabIDFromWebContents(page)
   const window = windowOf(page)
   if (!window || tabId === undefined) return
@@ -52,10 +36,13 @@ async function openNewWindow(page: PageView, request: NewWindowRequest): Promise
   const popupId = randomUUID()
   const popup = request.adopt()
   if (hasOpener) noteLinkedWindow(page, popup)
-  const place = await placeOf(page, window, request)
+  // The program goes on there, and so would whoever is typing.
+  if (page.remote.hasJustActed) await outwaitTyping(window)
   keepPopup(popupId, popup)
+  // What a program, or the page itself, opens where the user is not must not take their keyboard.
+  const isInFront = windows.getState(window).selectedTab === tabId || page.isFocused()
   // What the opener writes into the window must not wear the address that it has only asked for.
-  const args = [popupId, hasOpener ? 'about:blank' : url, place]
+  const args = [popupId, hasOpener ? 'about:blank' : url, isInFront && disposition !== 'background-tab']
   window.send('view-event', { tabId, event: 'did-create-popup', args })
 }
 

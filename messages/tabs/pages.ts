@@ -139,11 +139,8 @@ export const contentMessages = {
 
 export interface ViewEventMap extends Pick<PageEvents, (typeof RELAYED_EVENTS)[number]> {
   /** A page opened a window, by a link or by a script; it waits for a tab. */
-  'did-create-popup': [popupId: string, url: string, place: PopupPlace]
+  'did-create-popup': [popupId: string, url: string, isForeground: boolean]
 }
-
-/** Where a tab opens that a page asks for. One in front of whoever is typing in the interface would catch their words. */
-export type PopupPlace = 'inFront' | 'inFrontUnlessTyping' | 'behind'
 
 export interface PageNotices {
   /** The user has deleted visits, in whichever window: all that were under way, or those to one page. */

@@ -256,7 +256,6 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.isLoading
   }
 
-  /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
   /** Keeps what a new load would lose, such as a text that the user has typed. The result gives it to the next load. */
   async keepForReturn(): Promise<() => void> {
     const memory = await remember(await this.#residence.page)
@@ -266,6 +265,7 @@ export class PageView extends EventEmitter<PageEvents> {
     }
   }
 
+  /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
   load(url: string): Promise<void> {
     return this.#loads.load(url)
   }

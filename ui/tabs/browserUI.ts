@@ -1,5 +1,4 @@
 import type { TabRecord } from '../../messages/tabState.ts'
-import type { PopupPlace } from '../../messages/tabs/pages.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { isNewTab } from '../navbar/tabElement.ts'
@@ -171,12 +170,11 @@ function closeHiddenTab(id: string): void {
   if (task.tabs.count() === 0) task.tabs.add()
 }
 
-function adoptPopup(openerId: string, popupId: string, url: string, place: PopupPlace): void {
+function adoptPopup(openerId: string, popupId: string, url: string, isForeground: boolean): void {
   const tabId = tabs.add({ url, private: tabRecord(openerId)?.private })
-  const openInBackground =
-    place === 'behind'
-      ? settings.get('openTabsInForeground') !== true
-      : place === 'inFrontUnlessTyping' && webviews.typingField() !== undefined
+  // It may come at any time, and must not catch what the user is typing.
+  const isTyping = webviews.typingField() !== undefined && !webviews.isKeyboardKept()
+  const openInBackground = isTyping || (!isForeground && settings.get('openTabsInForeground') !== true)
   tabBar.addTab(tabId)
   webviews.add(tabId, popupId)
   if (openInBackground) tabBar.getTab(tabId)?.scrollIntoView()

@@ -40,7 +40,7 @@ declare global {
 const isTakenInPage = (combination: string) => `(() => {
   let element = document.activeElement
   while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
-  const fields = '${isFormatting(combination) ? 'iframe, frame' : 'input, textarea, iframe, frame'}'
+  const fields = '${isFormatting(combination) ? '' : 'input, '}textarea, iframe, frame'
   return element?.isContentEditable || Boolean(element?.matches(fields))
 })()`
 
@@ -120,7 +120,10 @@ function onKeyInWindow(event: KeyboardEvent): void {
   }
 }
 
-/** Whether the page's focused element takes the keys for itself. A frame may hold such an element. */
+/**
+ * Whether the page's focused element takes the keys for itself. A frame may hold such an element, and in many editors it
+ * is a text area.
+ */
 async function isForPage(tabId: string, combination: string): Promise<boolean> {
   try {
     return (await webviews.callAsync(tabId, 'executeJavaScript', isTakenInPage(combination))) !== false

@@ -60,7 +60,9 @@ export async function beforeLeaving(call: PageCall): Promise<void> {
 
 /** A tool has selected another tab on purpose. */
 export function moveToTab({ session }: Actor, tabId: string): void {
-  if (session) Object.assign(session, { tabId, openerTabId: undefined })
+  if (!session) return
+  session.openerTabId = isLedByPage(session, tabId) ? session.tabId : undefined
+  session.tabId = tabId
 }
 
 /** Nothing for a new, empty tab. */
