@@ -14,10 +14,16 @@ export class Detour {
 
   constructor(session: Session, targetId: string) {
     this.#session = session
-    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    let loaderId = ''
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType, ...load }) => {
       if (frameId !== targetId || /sameDocument/i.test(navigationType)) return
+      ;({ loaderId } = load)
       this.#present = navigationType === 'differentDocument' ? undefined : this.#next
       this.#next = undefined
+    })
+    // What the page asks for as a download is not announced as a load.
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.loaderId === loaderId) this.#present = undefined
     })
   }
 

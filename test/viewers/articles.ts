@@ -68,7 +68,8 @@ export const articles: Record<string, Route> = {
   'news.example/shop': `<title>Shop</title>${paragraphs(30, 'Socks, 3 €')}`,
   'news.example/empty': '',
   'news.example/second': article('Second'),
-  'news.example/commented': `${article('Commented')}<textarea id="comment"></textarea>`,
+  'news.example/commented': `${article('Commented')}<textarea id="comment"></textarea>
+    <a id="lamp" href="/world/2020/lamp.svg" download>The lamp</a>`,
   'news.example/form': '<title>Form</title><form method="post" action="sent"><button>Send</button></form>',
   'news.example/sent': (response, { method }) =>
     response.writeHead(200, HTML).end(article(method === 'POST' ? 'Sent' : 'Not sent')),

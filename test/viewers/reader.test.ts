@@ -113,7 +113,7 @@ test('an article that was read opens in reader view at once, until its original 
   await staysOn(LIGHTHOUSE)
 })
 
-test('a comment that the user has begun is still there after reader view', async () => {
+test('after reader view a comment is still there, and a link saves what it names', async () => {
   const commented = `${NEWS}/commented`
   await visit(browser, commented)
   await (await browser.findPage('/commented')).evaluate(`comment.value = 'begun'`)
@@ -122,6 +122,9 @@ test('a comment that the user has begun is still there after reader view', async
   await staysOn(commented)
   const page = await browser.findPage('/commented')
   await becomes(() => page.evaluate('comment.value'), 'begun')
+  await page.click('#lamp')
+  await browser.until(`document.activeElement.value === 'lamp.svg'`)
+  browser.press('Escape')
 })
 
 test('an article in the middle of the history is read and left again, with all around it kept', async () => {
