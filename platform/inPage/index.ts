@@ -13,7 +13,6 @@ import { tellOfOpenList } from './openList.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
 import { shareFocus } from './sharedFocus.ts'
-import { keepUndoInPlace } from './undo.ts'
 import { keepUsersText } from './usersText.ts'
 import { type FrameStart, START } from './wire.ts'
 
@@ -76,7 +75,6 @@ window.navigation?.addEventListener('navigate', event => {
   send({ type: 'otherApplication', url })
 })
 keepUsersText()
-keepUndoInPlace()
 tellOfOpenList()
 if (isTopFrame) askBeforeLeaving()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))

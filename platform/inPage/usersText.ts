@@ -1,5 +1,6 @@
 import { isProgramsDoing } from './keyboardLoan.ts'
 import { receive } from './line.ts'
+import { focusedElement } from './place.ts'
 
 /** By then the program's step has led to another page, or leads nowhere. */
 const STEP_LIMIT = 20_000
@@ -12,7 +13,7 @@ const isEmpty = (field: HTMLElement) =>
  * program that leaves the page.
  */
 export function keepUsersText(): void {
-  /** When the user last wrote there, in ms since 1970. */
+  /** When the user last wrote there, in ms since 1970; 0 where a program has written since. */
   const lastWritten = new WeakMap<HTMLElement, number>()
   const fields: WeakRef<HTMLElement>[] = []
   let since = Number.POSITIVE_INFINITY
@@ -27,6 +28,17 @@ export function keepUsersText(): void {
       if (!event.isTrusted || !(event instanceof InputEvent) || !(field instanceof HTMLElement)) return
       if (!lastWritten.has(field)) fields.push(new WeakRef(field))
       lastWritten.set(field, isProgramsDoing(event) ? 0 : Date.now())
+    },
+    true,
+  )
+  // The engine keeps one row of edits for the document: the user's undo would take back what the program has written in
+  // another field since, and lead them there with their next words.
+  addEventListener(
+    'beforeinput',
+    event => {
+      const field = event.composedPath()[0] as HTMLElement
+      const isPrograms = lastWritten.get(field) === 0 && field !== focusedElement()
+      if (event.isTrusted && event.inputType === 'historyUndo' && isPrograms) event.preventDefault()
     },
     true,
   )

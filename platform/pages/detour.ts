@@ -15,9 +15,9 @@ export class Detour {
   constructor(session: Session, targetId: string) {
     this.#session = session
     let loaderId = ''
-    session.on('Page.frameStartedNavigating', ({ frameId, navigationType, ...load }) => {
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType, ...begun }) => {
       if (frameId !== targetId || /sameDocument/i.test(navigationType)) return
-      ;({ loaderId } = load)
+      loaderId = begun.loaderId
       this.#present = navigationType === 'differentDocument' ? undefined : this.#next
       this.#next = undefined
     })
