@@ -12,7 +12,15 @@ const SLACK = 1.01
  * It is the policy that keeps scripts out, and not the sandbox: that would also silence the browser's own listeners,
  * and with them its shortcuts and the page menu. Pop-ups are the links that the user opens in a new tab.
  */
-const ALLOWED = ['same-origin', 'scripts', 'top-navigation', 'modals', 'popups', 'popups-to-escape-sandbox']
+const ALLOWED = [
+  'same-origin',
+  'scripts',
+  'top-navigation',
+  'downloads',
+  'modals',
+  'popups',
+  'popups-to-escape-sandbox',
+]
 const SKELETON = `<meta http-equiv="Content-Security-Policy" content="script-src 'none'; frame-src 'none'">
   <link rel="stylesheet" href="readerContent.css">`
 
@@ -52,6 +60,8 @@ export async function showInFrame(block: HTMLElement): Promise<void> {
   frame.title = document.title
   frame.sandbox.add(...ALLOWED.map(right => `allow-${right}`))
   frame.style.height = `${innerHeight - BAR_HEIGHT}px`
+  // Without its theme it would be a white flash.
+  frame.style.visibility = 'hidden'
   frame.srcdoc = SKELETON
   await new Promise(resolve => {
     frame.addEventListener('load', resolve, { once: true })
@@ -63,6 +73,7 @@ export async function showInFrame(block: HTMLElement): Promise<void> {
   page.documentElement.style.setProperty('--article-address', JSON.stringify(documentAddress?.href ?? ''))
   setFrameTheme(theme)
   page.body.append(block)
+  frame.style.visibility = ''
   page.addEventListener('click', jumpWithinArticle)
   const setReaderFrameSize = () => {
     frame.style.height = `${block.scrollHeight * SLACK}px`
