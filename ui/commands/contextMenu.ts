@@ -2,6 +2,7 @@ import { l } from '../../localization/index.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
+import { urlParser } from '../util/urlParser.ts'
 
 const isTextField = (element: Element): boolean =>
   element.matches('input, textarea') || (element as HTMLElement).isContentEditable
@@ -32,7 +33,7 @@ function editingSections(field: Element): MenuItem[][] {
 
 async function pasteAndGo(): Promise<void> {
   const text = await navigator.clipboard.readText()
-  if (text.trim()) searchbar.openURL(text)
+  if (text.trim()) searchbar.openURL(urlParser.joinLines(text))
 }
 
 /** The editing menu of the interface's text fields. The engine's own menu appears nowhere. */

@@ -4,7 +4,11 @@ import type { EditCommand } from '../../messages/tabs/pages.ts'
 export async function edit(role: EditCommand): Promise<void> {
   if (role === 'paste' || role === 'pasteAndMatchStyle') {
     const text = await navigator.clipboard.readText()
-    if (text) document.execCommand('insertText', false, text)
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    const isFree = document.activeElement?.dispatchEvent(paste)
+    if (text && isFree) document.execCommand('insertText', false, text)
     return
   }
   document.execCommand(role)

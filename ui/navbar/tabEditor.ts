@@ -78,7 +78,7 @@ export const tabEditor = {
       const { isComposing, inputType } = event as InputEvent
       if (!isComposing) searchbar.showResults(input.value, { isDeletion: inputType.includes('delete') })
     })
-    input.addEventListener('paste', joinAddress)
+    input.addEventListener('paste', pasteJoined)
     input.addEventListener('compositionend', () => searchbar.showResults(input.value))
     input.addEventListener('keypress', event => {
       if (event.key === 'Enter') openTyped(event)
@@ -101,14 +101,12 @@ export const tabEditor = {
   },
 }
 
-/** Terminals and mails break a long address into lines, and the engine would put a space at each break. */
-function joinAddress(event: ClipboardEvent): void {
-  const text = event.clipboardData?.getData('text/plain').trim() ?? ''
-  const address = text.replace(/\s*[\r\n]\s*/g, '')
-  const isOneAddress = /^https?:\/\/(?:(?!https?:\/\/)\S)+$/i.test(address)
-  if (address === text || !isOneAddress) return
+function pasteJoined(event: ClipboardEvent): void {
+  const text = event.clipboardData?.getData('text/plain') ?? ''
+  const joined = urlParser.joinLines(text)
+  if (joined === text) return
   event.preventDefault()
-  document.execCommand('insertText', false, address)
+  document.execCommand('insertText', false, joined)
 }
 
 /** What stands in the field is a completion, and not only begins like one. */

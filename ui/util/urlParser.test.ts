@@ -127,8 +127,13 @@ describe('the switch to HTTPS', () => {
 })
 
 describe('an address', () => {
-  const { getSourceURL, basicURL, prettyURL, getDomain, removeTextFragment, normalize } = urlParser
+  const { getSourceURL, basicURL, prettyURL, getDomain, removeTextFragment, normalize, joinLines } = urlParser
   const forms: [operation: (url: string) => string, url: string, expected: string][] = [
+    [joinLines, 'https://a.com/very/\n  long/\r\npath\n', 'https://a.com/very/long/path'],
+    [joinLines, 'localhost:8080/very/\nlong', 'localhost:8080/very/long'],
+    [joinLines, 'https://a.com/b\nhttps://a.com/c', 'https://a.com/b\nhttps://a.com/c'],
+    [joinLines, 'a.com/b\nis a site', 'a.com/b\nis a site'],
+    [joinLines, 'either/or\nneither', 'either/or\nneither'],
     [getSourceURL, 'zuli://app/reader/index.html?url=https%3A%2F%2Fa.com%2F%3Fb%3D1', 'https://a.com/?b=1'],
     [getSourceURL, 'zuli://app/pages/newtab/index.html', 'zuli://newtab'],
     [getSourceURL, 'zuli://app/pages/settings/index.html?tab=1#top', 'zuli://settings?tab=1'],

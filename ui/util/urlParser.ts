@@ -105,6 +105,18 @@ function parse(typed: string): string {
 /** Whether a typed text is an address rather than a search. */
 const isPossibleURL = (typed: string): boolean => ruleFor(typed.trim()) !== undefined
 
+/** Terminals and mails break a long address into lines, and a field would put a space at each break. */
+function joinLines(text: string): string {
+  const lines = text.trim().split(/\s*[\r\n]\s*/)
+  const [start = '', ...rest] = lines
+  const isOneAddress =
+    isPossibleURL(start) &&
+    removeProtocol(start).includes('/') &&
+    !lines.some(line => /\s/.test(line)) &&
+    !rest.some(line => protocolRegex.test(line))
+  return isOneAddress ? lines.join('') : text
+}
+
 /** A short form to show and to compare. */
 const basicURL = (url: string): string => withoutWww(removeProtocol(removeTrailingSlash(url)))
 
@@ -139,6 +151,7 @@ function removeTextFragment(url: string): string {
 export const urlParser = {
   isURL,
   isPossibleURL,
+  joinLines,
   autoUpgraded,
   httpOnlyHosts,
   normalize,
