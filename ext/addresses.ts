@@ -9,3 +9,15 @@ export const isWebAddress = (url: unknown): url is string =>
 export const isExtensionAddress = (url: string): boolean => url.startsWith('chrome-extension:')
 
 export const withoutFragment = (url: string): string => url.replace(/#.*/s, '')
+
+/** Only their like may lead there: files of this computer, and pages of the browser and its extensions. */
+const CLOSED = ['file', 'zuli', 'chrome', 'chrome-extension', 'devtools']
+
+const schemeOf = (url: string): string | undefined =>
+  /^(?:(?:blob|view-source):)*([a-z][a-z\d+.-]*):/i.exec(url.trim())?.[1]?.toLowerCase()
+
+/** Whether what a page shows may be opened by a click or a drag. Without `from` it may come from anywhere. */
+export function mayLeadTo(address: string, from = ''): boolean {
+  const scheme = schemeOf(address)
+  return !scheme || !CLOSED.includes(scheme) || scheme === schemeOf(from)
+}

@@ -1,3 +1,4 @@
+import { mayLeadTo } from '../../ext/addresses.ts'
 import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
 import { fill, l } from '../../localization/index.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
@@ -8,6 +9,7 @@ import { browserUI } from '../tabs/browserUI.ts'
 import { swallow } from '../util/debug.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { settings } from '../util/settings/settings.ts'
+import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 import type { PageClick } from './pageMenuSection.ts'
 
@@ -31,10 +33,14 @@ export function linkOf({ linkURL, frameURL, tab }: PageClick): string {
 
 export const imageOf = ({ mediaType, srcURL }: PageClick): string => (mediaType === 'image' ? srcURL : '')
 
+/** The menu leads nowhere that a click in the page would not. */
+const isInReach = (address: string, { tab }: PageClick): boolean =>
+  address !== '' && mayLeadTo(address, urlParser.getSourceURL(tab.url))
+
 export function linkItems(click: PageClick): MenuItem[] {
   const link = linkOf(click)
   const { tab } = click
-  if (!link) return []
+  if (!isInReach(link, click)) return []
   return [
     heading(link),
     ...(tab.private ? [] : [{ label: l('openInNewTab'), click: () => openTab(link, false) }]),
@@ -46,7 +52,7 @@ export function linkItems(click: PageClick): MenuItem[] {
 export function imageItems(click: PageClick): MenuItem[] {
   const image = imageOf(click)
   const { tab } = click
-  if (!image) return []
+  if (!isInReach(image, click)) return []
   return [
     heading(image),
     { label: l('viewImage'), click: () => webviews.update(tab.id, image) },
