@@ -1,5 +1,6 @@
 import { sinceTyping } from '../../platform/pages/remote/keyboardLoan.ts'
 import type { TabActions } from '../../platform/tabsPort/context.ts'
+import { beforeSelecting } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
 import { getTabIDFromWebContents, getView, listenerOf } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
@@ -24,6 +25,7 @@ export const tabActions: TabActions = {
     const id = getTabIDFromWebContents(page)
     // Only the window that shows the tab's task takes it; else the first one switches to that task.
     const [first, ...others] = new Set([listenerOf(page), ...windows.byLastUse()])
+    if (first && !page.window) await beforeSelecting(first)
     for (const window of [first, ...others]) {
       if (id && window && (await uiRequest(window, 'switch-tab', { id }))) return
     }

@@ -5,7 +5,7 @@ import { showNotification } from '../../platform/services/notifications.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emitError, isRunning } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
-import { workingTabId } from '../agent/tools/selectedTab.ts'
+import { beforeSelecting, workingTabId } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
 import { recordings } from '../skills/activity.ts'
@@ -47,9 +47,11 @@ function agentTask({ name, url, prompt }: Watcher, message: string): string {
 async function openForAction(window: NativeWindow, url: string): Promise<boolean> {
   reserved.add(window)
   try {
-    if (!(await uiRequest(window, 'new-tab', { url }))) return false
+    await beforeSelecting(window)
+    if (isOccupied(window) || !(await uiRequest(window, 'new-tab', { url }))) return false
     const id = workingTabId({ window })
     await sleep(LOAD_PAUSE)
+    await beforeSelecting(window)
     if (id === undefined || isOccupied(window)) return false
     // Skill and agent work in the selected tab, and must not take over the one that the user went back to.
     return (await uiRequest(window, 'switch-tab', { id })) === true
