@@ -84,6 +84,7 @@ export class PageView extends EventEmitter<PageEvents> {
     () => this.#residence.page,
     () => this.#residence.running,
     this.inspector,
+    () => this.#zoom,
   )
   readonly partitionData = new PartitionData(async () => (await this.#residence.page).guest)
   readonly #context: PageContext

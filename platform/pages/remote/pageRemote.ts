@@ -41,6 +41,7 @@ export class PageRemote {
   readonly #running: () => Promise<RunningPage>
   readonly #runningNow: () => RunningPage | undefined
   readonly #inspector: PageInspector
+  readonly #zoom: () => number
   readonly #periods = new WeakMap<RunningPage, WorkPeriod>()
   #lastWork = Number.NEGATIVE_INFINITY
   #lastInput: Promise<unknown> = Promise.resolve()
@@ -50,8 +51,10 @@ export class PageRemote {
     running: () => Promise<RunningPage>,
     runningNow: () => RunningPage | undefined,
     inspector: PageInspector,
+    zoom: () => number,
   ) {
     this.#inspector = inspector
+    this.#zoom = zoom
     this.#running = running
     this.#runningNow = runningNow
   }
@@ -131,7 +134,9 @@ export class PageRemote {
 
   /** A point of the page as the engine's mouse takes it, which differs while the page is shown as a smaller device. */
   mousePoint(x: number, y: number): Point {
-    const scale = this.#inspector.device?.scale ?? 1
+    const { device } = this.#inspector
+    // The device's page isn't zoomed, but the mouse still is.
+    const scale = device ? device.scale / this.#zoom() : 1
     return { x: x * scale, y: y * scale }
   }
 
