@@ -90,7 +90,7 @@ export interface PasswordNotices {
 
 export interface PasswordQuestions {
   /** True once the saved passwords are unlocked, false after a cancel. */
-  askForPin: { data: undefined; answer: boolean }
+  askForPin: { data: { isUnexpected: boolean }; answer: boolean }
 }
 
 export interface PasswordPageNotices {

@@ -8,6 +8,7 @@ import { isScripted } from '../page/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
 import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
 import { serviceAddress } from '../util/serviceAddress.ts'
+import { outwaitTyping } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { domainOf, hostOfDocument } from './hosts.ts'
 import type { PasswordManager } from './manager.ts'
@@ -17,29 +18,33 @@ import { activeManagerName, loadManager } from './registry.ts'
 const unlocks = new Map<ManagerName, { window: NativeWindow; outcome: Promise<boolean> }>()
 
 /** Requests that meet the lock together share one unlock, and a cancel ends them all. */
-export function unlock(manager: PasswordManager, window: NativeWindow): Promise<boolean> {
+export function unlock(
+  manager: PasswordManager,
+  window: NativeWindow,
+  isUnexpected?: boolean,
+): Promise<boolean> {
   const running = unlocks.get(manager.name)
   if (running) {
     // The user would wait for a prompt that they can't see.
     if (running.window !== window) running.window.focus().catch(swallow)
     return running.outcome
   }
-  const outcome = manager.unlock(window).finally(() => unlocks.delete(manager.name))
+  const outcome = manager.unlock(window, isUnexpected).finally(() => unlocks.delete(manager.name))
   unlocks.set(manager.name, { window, outcome })
   return outcome
 }
 
-/** Nothing while the manager stays locked. An automatic request opens no dialog. */
+/** Nothing while the manager stays locked. An automatic request opens no dialog: it has no `openLock`. */
 async function getLogins(
   manager: PasswordManager,
   hostname: string,
-  auto: boolean,
-  window: NativeWindow,
+  openLock?: () => Promise<boolean>,
 ): Promise<Login[] | undefined> {
+  const auto = !openLock
   if ((auto && !manager.isUnlocked()) || !(await manager.checkIfConfigured())) return undefined
   const logins = await manager.getSuggestions(hostname, auto)
   if (logins || auto) return logins
-  return (await unlock(manager, window)) ? manager.getSuggestions(hostname, auto) : undefined
+  return (await openLock()) ? manager.getSuggestions(hostname, auto) : undefined
 }
 
 /** Who asks, as far as it is a site in a tab. What the frame says about itself is never used. */
@@ -66,8 +71,11 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
   const asker = askerOf(sender)
   if (!name || !asker || (auto && !mayFillUnasked(sender))) return 0
   const { hostname, window } = asker
+  const isForProgram = waiting.has(sender.page)
   try {
-    const logins = await getLogins(await loadManager(name), hostname, auto, window)
+    const manager = await loadManager(name)
+    const openLock = async () => unlock(manager, window, isForProgram && (await outwaitTyping(window)))
+    const logins = await getLogins(manager, hostname, auto ? undefined : openLock)
     if (!logins) return 0
     const named = logins.filter(login => login.username === username)
     const credentials = (named.length > 0 ? named : logins).map(login => ({
@@ -136,7 +144,7 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
-    const saved = await getLogins(await loadManager(BUILT_IN), asker.hostname, true, asker.window)
+    const saved = await getLogins(await loadManager(BUILT_IN), asker.hostname)
     if (saved?.some(login => login.username === username && login.password === password)) return
     asker.window.send('offerToSavePassword', { domain, username, password })
   } catch (error) {

@@ -30,7 +30,7 @@ export const keychain: PasswordManager = {
   name: BUILT_IN,
   checkIfConfigured: async () => true,
   isUnlocked: () => corvellaPasswordPin.unlocked,
-  unlock: window => window.ask('askForPin', undefined).catch(() => false),
+  unlock: (window, isUnexpected = false) => window.ask('askForPin', { isUnexpected }).catch(() => false),
   async getSuggestions(hostname) {
     const domain = domainOf(hostname)
     return (await getAllCredentials())?.filter(credential => credential.domain === domain)

@@ -13,7 +13,7 @@ export interface PasswordManager {
   checkIfConfigured(): Promise<boolean>
   isUnlocked(): boolean
   /** Asks the user in a window until it is open; false when they give up. */
-  unlock(window: NativeWindow): Promise<boolean>
+  unlock(window: NativeWindow, isUnexpected?: boolean): Promise<boolean>
   /** The logins for a frame's full host name; nothing when it turns out to be locked. Opens no dialog. */
   getSuggestions(hostname: string, auto: boolean): Promise<Login[] | undefined>
 }

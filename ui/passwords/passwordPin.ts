@@ -1,6 +1,7 @@
 import type { PinAnswer } from '../../messages/passwords.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
+import { ignoreTyping } from '../elements/ignoreTyping.ts'
 import { make } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
@@ -85,7 +86,7 @@ function drawForm(mode: Mode, close: (isAccepted: boolean) => void): HTMLElement
   return form
 }
 
-function ask(mode: Mode): Promise<boolean> {
+function ask(mode: Mode, isUnexpected = false): Promise<boolean> {
   let stopListening = () => {}
   return openDialog({
     title: MODES[mode].title,
@@ -95,6 +96,7 @@ function ask(mode: Mode): Promise<boolean> {
     dismissed: false,
     draw(panel, close) {
       panel.id = 'password-pin'
+      if (isUnexpected) ignoreTyping(panel)
       panel.prepend(icon('carbon:password'))
       panel.append(drawForm(mode, close))
       // The PIN may be entered in another window.
@@ -104,9 +106,9 @@ function ask(mode: Mode): Promise<boolean> {
   }).finally(() => stopListening())
 }
 
-async function unlock(): Promise<boolean> {
+async function unlock(isUnexpected: boolean): Promise<boolean> {
   const { set, unlocked } = await ipc.invoke('passwordPin:status')
-  return unlocked || ask(set ? 'unlock' : 'create')
+  return unlocked || ask(set ? 'unlock' : 'create', isUnexpected)
 }
 
 let unlocking: Promise<boolean> | undefined
@@ -114,9 +116,9 @@ let unlocking: Promise<boolean> | undefined
 /** Asks for the PIN of the saved passwords, and leaves every decision to the main process. */
 export const passwordPin = {
   /** True when the PIN was accepted, false after a cancel. To unlock without a PIN, one is created. */
-  open(mode: 'unlock' | 'change'): Promise<boolean> {
+  open(mode: 'unlock' | 'change', isUnexpected = false): Promise<boolean> {
     if (mode === 'change') return ask(mode)
-    unlocking ??= unlock().finally(() => {
+    unlocking ??= unlock(isUnexpected).finally(() => {
       unlocking = undefined
     })
     return unlocking

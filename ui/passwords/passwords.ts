@@ -34,7 +34,10 @@ export const passwords = {
     webviews.bindIPC('showCredentialList', showPasswords)
     keybindings.defineShortcut('fillPassword', fillPassword)
 
-    ipc.handle('askForPin', async () => (await import('./passwordPin.ts')).passwordPin.open('unlock'))
+    ipc.handle('askForPin', async ({ isUnexpected }) => {
+      const { passwordPin } = await import('./passwordPin.ts')
+      return passwordPin.open('unlock', isUnexpected)
+    })
     ipc.on('offerToSavePassword', async credential => {
       const { showCaptureBar } = await import('./passwordCapture.ts')
       showCaptureBar(credential)

@@ -41,10 +41,14 @@ export const vault = await openVault({
   onState: state => sendToAllWindows('lockhaven:state', state),
 })
 
-async function unlockWithPin(window: NativeWindow): Promise<boolean | 'master'> {
+async function unlockWithPin(window: NativeWindow, isUnexpected: boolean): Promise<boolean | 'master'> {
   let text = 'Enter your Lockhaven PIN (leave empty to use your master password):'
   for (;;) {
-    const typed = await ask(window, { text, values: [{ id: 'pin', type: 'password', placeholder: 'PIN' }] })
+    const typed = await ask(window, {
+      text,
+      values: [{ id: 'pin', type: 'password', placeholder: 'PIN' }],
+      isUnexpected,
+    })
     if (!typed) return false
     if (!typed.pin) return 'master'
     const answer = await vault
@@ -66,7 +70,7 @@ async function askForCode(window: NativeWindow, refusal?: string): Promise<strin
   return typed?.code?.trim()
 }
 
-async function unlockWithMaster(window: NativeWindow): Promise<boolean> {
+async function unlockWithMaster(window: NativeWindow, isUnexpected: boolean): Promise<boolean> {
   let text = 'Sign in to Lockhaven to fill saved logins:'
   for (;;) {
     const typed = await ask(window, {
@@ -80,6 +84,7 @@ async function unlockWithMaster(window: NativeWindow): Promise<boolean> {
         },
         { id: 'password', type: 'password', placeholder: l('password') },
       ],
+      isUnexpected,
     })
     if (!typed?.email || !typed.password) return false
     const email = typed.email.trim()
@@ -120,16 +125,16 @@ export const lockhaven: PasswordManager = {
   isUnlocked: () => vault.state().unlocked,
   getSuggestions: async hostname => vault.suggestions(hostname),
 
-  async unlock(window) {
+  async unlock(window, isUnexpected = false) {
     if (!base) {
       await showMessageBox({ parent: window, type: 'info', message: NO_ADDRESS, buttons: ['OK'] })
       return false
     }
     const { unlocked, pinSet } = vault.state()
     if (unlocked) return true
-    const withPin = pinSet ? await unlockWithPin(window) : 'master'
+    const withPin = pinSet ? await unlockWithPin(window, isUnexpected) : 'master'
     if (withPin !== 'master') return withPin
-    if (!(await unlockWithMaster(window))) return false
+    if (!(await unlockWithMaster(window, isUnexpected))) return false
     sleep(PIN_OFFER_DELAY)
       .then(() => offerPin(window))
       .catch(swallow)

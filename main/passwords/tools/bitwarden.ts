@@ -90,9 +90,10 @@ export const bitwarden: ToolManager = {
 
   isUnlocked: () => sessionKey !== undefined,
 
-  unlock: window =>
+  unlock: (window, isUnexpected) =>
     unlockWithMasterPassword(bitwarden, window, {
       unlockStore,
+      isUnexpected,
       needsSignIn: ({ message }) => message.includes('not logged in'),
     }),
 

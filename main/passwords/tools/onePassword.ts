@@ -130,9 +130,10 @@ export const onePassword: ToolManager = {
 
   isUnlocked: () => validKey() !== undefined,
 
-  unlock: window =>
+  unlock: (window, isUnexpected) =>
     unlockWithMasterPassword(onePassword, window, {
       unlockStore,
+      isUnexpected,
       // Without an account it may wait for one to be added, until the limit ends it.
       needsSignIn: ({ message }) => /etimedout|no account/i.test(message),
     }),

@@ -68,18 +68,19 @@ interface Unlocking {
   unlockStore(password: string): Promise<void>
   /** Whether a failure means that the tool knows no account yet. */
   needsSignIn(error: Error): boolean
+  isUnexpected: boolean | undefined
 }
 
 /** Asks until the store opens or the user cancels. */
 export async function unlockWithMasterPassword(
   manager: ToolManager,
   window: NativeWindow,
-  { unlockStore, needsSignIn }: Unlocking,
+  { unlockStore, needsSignIn, isUnexpected }: Unlocking,
 ): Promise<boolean> {
   const question = fill(l('passwordManagerUnlock'), { '%p': manager.name })
   const values = [{ id: 'password', type: 'password' as const, placeholder: l('password') }]
   for (let text = question; ; ) {
-    const password = (await ask(window, { text, values }))?.password
+    const password = (await ask(window, { text, values, isUnexpected }))?.password
     if (!password) return false
     try {
       await unlockStore(password).catch(async error => {
