@@ -1,10 +1,11 @@
 import type { ConnectionInfo } from '../../messages/bridge.ts'
 import type { Outcome } from '../../messages/define.ts'
+import { bareCheckBox, copyButton, hint, secondaryButton } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
+import { statusLine } from '../elements/statusLine.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
-import { bareCheckBox, copyButton, hint, secondaryButton, statusLine } from './controls.ts'
 
 const FIREWALL = 'Windows may ask to allow Corvella through the firewall: allow Private networks.'
 const OR = '  or  '
@@ -14,7 +15,7 @@ const warning = (text: string) => make('p', 'agent-hint agent-warn', text)
 const buttons = (...all: HTMLElement[]) => make('div', 'agent-button-grid', ...all)
 
 const intro = hint()
-const status = statusLine()
+const status = statusLine('agent-hint').element
 const lanWarning = warning(
   `Anyone with the address and token can control this browser with your logins. Use it only on your own home or office network (or Tailscale). ${FIREWALL}`,
 )

@@ -1,6 +1,6 @@
 import type { AgentError } from '../../messages/agent.ts'
+import { copyButton } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
-import { copyButton } from './controls.ts'
 
 type Role = 'user' | 'assistant' | 'thinking' | 'action' | 'note' | 'error'
 type Streamed = 'assistant' | 'thinking'
@@ -82,7 +82,7 @@ export const log = {
     card.role = 'alert'
     card.classList.add('small-buttons')
     if (error.detail) card.append(details(error))
-    if (buttons.length > 0) card.append(make('div', 'agent-error-actions', ...buttons))
+    if (buttons.length > 0) card.append(make('div', 'agent-key-row agent-error-actions', ...buttons))
   },
 
   clear(): void {

@@ -1,18 +1,17 @@
 import { type AgentConfig, isSameServer, type OtherForm } from '../../messages/agent.ts'
-import { make } from '../elements/make.ts'
-import { ipc } from '../util/ipc.ts'
 import {
   field,
   hint,
   input,
-  KEY_SAVED,
   primaryButton,
   row,
   secondaryButton,
   select,
   setChoices,
-  statusLine,
-} from './controls.ts'
+} from '../elements/formControls.ts'
+import { make } from '../elements/make.ts'
+import { statusLine } from '../elements/statusLine.ts'
+import { ipc } from '../util/ipc.ts'
 import { modelLabel, modelSummary, toolsFirst } from './modelList.ts'
 
 const HINTS: Record<string, string> = {
@@ -28,6 +27,8 @@ const HINTS: Record<string, string> = {
   deepseek: 'Needs a DeepSeek API key from platform.deepseek.com.',
   custom: 'Any service with an OpenAI-compatible API. The address usually ends in /v1.',
 }
+
+export const KEY_SAVED = 'Key saved. Paste a new one to replace it.'
 
 const MEMORY_SIZES = [8192, 16_384, 32_768, 65_536, 131_072]
 const USUAL_SIZE = 32_768
@@ -50,7 +51,7 @@ export function otherSection(onSaved: (note: string) => void): OtherSection {
   const model = input('text', 'Type or pick a model')
   const modelList = Object.assign(make('datalist'), { id: 'agent-model-list' })
   model.setAttribute('list', modelList.id)
-  const modelStatus = statusLine()
+  const modelStatus = statusLine('agent-hint').element
   const vision = select([
     ['auto', 'Automatic'],
     ['on', 'Yes, send screenshots'],
@@ -63,7 +64,7 @@ export function otherSection(onSaved: (note: string) => void): OtherSection {
     ]),
   )
   const memoryField = field('Memory size (Ollama)', memory)
-  const status = statusLine()
+  const status = statusLine('agent-hint').element
   for (const [name, control] of Object.entries({ service, address, key, model, vision, memory }))
     control.name = name
 

@@ -1,24 +1,23 @@
 import { type AgentConfig, type AgentEngine, ENGINES } from '../../messages/agent.ts'
 import { link } from '../elements/dialogParts.ts'
-import { make, plainButton } from '../elements/make.ts'
-import { swallow } from '../util/debug.ts'
-import { ipc } from '../util/ipc.ts'
-import { composer } from './composer.ts'
-import { connectionsSection, renderConnections } from './connections.ts'
 import {
   field,
   hint,
   input,
-  KEY_SAVED,
   primaryButton,
   row,
   secondaryButton,
   select,
   setChoices,
-  statusLine,
-} from './controls.ts'
+} from '../elements/formControls.ts'
+import { make, plainButton } from '../elements/make.ts'
+import { statusLine } from '../elements/statusLine.ts'
+import { swallow } from '../util/debug.ts'
+import { ipc } from '../util/ipc.ts'
+import { composer } from './composer.ts'
+import { connectionsSection, renderConnections } from './connections.ts'
 import { log } from './log.ts'
-import { otherSection } from './otherSection.ts'
+import { KEY_SAVED, otherSection } from './otherSection.ts'
 import { openTab } from './tabRequests.ts'
 
 const ENGINE_NAMES: Record<AgentEngine, string> = {
@@ -46,7 +45,7 @@ const modelChoice = select()
 const keyInput = input('password')
 keyInput.ariaLabel = 'API key'
 const cancel = secondaryButton('Cancel', () => hide())
-const keyStatus = statusLine('agent-key-status')
+const keyStatus = statusLine('agent-key-status').element
 const doneRow = row(primaryButton('Done', () => hide()))
 const other = otherSection(hide)
 

@@ -1,8 +1,8 @@
+import { dangerButton, hint, input, primaryButton, row, secondaryButton } from '../elements/formControls.ts'
 import type { IconName } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { composer } from './composer.ts'
-import { dangerButton, hint, input, primaryButton, row, secondaryButton } from './controls.ts'
 import { log } from './log.ts'
 import { settingsView } from './settingsView.ts'
 

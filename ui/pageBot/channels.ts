@@ -1,5 +1,5 @@
 import type { Channel } from '../../messages/pageBot.ts'
-import { checkBox } from '../agent/controls.ts'
+import { checkBox } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import type { GroupEditor } from './editor.ts'
 import { createFacebook } from './facebook.ts'

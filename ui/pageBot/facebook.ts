@@ -1,6 +1,6 @@
 import { links } from '../../localization/links.ts'
-import { field, input } from '../agent/controls.ts'
 import { link } from '../elements/dialogParts.ts'
+import { field, input } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import type { EditedGroup } from './draft.ts'
 import type { GroupEditor } from './editor.ts'

@@ -1,5 +1,5 @@
-import { checkBox } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { checkBox } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { renderEvents, renderPaused, withBlank } from './activity.ts'

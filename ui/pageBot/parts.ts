@@ -1,4 +1,4 @@
-import { input } from '../agent/controls.ts'
+import { input } from '../elements/formControls.ts'
 import { make, plainButton } from '../elements/make.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 

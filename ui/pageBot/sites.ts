@@ -1,6 +1,6 @@
 import { cleanAddress } from '../../ext/pageBot/names.ts'
-import { field, input } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { field, input } from '../elements/formControls.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import type { EditedGroup, EditedSite } from './draft.ts'

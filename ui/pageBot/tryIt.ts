@@ -1,5 +1,5 @@
-import { field, input, select, setChoices } from '../agent/controls.ts'
 import { button } from '../elements/dialog.ts'
+import { field, input, select, setChoices } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import { onEnter } from '../elements/textField.ts'
 import { ipc, refusal } from '../util/ipc.ts'

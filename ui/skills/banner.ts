@@ -1,5 +1,5 @@
-import { dangerButton, secondaryButton } from '../agent/controls.ts'
 import { log } from '../agent/log.ts'
+import { dangerButton, secondaryButton } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'

@@ -1,4 +1,5 @@
 import type { ReviewEntry, SkillForm } from '../../messages/skills.ts'
+import { heading } from '../agent/subView.ts'
 import {
   checkBox,
   field,
@@ -8,10 +9,9 @@ import {
   primaryButton,
   row,
   secondaryButton,
-  statusLine,
-} from '../agent/controls.ts'
-import { heading } from '../agent/subView.ts'
+} from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
+import { statusLine } from '../elements/statusLine.ts'
 import { ipc } from '../util/ipc.ts'
 
 /** The form in which a recording becomes a skill. It keeps the user's choices for as long as it is kept itself. */
@@ -36,7 +36,7 @@ export function createReview(entries: ReviewEntry[], onEnd: () => void): HTMLEle
 
   const name = input('text', 'For example: Download my payslip')
   name.autofocus = true
-  const status = statusLine('agent-key-status')
+  const status = statusLine('agent-key-status').element
   const save = primaryButton('Save skill')
   const form = make(
     'form',

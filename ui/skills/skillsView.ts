@@ -1,16 +1,4 @@
 import type { ReviewEntry, SkillSummary } from '../../messages/skills.ts'
-import {
-  card,
-  checkBox,
-  deleteButton,
-  field,
-  hint,
-  input,
-  primaryButton,
-  row,
-  secondaryButton,
-  statusLine,
-} from '../agent/controls.ts'
 import { log } from '../agent/log.ts'
 import {
   askText,
@@ -22,7 +10,19 @@ import {
   showRefusal,
 } from '../agent/subView.ts'
 import { when } from '../agent/when.ts'
+import {
+  card,
+  checkBox,
+  deleteButton,
+  field,
+  hint,
+  input,
+  primaryButton,
+  row,
+  secondaryButton,
+} from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
+import { statusLine } from '../elements/statusLine.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { recording } from './recording.ts'
@@ -76,7 +76,7 @@ function skillCard(skill: SkillSummary): HTMLElement {
     const isSecret = sensitive.includes(param)
     return { param, isSecret, box: input(isSecret ? 'password' : 'text', param) }
   })
-  const status = statusLine('agent-key-status')
+  const status = statusLine('agent-key-status').element
 
   async function run(): Promise<void> {
     const empty = values.find(({ box }) => box.value === '')

@@ -17,9 +17,9 @@ import {
   secondaryButton,
   select,
   setChoices,
-  statusLine,
-} from '../agent/controls.ts'
+} from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
+import { statusLine } from '../elements/statusLine.ts'
 import { ipc } from '../util/ipc.ts'
 
 /** The watcher that is being made or edited. */
@@ -72,7 +72,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
   const name = boxWith(draft.name)
   name.autofocus = true
   const url = boxWith(draft.url)
-  const partLine = statusLine('agent-hint watcher-part')
+  const partLine = statusLine('agent-hint watcher-part').element
   const pickButton = secondaryButton('Pick a part of the page', pick)
   const wholePage = secondaryButton('Whole page', () => {
     selector = selectorText = ''
@@ -95,7 +95,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
   const prompt = make('textarea', 'agent-input', draft.prompt ?? '')
   Object.assign(prompt, { rows: 3, placeholder: 'For example: add it to my cart, then stop and ask me' })
   const promptField = field('What should the agent do?', prompt)
-  const status = statusLine('agent-key-status')
+  const status = statusLine('agent-key-status').element
 
   const chosenMode = () => mode.value as WatchMode
 

@@ -1,7 +1,7 @@
 import type { Outcome } from '../../messages/define.ts'
-import { make, plainButton } from '../elements/make.ts'
-import { textField } from '../elements/textField.ts'
 import { swallow } from '../util/debug.ts'
+import { make, plainButton } from './make.ts'
+import { textField } from './textField.ts'
 
 const formButton = (className: string, text: string, onClick?: () => void): HTMLButtonElement =>
   onClick ? plainButton(className, onClick, text) : make('button', className, text)
@@ -105,11 +105,3 @@ export function onSubmit(form: HTMLFormElement, status: HTMLElement, send: () =>
 export const row = (...controls: HTMLElement[]): HTMLElement => make('div', 'agent-key-row', ...controls)
 
 export const hint = (text = ''): HTMLElement => make('p', 'agent-hint', text)
-
-export function statusLine(className = 'agent-hint'): HTMLElement {
-  const element = make('p', className)
-  element.role = 'status'
-  return element
-}
-
-export const KEY_SAVED = 'Key saved. Paste a new one to replace it.'
