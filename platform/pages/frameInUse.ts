@@ -15,10 +15,10 @@ const POLL = 5
  */
 export class FrameInUse {
   readonly #live: LivePage
+  /** The frames that have the focus, by id. */
+  readonly #focused: ReadonlySet<string>
   /** The frame within the page that has the focus, or had it when the keyboard went to the interface. */
   #innerId = ''
-  /** All inner frames that have the focus. As the keyboard returns, the engine gives it to the last one for an instant. */
-  readonly #focused = new Set<string>()
   /** When the keyboard last came back to the page. */
   #returnedAt = Number.NEGATIVE_INFINITY
   /** Settles when it is where the user had it there. */
@@ -27,8 +27,9 @@ export class FrameInUse {
   /** The inner frame in which the user last pressed, until the top frame has noted which of its frames is in use. */
   #pressedId = ''
 
-  constructor(live: LivePage) {
+  constructor(live: LivePage, focused: ReadonlySet<string>) {
     this.#live = live
+    this.#focused = focused
   }
 
   /** Gives its document, once that has the keyboard that the interface gives back to the page right now. */
@@ -44,11 +45,9 @@ export class FrameInUse {
     this.#innerId = isMainFrame ? '' : frameId
     this.#pressedId = this.#innerId
     this.pressedAt = performance.now()
-    // Those that a program's input has taken the focus from have not told of it.
-    for (const other of this.#focused) if (other !== frameId) this.#focused.delete(other)
   }
 
-  /** To be told whenever a frame gets or loses the focus. */
+  /** To be told whenever a frame has got or lost the focus. */
   onFocus(document: FrameDocument, hasFocus: boolean): void {
     if (hasFocus) {
       const following = this.#follow(document).catch(swallow)
@@ -59,8 +58,11 @@ export class FrameInUse {
     }
     if (document.isMainFrame) return
     const { frames } = this.#live
-    if (this.#focused.delete(document.frameId))
-      this.#innerId = [...this.#focused].findLast(frameId => frames.byId(frameId)) ?? this.#innerId
+    // As the keyboard returns, the engine gives it to the last frame for an instant.
+    if (document.frameId === this.#innerId) {
+      const isInner = (frameId: string) => frames.byId(frameId)?.isMainFrame === false
+      this.#innerId = [...this.#focused].findLast(isInner) ?? this.#innerId
+    }
     if (document.frameId !== this.#pressedId) return
     this.#pressedId = ''
     if (frames.main) frames.send(frames.main, { type: 'noteFrameInUse' })
@@ -74,7 +76,6 @@ export class FrameInUse {
   async #follow({ frameId, isMainFrame }: FrameDocument): Promise<void> {
     const { frames, guest } = this.#live
     if (!isMainFrame) {
-      this.#focused.add(frameId)
       this.#innerId = frameId
       return
     }

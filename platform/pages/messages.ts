@@ -31,6 +31,7 @@ export class FrameMessages {
   readonly #live: LivePage
   readonly #navigation: Navigation
   readonly #questions: Questions
+  /** The frames that have the focus, by id. */
   readonly #focused = new Set<string>()
   /** How many make the page believe that it has the keyboard. */
   #feigners = 0
@@ -47,7 +48,7 @@ export class FrameMessages {
     this.#live = live
     this.#navigation = navigation
     this.#questions = questions
-    this.#inUse = new FrameInUse(live)
+    this.#inUse = new FrameInUse(live, this.#focused)
     live.frames.on('message', (message, document) => this.receive(message, document))
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
@@ -134,7 +135,6 @@ export class FrameMessages {
 
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && isSignOfUser(message)) return
-    if (message.type === 'focus' && !this.isRemoteControlled) this.#inUse.onFocus(document, message.hasFocus)
     if (isPress(message)) this.#inUse.onPress(document)
     const { tell } = this.#navigation
     switch (message.type) {
@@ -150,6 +150,7 @@ export class FrameMessages {
         break
       case 'focus':
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
+        if (!this.isRemoteControlled) this.#inUse.onFocus(document, message.hasFocus)
         break
       case 'press':
         this.#live.guest.command('takeKeyboard', Number(message.age))
