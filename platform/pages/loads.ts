@@ -77,11 +77,7 @@ export class PageLoads {
         this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
       }
-      if (!isInstead && (await this.#retryForm(running, url))) return
-      const hasBegun =
-        (await this.#loadInPlace(running, url, isInstead)) ||
-        (await navigate(running.guest, this.#context.internalPages, url))
-      if (!hasBegun) this.#onRefused(url)
+      if (!(await this.#begin(running, url, isInstead))) this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
       if (!URL.canParse(url)) this.#page.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true)
@@ -90,38 +86,47 @@ export class PageLoads {
     }
   }
 
-  /** Only the entry of a form keeps what was sent. Its error page comes after it, and another try goes back to it. */
-  async #retryForm(running: RunningPage, url: string): Promise<boolean> {
-    if (this.#addressToRetry(this.#page.url) !== url) return false
-    const { activeIndex, entries } = await this.getNavigationHistory()
-    if (entries[activeIndex - 1]?.url !== url) return false
-    const { engine, internalPages } = this.#context
-    // The cache may hold an empty answer. This ends only when the page is there.
-    loadPastWorker(engine, running, () => goToEntry(running.guest, internalPages, -1), true).catch(swallow)
-    return true
-  }
-
-  async #loadInPlace(
-    { guest, navigation, departure }: RunningPage,
-    url: string,
-    isInstead: boolean,
-  ): Promise<boolean> {
+  /**
+   * Loads an address as the next entry of the history, or in place of the active one if that is the same page to the
+   * user. False when the engine refuses it.
+   */
+  async #begin(running: RunningPage, url: string, isInstead: boolean): Promise<boolean> {
+    const { guest, navigation, departure } = running
     const { internalPages, originalOf } = this.#context
+    const originalAddress = (address: string) => originalOf(address)?.url ?? address
     const replacesFailed = isInstead && navigation.hasFailed
     if (replacesFailed && departure.sentForms.hasAnswer) {
       await loadFromWithin(guest, internalPages, url, 'assign')
       return true
     }
-    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return false
-    const { activeIndex, entries } = await this.getNavigationHistory()
-    const shown = entries[activeIndex]?.url ?? ''
-    if (!replacesFailed && (originalOf(shown)?.url ?? shown) !== (originalOf(url)?.url ?? url)) return false
+    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url))
+      return navigate(guest, internalPages, url)
+
+    const history = await this.getNavigationHistory()
+    if (!isInstead && this.#retryForm(running, url, history)) return true
+    const { activeIndex, entries } = history
+    const isSamePage = originalAddress(entries[activeIndex]?.url ?? '') === originalAddress(url)
+    if (!replacesFailed && !isSamePage) return navigate(guest, internalPages, url)
+
     // What the user does until the error page is there is meant for that page.
     if (this.#addressToRetry(url) !== undefined)
       this.#residence.expect({ activeIndex, entries: entries.with(activeIndex, { url, title: '' }) })
-    if (!replacesFailed || !originalOf(url))
-      return replaceEntry(guest, internalPages, url, navigation.awaitsDocument)
-    await loadFromWithin(guest, internalPages, url, 'replace')
+    if (replacesFailed && originalOf(url)) {
+      await loadFromWithin(guest, internalPages, url, 'replace')
+      return true
+    }
+    return (
+      (await replaceEntry(guest, internalPages, url, navigation.awaitsDocument)) ||
+      navigate(guest, internalPages, url)
+    )
+  }
+
+  /** Only the entry of a form keeps what was sent. Its error page comes after it, and another try goes back to it. */
+  #retryForm(running: RunningPage, url: string, { activeIndex, entries }: NavigationHistory): boolean {
+    if (this.#addressToRetry(this.#page.url) !== url || entries[activeIndex - 1]?.url !== url) return false
+    const { engine, internalPages } = this.#context
+    // The cache may hold an empty answer. This ends only when the page is there.
+    loadPastWorker(engine, running, () => goToEntry(running.guest, internalPages, -1), true).catch(swallow)
     return true
   }
 
@@ -168,7 +173,7 @@ export class PageLoads {
     // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
     if (running.guest.detour.isAhead) return
     const address = this.#addressToRetry(this.#page.url)
-    if (address !== undefined && (await this.#retryForm(running, address))) return
+    if (address !== undefined && this.#retryForm(running, address, await this.getNavigationHistory())) return
     leadOn(running.guest, this.#context.internalPages, address)
     await loadAnew(running)
   }
