@@ -1,0 +1,136 @@
+import { type ControlledFrame, GUEST_TAG, type GuestElementEvents } from './controlledFrame.ts'
+import { type Cover, coverGuest } from './cover.ts'
+import { unlockPointer } from './pointerLock.ts'
+import { blockScripts } from './scriptBlock.ts'
+import type { Rectangle } from './wire.ts'
+
+const STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:hidden'
+/** The engine stops drawing what is wholly transparent; this is less than one step of any colour. */
+const UNSEEN = '0.002'
+/** What is covered gets one frame a second. */
+const ABOVE_ALL = 2 ** 31 - 1
+
+/** The element that holds a tab's page. It is never moved: that would load the page anew. */
+export class GuestElement {
+  readonly element = document.createElement(GUEST_TAG) as ControlledFrame
+  cover: Cover | undefined
+  #isShown = false
+  #layer: number | undefined
+  /** How many want it drawn even while it is hidden. */
+  #watchers = 0
+  #zoom = 1
+  /** Absent as long as nobody wanted to stop them. */
+  #runsScripts: boolean | undefined
+  /** Takes each listener off again: the engine holds on to an element for as long as anybody listens to it. */
+  readonly #undo: (() => void)[] = []
+  /** Stays open until the element goes, as the engine refuses a dialog once its event is collected. */
+  lastDialog: Event | undefined
+
+  constructor(partition: string, bounds: Rectangle) {
+    this.element.partition = partition
+    this.element.style.cssText = STYLE
+    this.setBounds(bounds)
+    // The page's own frames tell what was clicked; the menu for it is the interface's.
+    this.#listen(this.element.contextMenus, 'show', event => event.preventDefault())
+    this.on('loadcommit', ({ isTopLevel }) => {
+      // The engine forgets the zoom whenever the page changes to another site.
+      if (isTopLevel && this.#zoom !== 1) this.setZoom(this.#zoom)
+    })
+  }
+
+  get isShown(): boolean {
+    return this.#isShown
+  }
+
+  on<Name extends keyof GuestElementEvents>(
+    name: Name,
+    listener: (event: GuestElementEvents[Name]) => void,
+  ): void {
+    this.#listen(this.element, name, listener as EventListener)
+  }
+
+  #listen(target: EventTarget, name: string, listener: EventListener): void {
+    target.addEventListener(name, listener)
+    this.#undo.push(() => target.removeEventListener(name, listener))
+  }
+
+  #stopListening(): void {
+    for (const undo of this.#undo.splice(0)) undo()
+  }
+
+  retire(): void {
+    this.#stopListening()
+    // This page would crash if the element went just as a dialog opens: one that stays open keeps back the next.
+    this.on('dialog', event => {
+      event.preventDefault()
+      this.lastDialog = event
+    })
+    this.hide()
+    this.element.setAudioMuted(true)
+  }
+
+  remove(): void {
+    this.#stopListening()
+    this.element.remove()
+    this.cover?.remove()
+  }
+
+  /** The one with the highest layer is seen. */
+  show(layer: number): void {
+    this.#layer = layer
+    this.#isShown = true
+    this.#draw()
+  }
+
+  hide(): void {
+    this.#isShown = false
+    this.#draw()
+  }
+
+  keepDrawn(isWanted: boolean): void {
+    this.#watchers += isWanted ? 1 : -1
+    this.#draw()
+  }
+
+  #draw(): void {
+    if (!this.#isShown) unlockPointer(this.element)
+    const isUnseen = !this.#isShown && this.#watchers > 0
+    Object.assign(this.element.style, {
+      visibility: this.#isShown || isUnseen ? '' : 'hidden',
+      zIndex: isUnseen ? ABOVE_ALL : (this.#layer ?? ''),
+      opacity: isUnseen ? UNSEEN : '',
+      pointerEvents: isUnseen ? 'none' : 'auto',
+    })
+    this.cover?.follow()
+  }
+
+  setBounds({ x, y, width, height }: Rectangle): void {
+    Object.assign(this.element.style, {
+      left: `${x}px`,
+      top: `${y}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    })
+    this.cover?.follow()
+  }
+
+  setCover(
+    page: { url: string; name: string } | null | undefined,
+    refuseQuestions: () => Promise<void>,
+  ): void {
+    this.cover?.remove()
+    this.cover = page ? coverGuest(this.element, page, refuseQuestions) : undefined
+  }
+
+  /** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
+  async setZoom(factor: number): Promise<void> {
+    this.#zoom = factor
+    await this.element.setZoomMode('per-view')
+    this.element.setZoom(this.#zoom)
+  }
+
+  setRunsScripts(runsScripts: boolean): void {
+    if (this.#runsScripts === undefined) blockScripts(this.element, () => !this.#runsScripts)
+    this.#runsScripts = runsScripts
+  }
+}
