@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
-import { type Browser, keepTrying, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { type Browser, keepTrying, type TabPage, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { openTab, showsTabs } from '../support/tabs.ts'
+import { openTab, showsTabs, startOnPage } from '../support/tabs.ts'
 
 const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 const pages: Record<string, string> = {
@@ -64,10 +64,8 @@ async function closeTab(): Promise<void> {
 }
 
 before(async () => {
-  browser = await startBrowser({
-    args: [`http://127.0.0.1:${port}/home`],
+  browser = await startOnPage(`http://127.0.0.1:${port}/home`, {
     settings: { keyMap: { switchToPreviousTab: 'option+j' } },
-    isReady: `document.querySelector('.tab-item .title')?.textContent === 'home'`,
   })
 })
 

@@ -73,7 +73,7 @@ export interface TabPage extends BrowserWindow, Mortal {
 /** A test's computer has no keyring, and the notice of it would come in between. */
 export const NO_WARNING = { keyringWarningShown: true }
 
-interface BrowserOptions {
+export interface BrowserOptions {
   /** The profile; a new one when absent. */
   userDataPath?: string
   settings?: Record<string, Json>

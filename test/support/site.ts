@@ -26,3 +26,18 @@ export async function openSite(pages: Readonly<Record<string, string>>, atPort =
     close,
   }
 }
+
+/** Its page comes only with `answer`. */
+export async function openSlowSite() {
+  let answer = () => {}
+  const mayAnswer = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  const { port, close } = await listen(
+    createServer(async (_request, response) => {
+      await mayAnswer
+      response.end(`<title>slow</title><input id="field">`)
+    }),
+  )
+  return { address: `127.0.0.1:${port}`, answer, close }
+}

@@ -1,4 +1,10 @@
-import type { Browser, BrowserWindow, TabPage } from './browser.ts'
+import {
+  type Browser,
+  type BrowserOptions,
+  type BrowserWindow,
+  startBrowser,
+  type TabPage,
+} from './browser.ts'
 import { becomes, keepTrying } from './wait.ts'
 
 /** The titles in the window's tab strip, that of the shown tab in brackets. */
@@ -58,4 +64,20 @@ export async function openTab(browser: Browser, address: string, key = 'ctrl+t')
   await browser.until(`${SHOWN_TAB} !== '${before}' && ${IS_EDITING}`)
   browser.type(address)
   browser.press('Return')
+}
+
+/** Starts the browser with an address, and waits for the page, which has its name for a title. */
+export const startOnPage = (address: string, options?: BrowserOptions): Promise<Browser> =>
+  startBrowser({
+    ...options,
+    args: [address],
+    isReady: `document.querySelector('.tab-item .title')?.textContent === '${address.split('/').at(-1)}'`,
+  })
+
+/** Leaves the first tab alone. */
+export async function closeOtherTabs(browser: Browser): Promise<void> {
+  for (let count = (await tabTitles(browser)).length; count > 1; count--) {
+    await browser.click('.tab-item:last-child', 2)
+    await browser.until(`document.querySelectorAll('.tab-item').length < ${count}`)
+  }
 }

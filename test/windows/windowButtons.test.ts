@@ -1,6 +1,7 @@
 import { after, before, test } from 'node:test'
-import { type Browser, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
+import { type Browser, keepTrying, xdotool } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { startOnPage } from '../support/tabs.ts'
 
 let site: Site
 let browser: Browser
@@ -19,10 +20,7 @@ async function pointAtTop(selector: string, along: string): Promise<void> {
 
 before(async () => {
   site = await openSite({ text: '<p>one two two</p>' })
-  browser = await startBrowser({
-    args: [`${site.address}/text`],
-    isReady: `document.querySelector('.tab-item .title')?.textContent === 'text'`,
-  })
+  browser = await startOnPage(`${site.address}/text`)
 })
 
 after(async () => {

@@ -4,11 +4,11 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
-import { type Browser, type BrowserWindow, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
+import { type Browser, type BrowserWindow, keepTrying, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { editAddress, openTab, showsTabs, tabTitles, typeAddress } from '../support/tabs.ts'
+import { closeOtherTabs, editAddress, openTab, showsTabs, startOnPage, typeAddress } from '../support/tabs.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -73,10 +73,8 @@ async function closeSecondWindow(): Promise<void> {
 
 before(async () => {
   site = await openSite(pages)
-  browser = await startBrowser({
-    args: [`${site.address}/home`],
+  browser = await startOnPage(`${site.address}/home`, {
     environment: { PATH: `${desktop}:${process.env.PATH}` },
-    isReady: `document.querySelector('.tab-item .title')?.textContent === 'home'`,
   })
 })
 
@@ -90,12 +88,7 @@ after(async () => {
 afterEach(closeSecondWindow)
 
 /** Every test starts with one window and its first page. */
-beforeEach(async () => {
-  for (let count = (await tabTitles(browser)).length; count > 1; count--) {
-    await browser.click('.tab-item:last-child', 2)
-    await browser.until(`document.querySelectorAll('.tab-item').length < ${count}`)
-  }
-})
+beforeEach(() => closeOtherTabs(browser))
 
 test('a tab moves to a new window with its place in the page, its text and its history', async () => {
   await open('first')

@@ -1,0 +1,242 @@
+import assert from 'node:assert/strict'
+import { createServer } from 'node:http'
+import { after, test } from 'node:test'
+import { listen } from '../support/listen.ts'
+import { openSite, openSlowSite, type Site } from '../support/site.ts'
+import { hasKeyboard, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { keepTrying } from '../support/wait.ts'
+import { address, browser, open, shownAddress, testInBrowser } from './inBrowser.ts'
+
+const FIELD = '<input id="field">'
+const pages = {
+  one: FIELD,
+  two: FIELD,
+  three: FIELD,
+  linked: '<a href="two" style="position: fixed; inset: 0">Two</a>',
+  frames: '<iframe src="linked"></iframe>',
+  letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
+}
+
+let site: Site
+testInBrowser(async () => {
+  site = await openSite(pages)
+  return site
+})
+after(() => site.close())
+
+test('"back" and "forward" know of a step within a frame', async () => {
+  await open('frames')
+  await showsTabs(browser, 'one', '[frames]')
+  const page = await browser.findPage('/frames', `document.readyState === 'complete'`)
+  await page.click('iframe')
+  await browser.until(`!document.getElementById('back-button').disabled`)
+  await browser.click('#back-button')
+  await browser.until(`!document.getElementById('forward-button').disabled`)
+  await page.until(`frames[0].location.pathname === '/linked'`)
+})
+
+test('a copy of a tab and a tab that is reopened lead back and forward as the tab did', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  await visit(browser, `${address()}/three`)
+  browser.press('ctrl+shift+d')
+  await showsTabs(browser, 'one', 'three', '[three]')
+  await browser.click('#back-button:enabled')
+  await showsTabs(browser, 'one', 'three', '[two]')
+
+  await hasKeyboard(browser, '/two')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[three]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', 'three', '[two]')
+  await browser.click('#forward-button:enabled')
+  await showsTabs(browser, 'one', 'three', '[three]')
+
+  await hasKeyboard(browser, '/three')
+  browser.press('ctrl+w')
+  await showsTabs(browser, 'one', '[three]')
+  browser.press('ctrl+shift+t')
+  await browser.until(`document.querySelectorAll('.tab-item').length === 3`)
+  // Its history is still being put back.
+  browser.press('alt+Left')
+  await showsTabs(browser, 'one', 'three', '[two]')
+})
+
+test('copies of a tab that waits for its next page lead back to the one that it shows', async () => {
+  const slow = await openSlowSite()
+  try {
+    await open('two')
+    await showsTabs(browser, 'one', '[two]')
+    await typeAddress(browser, slow.address)
+    await browser.until(`${shownAddress}.startsWith('${slow.address}')`)
+    browser.press('ctrl+shift+d', 'ctrl+shift+d', 'ctrl+shift+d')
+    await showsTabs(browser, 'one', 'two', 'two', 'two', '[two]')
+    await browser.click('#back-button:enabled')
+    await browser.findPage('/two', `document.hasFocus() && document.querySelector('input')`)
+    slow.answer()
+    await showsTabs(browser, 'one', 'slow', 'slow', 'slow', '[two]')
+    browser.press('ctrl+4')
+    await showsTabs(browser, 'one', 'slow', 'slow', '[slow]', 'two')
+    await browser.click('#back-button:enabled')
+    await showsTabs(browser, 'one', 'slow', 'slow', '[two]', 'two')
+  } finally {
+    slow.close()
+  }
+})
+
+test('a dead server gives an error page, which "back" and "forward" pass over once the server runs', async () => {
+  const { port } = new URL(site.address)
+  const tryAgain = async (page: string) => {
+    await showsTabs(browser, 'one', '[An error occurred]')
+    await browser.until(`${shownAddress} === '${address()}/${page}'`)
+    const errorPage = await browser.findPage(page)
+    await errorPage.until(`document.activeElement.id === 'primary-button' && document.hasFocus()`)
+    site = await openSite(pages, Number(port))
+    browser.press('Return')
+    await showsTabs(browser, 'one', `[${page}]`)
+  }
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  site.close()
+  await typeAddress(browser, `${address()}/three`)
+  await tryAgain('three')
+  await browser.click('#back-button')
+  await showsTabs(browser, 'one', '[two]')
+
+  await hasKeyboard(browser, '/two')
+  site.close()
+  browser.press('F5')
+  await tryAgain('two')
+  await browser.click('#forward-button')
+  await showsTabs(browser, 'one', '[three]')
+})
+
+test('a long history outlives its error page, however often that is reloaded', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  const page = await browser.findPage('/two')
+  await page.click('#field')
+  await page.evaluate(`for (let step = 1; step <= 20; step++) location.hash = step`)
+  await visit(browser, `${address()}/three`)
+  browser.press('alt+Left')
+  await showsTabs(browser, 'one', '[two]')
+  await hasKeyboard(browser, '/two#20')
+  site.close()
+  browser.press('F5')
+  await showsTabs(browser, 'one', '[An error occurred]')
+  site = await openSite(pages, Number(new URL(site.address).port))
+  browser.press('F5', 'F5', 'F5')
+  await showsTabs(browser, 'one', '[two]')
+  await hasKeyboard(browser, '/two#20')
+  browser.press('alt+Right')
+  await showsTabs(browser, 'one', '[three]')
+})
+
+test('a form is sent once, though its server was dead and its page is left during a full reload', async () => {
+  const asked: string[] = []
+  const answers: Record<string, string> = {
+    '/shop': '<title>shop</title><form method="post" action="order"><button id="go">Order</button></form>',
+    '/order': '<title>ordered</title>',
+    '/slow': '<title>slow</title><img src="picture">',
+  }
+  const openShop = (port?: number) => {
+    const server = createServer(({ method, url = '' }, response) => {
+      asked.push(`${method} ${url}`)
+      const html = answers[url]
+      // The picture never comes.
+      if (html) response.setHeader('Content-Type', 'text/html').end(html)
+    })
+    return listen(server, port)
+  }
+  const question = `document.querySelector('dialog[open]')`
+  const orders = () => asked.filter(request => request.endsWith('/order'))
+  let shop = await openShop()
+  const { port } = shop
+  try {
+    await openTab(browser, `127.0.0.1:${port}/shop`)
+    await showsTabs(browser, 'one', '[shop]')
+    const page = await browser.findPage('/shop')
+    shop.close()
+    await page.click('#go')
+    await showsTabs(browser, 'one', '[An error occurred]')
+    shop = await openShop(port)
+    browser.press('F5')
+    await browser.until(`${question}?.contains(document.activeElement)`)
+    assert.deepEqual(orders(), [])
+    browser.press('Return')
+    await showsTabs(browser, 'one', '[ordered]')
+    assert.deepEqual(orders(), ['POST /order'])
+
+    await typeAddress(browser, `127.0.0.1:${port}/slow`)
+    await showsTabs(browser, 'one', '[slow]')
+    browser.press('ctrl+F5')
+    await keepTrying(
+      'the full reload',
+      () => asked.filter(request => request === 'GET /picture').length === 2,
+    )
+    browser.press('alt+Left')
+    await browser.until(`${question}?.contains(document.activeElement)`)
+    browser.press('Escape')
+    await browser.until(`!${question}`)
+    assert.deepEqual(orders(), ['POST /order'])
+  } finally {
+    shop.close()
+  }
+})
+
+test('a letter whose server is dead is still there after "back"', async () => {
+  await open('letter')
+  await showsTabs(browser, 'one', '[letter]')
+  const page = await browser.findPage('/letter')
+  await page.click('#field')
+  browser.type('Dear Ada')
+  await page.click('button')
+  await showsTabs(browser, 'one', '[An error occurred]')
+  await browser.click('#back-button')
+  await showsTabs(browser, 'one', '[letter]')
+  await (await browser.findPage('/letter')).until(`field.value === 'Dear Ada'`)
+})
+
+test('an error page runs no script in the name of trying again', async () => {
+  await openTab(
+    browser,
+    `zuli://app/pages/error/index.html?ec=-102&url=javascript:document.title='ran'//script`,
+  )
+  await showsTabs(browser, 'one', '[An error occurred]')
+  const page = await browser.findPage('//script')
+  await page.click('#primary-button')
+  await page.evaluate('new Promise(resolve => setTimeout(resolve, 300))')
+  await showsTabs(browser, 'one', '[An error occurred]')
+})
+
+test('a page whose process ends can be brought back with its history, and one that hangs can be closed', async () => {
+  await open('two')
+  await showsTabs(browser, 'one', '[two]')
+  const page = await visit(browser, `${address()}/three`)
+  page.crash()
+  await showsTabs(browser, 'one', '[Something went wrong.]')
+  browser.press('F5')
+  await showsTabs(browser, 'one', '[three]')
+  await hasKeyboard(browser, '/three')
+  browser.press('alt+Left')
+  await showsTabs(browser, 'one', '[two]')
+
+  for (let crashes = 0; crashes < 2; crashes++) {
+    const revisited = await browser.findPage('/two')
+    revisited.crash()
+    await showsTabs(browser, 'one', '[Something went wrong.]')
+    await (await browser.findPage('two')).click('#primary-button')
+    await showsTabs(browser, 'one', '[two]')
+    await hasKeyboard(browser, '/two')
+    browser.press('alt+Right')
+    await showsTabs(browser, 'one', '[three]')
+    await hasKeyboard(browser, '/three')
+    browser.press('alt+Left')
+    await showsTabs(browser, 'one', '[two]')
+  }
+
+  const revived = await browser.findPage('/two')
+  revived.evaluate('for (;;);').catch(() => {})
+  await browser.click('.tab-item.active .tab-close-button')
+  await showsTabs(browser, '[one]')
+})
