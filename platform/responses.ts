@@ -5,8 +5,17 @@ import type { HeaderList, PageResponse, ResponseVerdict } from './requests.ts'
 type Paused = Protocol.Fetch.RequestPausedEvent
 
 const POLICY = /^content-security-policy$/i
+/** The engine shows what comes with any other status, also where it names an address to go to. */
+const REDIRECTS = [301, 302, 303, 307, 308]
 /** They describe the body as it travelled, and we hand over the decoded one. */
 const OF_TRANSPORT = /^(?:content-encoding|content-length|transfer-encoding)$/i
+
+export const headerOf = (headers: HeaderList, name: string): string | undefined =>
+  headers.find(header => header.name.toLowerCase() === name)?.value
+
+/** Where an answer redirects to, if it does. */
+export const redirectOf = ({ responseStatusCode = 0, responseHeaders = [] }: Paused): string | undefined =>
+  REDIRECTS.includes(responseStatusCode) ? headerOf(responseHeaders, 'location') : undefined
 
 export function responseOf(paused: Paused): PageResponse {
   const {
@@ -35,9 +44,8 @@ export async function changeResponse(
     const responseHeaders = [{ name: 'Location', value: verdict.url }]
     return browser.tell('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders, body: '' })
   }
-  const isRedirect = responseCode >= 300 && responseCode < 400
   const hasOtherPolicy = policyOf(verdict.headers) !== policyOf(paused.responseHeaders)
-  if (resourceType !== 'Document' || isRedirect || !hasOtherPolicy) {
+  if (resourceType !== 'Document' || redirectOf(paused) !== undefined || !hasOtherPolicy) {
     return browser.tell('Fetch.continueResponse', {
       requestId,
       responseCode,

@@ -1,4 +1,5 @@
 import type { HeaderList } from '../requests.ts'
+import { headerOf } from '../responses.ts'
 
 const HEADER = 'Permissions-Policy'
 /**
@@ -13,7 +14,7 @@ const isHeader = ({ name }: HeaderList[number]) => name.toLowerCase() === HEADER
 
 /** Gives a page's headers such that it keeps these features to itself; nothing for what is no page. */
 export function keepFeatures(headers: HeaderList, isPrivate: boolean): HeaderList | undefined {
-  const type = headers.find(({ name }) => name.toLowerCase() === 'content-type')?.value
+  const type = headerOf(headers, 'content-type')
   if (!/html|xml/i.test(type ?? '')) return undefined
   const asked = headers.flatMap(header => (isHeader(header) ? header.value : [])).join()
   const rules = FEATURES.map(feature => {

@@ -2,7 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress, type InternalPages } from '../internalPages.ts'
-import { LoadError, redirectOf } from '../services/resourceLoader.ts'
+import { headerOf, redirectOf } from '../responses.ts'
+import { LoadError } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { catchAnswers, withinHostOf } from './download.ts'
 import type { Guest } from './guest.ts'
@@ -75,6 +76,6 @@ export async function readDocument(
   } finally {
     session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
-  const contentType = responseHeaders.find(({ name }) => name.toLowerCase() === 'content-type')?.value ?? ''
+  const contentType = headerOf(responseHeaders, 'content-type') ?? ''
   return { head: { url: fromEngineAddress(request.url), contentType } }
 }

@@ -1,7 +1,7 @@
-import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../protocol/session.ts'
+import { redirectOf } from '../responses.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { runInExtension } from './ownExtension.ts'
 
@@ -69,7 +69,6 @@ interface Head {
 const MAX_HOPS = 20
 /** Whoever loads something sets a shorter limit. */
 const LONGEST_SILENCE = 120_000
-const REDIRECTS = [301, 302, 303, 307, 308]
 const MOVED_TO = 'x-moved-to'
 
 const SCRIPT = `
@@ -88,15 +87,6 @@ const SCRIPT = `
     loads.get(id)?.over.abort()
     loads.delete(id)
   }`
-
-/** Where an answer redirects to, if it does. */
-export const redirectOf = ({
-  responseStatusCode = 0,
-  responseHeaders = [],
-}: Protocol.Fetch.RequestPausedEvent): string | undefined =>
-  REDIRECTS.includes(responseStatusCode)
-    ? responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value
-    : undefined
 
 /** A script never learns where a redirect leads. So it gets an ordinary answer in its place, which says so. */
 async function revealRedirects(session: Session): Promise<void> {
