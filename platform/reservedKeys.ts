@@ -91,7 +91,7 @@ async function handToEngineWindow(
     // The page may ask first.
     if (key === 'w') await session.send('Page.close')
     else await session.send('Input.dispatchKeyEvent', boundKeyEvents(pressed)[0])
-    browser.tell('Target.detachFromTarget', { sessionId: session.id })
+    engine.detach(session)
   }
 }
 

@@ -70,6 +70,11 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
     return this.session(sessionId)
   }
 
+  /** Ends such a session, and leaves its target to the others. */
+  detach({ id: sessionId }: Session): void {
+    this.browser.tell('Target.detachFromTarget', { sessionId })
+  }
+
   async start(): Promise<void> {
     if (!this.#browser.isOpen) this.#browser = new Session()
     const engine = await this.#launch()

@@ -102,7 +102,7 @@ export class DevTools {
     try {
       await evaluate(tools, { expression: reveal(backendNodeId) })
     } finally {
-      this.#engine.browser.tell('Target.detachFromTarget', { sessionId: tools.id })
+      this.#engine.detach(tools)
     }
   }
 

@@ -29,6 +29,6 @@ export async function loadPastWorker(
     await isLoaded
   } finally {
     if (ignoresCache) guest.ignoresCache = false
-    engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })
+    engine.detach(session)
   }
 }

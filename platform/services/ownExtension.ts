@@ -61,7 +61,7 @@ async function findSession(engine: Engine, url: string): Promise<Session> {
     const session = target && (await engine.attach(target.targetId).catch(swallow))
     if (!session) continue
     if (await isReady(session, url)) return session
-    engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })
+    engine.detach(session)
   }
   throw new Error(`${url} did not start`)
 }
