@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { offerOnLoopback } from './loopback.ts'
-import { changeResponse, redirectOf, responseOf } from './responses.ts'
+import { changeResponse, responseOf, targetOf } from './responses.ts'
 
 export interface PageRequest {
   /** The same through all redirects. */
@@ -167,18 +167,17 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
   }
 
   async function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, request, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
+    const { requestId, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
     const isDocument = paused.resourceType === 'Document' && responseStatusCode > 0
     const step = responseSteps.get(requestId)
     responseSteps.delete(requestId)
-    const next = redirectOf(paused)
-    const target = next && URL.canParse(next, request.url) && new URL(next, request.url).href
+    const target = targetOf(paused)
     const hasFailed = paused.resourceType === 'Document' && paused.responseErrorReason !== undefined
     if ((hasFailed && !(await mayFail(requestOf(paused)))) || (target && !mayFollow(target, frameId))) {
       return engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
     let verdict = step && (await step(responseOf(paused)))
-    if (isDocument && next === undefined && (!verdict || verdict.action === 'headers')) {
+    if (isDocument && !target && (!verdict || verdict.action === 'headers')) {
       const headers = headersOf(verdict?.headers ?? responseHeaders, frameId)
       if (headers) verdict = { action: 'headers', headers }
     }

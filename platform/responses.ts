@@ -17,6 +17,13 @@ export const headerOf = (headers: HeaderList, name: string): string | undefined 
 export const redirectOf = ({ responseStatusCode = 0, responseHeaders = [] }: Paused): string | undefined =>
   REDIRECTS.includes(responseStatusCode) ? headerOf(responseHeaders, 'location') : undefined
 
+/** The same as a whole address; nothing for one that leads nowhere. */
+export function targetOf(paused: Paused): string | undefined {
+  const location = redirectOf(paused)
+  const { url } = paused.request
+  return location !== undefined && URL.canParse(location, url) ? new URL(location, url).href : undefined
+}
+
 export function responseOf(paused: Paused): PageResponse {
   const {
     responseErrorReason,

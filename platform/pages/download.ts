@@ -44,7 +44,7 @@ export const catchAnswers = (session: Session): Promise<unknown> =>
 export const withinHostOf =
   (url: string) =>
   (target: string): boolean =>
-    new URL(target).hostname === URL.parse(url)?.hostname
+    URL.canParse(url) && new URL(target).hostname === new URL(url).hostname
 
 function asAttachment(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.HeaderEntry[] {
   const named = headers.find(header => isDisposition(header) && /filename/i.test(header.value))

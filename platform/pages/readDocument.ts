@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress, type InternalPages } from '../internalPages.ts'
-import { headerOf, redirectOf } from '../responses.ts'
+import { headerOf, targetOf } from '../responses.ts'
 import { LoadError } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { catchAnswers, withinHostOf } from './download.ts'
@@ -17,11 +17,6 @@ const PIECE_SIZE = 2 ** 19
 
 /** Takes a piece in Base64, as the engine gives it; the next one waits for it. A failure ends the load. */
 export type TakePiece = (piece: string) => Promise<void>
-
-function targetOf(paused: Paused): string | undefined {
-  const location = redirectOf(paused)
-  return location === undefined ? undefined : URL.parse(location, paused.request.url)?.href
-}
 
 /** The last answer on the way to an address, held back before the page gets it. */
 function holdAnswer(
