@@ -160,13 +160,16 @@ export interface PageSnapshot {
 export type TypingFault = 'gone' | 'no-text' | 'no-focus' | 'refused'
 
 /** The agent's script in a page. Elements go by their numbers of the latest snapshot. */
+/** Who reads a page: the window's task or a connected app. To each a number means the element of its own last reading. */
+export type PageReader = 'task' | 'app'
+
 export interface AgentPageScript {
-  snapshot(): PageSnapshot
+  snapshot(reader: PageReader): PageSnapshot
   /** Scrolls the element to the middle, and gives its centre. */
-  locate(id: number): { x: number; y: number; tag: string } | null
+  locate(reader: PageReader, id: number): { x: number; y: number; tag: string } | null
   /** Gives what kept the text out, if anything did. */
-  typeText(id: number, text: string): TypingFault | null
-  selectOption(id: number, option: string): string
+  typeText(reader: PageReader, id: number, text: string): TypingFault | null
+  selectOption(reader: PageReader, id: number, option: string): string
   scroll(direction: 'up' | 'down'): void
 }
 

@@ -2,19 +2,19 @@ import type { AgentPageScript } from '../../messages/agent.ts'
 import { bringIntoView, chooseOption, typeInto } from './controls.ts'
 import { numbered } from './snapshot.ts'
 
-export const locate: AgentPageScript['locate'] = id => {
-  const element = numbered(id)
+export const locate: AgentPageScript['locate'] = (reader, id) => {
+  const element = numbered(reader, id)
   const centre = element && bringIntoView(element)
-  return centre && { ...centre, tag: element.tagName.toLowerCase() }
+  return centre ? { ...centre, tag: element.tagName.toLowerCase() } : null
 }
 
-export const typeText: AgentPageScript['typeText'] = (id, text) => {
-  const element = numbered(id)
+export const typeText: AgentPageScript['typeText'] = (reader, id, text) => {
+  const element = numbered(reader, id)
   return element ? typeInto(element, text) : 'gone'
 }
 
-export const selectOption: AgentPageScript['selectOption'] = (id, option) => {
-  const select = numbered(id)
+export const selectOption: AgentPageScript['selectOption'] = (reader, id, option) => {
+  const select = numbered(reader, id)
   if (!(select instanceof HTMLSelectElement)) return `Element ${id} is not a dropdown`
   const wanted = option.toLowerCase()
   const options = [...select.options]

@@ -1,5 +1,5 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the model is to read what the user sees
-import type { PageSnapshot } from '../../messages/agent.ts'
+import type { PageReader, PageSnapshot } from '../../messages/agent.ts'
 import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { shownArticle } from '../visibleText.ts'
 
@@ -28,7 +28,16 @@ const CANDIDATES = [
 /** Whatever kind of element it is, these may be there. */
 type Control = HTMLElement & Partial<Pick<HTMLInputElement, 'value' | 'type' | 'checked' | 'disabled'>>
 
-export const numbered = (id: number): HTMLElement | null => document.querySelector(`[${NUMBER}="${id}"]`)
+const names = globalThis as { corvellaReadings?: Partial<Record<PageReader, HTMLElement[]>> }
+/** What each has numbered. It outlives this script, which comes anew with every call. */
+names.corvellaReadings ??= {}
+const readings = names.corvellaReadings
+
+/** Not by the attribute: another reader can have moved it on, and a page that copies an element copies it too. */
+export function numbered(reader: PageReader, id: number): HTMLElement | undefined {
+  const element = readings[reader]?.[id - 1]
+  return element?.isConnected ? element : undefined
+}
 
 /** A cut through a pair of code units would leave a text that no server accepts. */
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
@@ -70,7 +79,7 @@ function lineOf(element: Control, id: number, box: DOMRect): string {
     .replace(/[\r\n]+/g, ' ')
 }
 
-function numberElements(): string[] {
+function numberElements(reader: PageReader): string[] {
   for (const element of document.querySelectorAll(`[${NUMBER}]`)) element.removeAttribute(NUMBER)
   const found: [Control, DOMRect][] = []
   for (const element of document.querySelectorAll<Control>(CANDIDATES)) {
@@ -82,12 +91,13 @@ function numberElements(): string[] {
   const lines = found.map(([element, box], index) => lineOf(element, index + 1, box))
   // After all reading: each change could make the engine lay the page out again.
   for (const [index, [element]] of found.entries()) element.setAttribute(NUMBER, String(index + 1))
+  readings[reader] = found.map(([element]) => element)
   return lines
 }
 
 /** Numbers the elements that can be worked, and reads the page. The value of a password field is never in it. */
-export function snapshot(): PageSnapshot {
-  const items = numberElements()
+export function snapshot(reader: PageReader): PageSnapshot {
+  const items = numberElements(reader)
   const shown = [document.body, shownArticle()].map(part => part?.innerText).filter(Boolean)
   const text = shown.join('\n\n').replace(/\n{3,}/g, '\n\n')
   const range = Math.max(0, document.documentElement.scrollHeight - innerHeight)

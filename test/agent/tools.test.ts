@@ -27,6 +27,7 @@ const PAGES = {
     <button onclick="alert('Hello')">Alert</button><script>log = []</script>`,
   logs: `<script>for (let i = 0; i < 2000; i++) console.log('line ' + i)
     console.debug('__CORV_REC_secret'); console.warn('careful'); missing()</script>`,
+  copied: `<button onclick="pressed = this.textContent">Delete 1</button>`,
   login: `<input aria-label="User"><input id="secret" type="password"><button onclick="secret.type = 'text'">Show</button>`,
   sent: `<form action="second"><input name="user"><input name="code" type="password"><button>Sign in</button></form>`,
   showing: `<input id="secret" type="password"><p id="plain"></p>
@@ -279,6 +280,16 @@ test("nor is one in a window that the model's code has opened", async () => {
   await keepTrying('the window is gone', async () => !(await browser.tool('list_tabs')).includes('\n'))
   await answers([['fill_saved_login', {}, /^fill_saved_login is not available in a tab that run_javascript/]])
   await invoke(browser, 'passwordPin:lock')
+})
+
+test('a number stays with its element when the page puts a copy before that', async () => {
+  const page = await open('copied')
+  await page.evaluate(`const button = document.querySelector('button')
+    const copy = button.cloneNode()
+    copy.textContent = 'Delete 2'
+    button.before(copy)`)
+  await browser.tool('click', { id: page.id('Delete 1') })
+  assert.equal(await page.evaluate('pressed'), 'Delete 1')
 })
 
 test('a password stays unread however the page shows it, also one that came before the agent', async () => {

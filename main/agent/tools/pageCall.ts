@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { AGENT_PAGE_SCRIPT, type AgentPageScript } from '../../../messages/agent.ts'
+import { AGENT_PAGE_SCRIPT, type AgentPageScript, type PageReader } from '../../../messages/agent.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { lossOfPage } from '../../../platform/protocol/session.ts'
 import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
@@ -26,6 +26,7 @@ function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
 }
 
 interface CallOptions {
+  reader?: PageReader
   /** Ends the work as the page's loss does. */
   signal?: AbortSignal | undefined
   /** A dialog ends nothing: a pause lasts until the user has answered it. */
@@ -38,22 +39,24 @@ interface CallOptions {
  */
 export class PageCall {
   readonly page: PageView
+  readonly reader: PageReader
   readonly #ended = new AbortController()
   readonly #waitsForDialogs: boolean
 
-  private constructor(page: PageView, waitsForDialogs: boolean) {
+  private constructor(page: PageView, reader: PageReader, waitsForDialogs: boolean) {
     this.page = page
+    this.reader = reader
     this.#waitsForDialogs = waitsForDialogs
   }
 
   static async run<Value>(
     page: PageView,
     work: (call: PageCall) => Promise<Value>,
-    { signal, waitsForDialogs = false }: CallOptions = {},
+    { reader = 'task', signal, waitsForDialogs = false }: CallOptions = {},
   ): Promise<Value> {
     const dialog = dialogOf(page)
     if (dialog && !waitsForDialogs) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
-    const call = new PageCall(page, waitsForDialogs)
+    const call = new PageCall(page, reader, waitsForDialogs)
     page.remote.keepUsersText(startOfTask(page) ?? Date.now() - LATELY)
     const end = (error: Error) => call.#ended.abort(error)
     const onClosed = () => end(new Error(LOST.closed))

@@ -30,13 +30,13 @@ function refuseOwnPages({ page }: PageCall): void {
 }
 
 async function locate(call: PageCall, id: number): Promise<{ x: number; y: number }> {
-  const place = await call.ask('locate', id)
+  const place = await call.ask('locate', call.reader, id)
   if (!place) throw new Error(noElement(id))
   return place
 }
 
 async function describePage(call: PageCall): Promise<string> {
-  const { text, truncated, items, scrollInfo } = await call.ask('snapshot')
+  const { text, truncated, items, scrollInfo } = await call.ask('snapshot', call.reader)
   return [
     `URL: ${call.page.url}`,
     `Title: ${call.page.title}`,
@@ -81,7 +81,7 @@ export async function typeText(
 ): Promise<string> {
   refuseOwnPages(call)
   await call.click(() => locate(call, id))
-  const fault = await call.lendFocus(() => call.ask('typeText', id, text))
+  const fault = await call.lendFocus(() => call.ask('typeText', call.reader, id, text))
   if (fault) throw new Error(TYPING_FAULTS[fault](id))
   if (press_enter) {
     await call.sleep(100)
@@ -96,7 +96,7 @@ export async function selectOption(
   { id, option }: { id: number; option: string },
 ): Promise<string> {
   refuseOwnPages(call)
-  const answer = await call.ask('selectOption', id, option)
+  const answer = await call.ask('selectOption', call.reader, id, option)
   await call.settle()
   return answer
 }

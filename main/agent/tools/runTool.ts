@@ -29,7 +29,7 @@ type Runner<Subject> = (subject: Subject, input: never) => Promise<ToolOutput>
 const inPage =
   (run: Runner<PageCall>, pageOf = selectedContents): Runner<Actor> =>
   (actor, input) =>
-    PageCall.run(pageOf(actor), call => run(call, input))
+    PageCall.run(pageOf(actor), call => run(call, input), { reader: actor.session ? 'task' : 'app' })
 
 const withExtensions =
   (run: Runner<ExtensionHost>): Runner<Actor> =>
