@@ -236,14 +236,22 @@ test('the bar opens with its address selected, takes letters after a dialog, and
 })
 
 test('the field of a first page gets the keyboard and keeps it', async () => {
-  await openTab(browser, `http://localhost:${port}/first`)
-  const page = await browser.findPage('/first')
-  await page.until('document.hasFocus()')
-  browser.type('typed at once')
-  await titleIs('typed at once')
-  assert.equal(await page.evaluate(`document.querySelector('input').dataset.isLeft`), undefined)
-  browser.press('ctrl+w')
-  await titleIs('typed into the page')
+  const address = `http://localhost:${port}/first`
+  async function openBeside(): Promise<void> {
+    await editAddress(browser)
+    browser.type(address)
+    browser.press('alt+Return')
+  }
+  for (const openFirst of [() => openTab(browser, address), openBeside]) {
+    await openFirst()
+    const page = await browser.findPage('/first')
+    await page.until('document.hasFocus()')
+    browser.type('typed at once')
+    await titleIs('typed at once')
+    assert.equal(await page.evaluate(`document.querySelector('input').dataset.isLeft`), undefined)
+    browser.press('ctrl+w')
+    await titleIs('typed into the page')
+  }
 })
 
 test('what is typed while a page comes stays in the bar', async () => {

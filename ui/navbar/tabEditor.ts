@@ -84,6 +84,10 @@ export const tabEditor = {
       if (event.key === 'Enter') openTyped(event)
       else typeThroughCompletion(event)
     })
+    // The engine makes no key press of it.
+    input.addEventListener('keydown', event => {
+      if (event.key === 'Enter' && event.altKey) openTyped(event)
+    })
     document.getElementById('webviews')?.addEventListener('click', tabEditor.hide)
     // The next page may arrive after the user has asked for its address.
     tasks.on('tab-updated', (...[tabId, key]) => {

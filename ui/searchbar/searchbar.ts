@@ -13,9 +13,15 @@ export interface InputFlags {
   isDeletion?: boolean
 }
 
+/** A text or an address that the user chose to open. */
+export interface SelectedURL {
+  url: string
+  background: boolean
+  inNewTab?: boolean
+}
+
 interface SearchbarEvents {
-  /** The user chose a text or an address to open. */
-  'url-selected': [selection: { url: string; background: boolean }]
+  'url-selected': [selection: SelectedURL]
 }
 
 const element = document.getElementById('searchbar') as HTMLElement
@@ -57,7 +63,7 @@ export const searchbar = {
   openURL(url: string, event?: MouseEvent | KeyboardEvent): boolean {
     if (searchbarPlugins.runURLHandlers(url)) return false
     const background = Boolean(platformType === 'mac' ? event?.metaKey : event?.ctrlKey)
-    events.emit('url-selected', { url, background })
+    events.emit('url-selected', { url, background, inNewTab: event?.altKey })
     if (!background) webviews.focus()
     else if (element.contains(document.activeElement)) associatedInput?.focus()
     return background

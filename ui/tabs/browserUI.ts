@@ -2,7 +2,7 @@ import type { TabRecord } from '../../messages/tabState.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { isNewTab } from '../navbar/tabElement.ts'
-import { searchbar } from '../searchbar/searchbar.ts'
+import { type SelectedURL, searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
@@ -155,7 +155,7 @@ export const browserUI = {
       if (tab && isNewTab(tab) && tabId === tabs.getSelected() && !webviews.typingField())
         tabEditor.show(tabId)
     })
-    searchbar.events.on('url-selected', ({ url, background }) => openSelectedURL(url, background))
+    searchbar.events.on('url-selected', openSelectedURL)
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
     tabBar.events.on('tab-closed', browserUI.closeTab)
   },
@@ -182,11 +182,11 @@ function adoptPopup(openerId: string, popupId: string, url: string, isForeground
 }
 
 /** Opens an address that the user chose in one of the interface's lists. */
-function openSelectedURL(url: string, background: boolean): void {
+function openSelectedURL({ url, background, inNewTab }: SelectedURL): void {
   const search = searchEngine.getSearch(urlParser.parse(url))
   if (search) statistics.incrementValue(`searchCounts.${search.engine}`)
   const selected = tabs.getSelected()
-  if (background || selected === null) {
+  if (background || inNewTab || selected === null) {
     const tabId = tabs.add({ url, private: tabRecord(selected)?.private })
     browserUI.addTab(tabId, { enterEditMode: false, openInBackground: background })
     return
