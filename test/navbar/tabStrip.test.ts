@@ -126,13 +126,19 @@ test('a middle click closes a tab and pastes nothing, and the cross closes too',
   await shows('New Tab')
 })
 
-test('a file dropped on the strip opens in a background tab', async () => {
+test('a file dropped on the strip opens in a background tab, and on the address in its place', async () => {
   await open('one')
   const path = join(folder, 'a #1.html')
   await browser.dropFile(path, '#tabs')
   await browser.until(`document.querySelector('.tab-item:nth-child(3):not(.active)')`)
   browser.press('ctrl+3')
-  await browser.until(`document.getElementById('omnibox-host').textContent === '${pathToFileURL(path).href}'`)
+  const shows = (file: string) =>
+    browser.until(`document.getElementById('omnibox-host').textContent === '${pathToFileURL(file).href}'`)
+  await shows(path)
+  const other = join(folder, 'b.html')
+  writeFileSync(other, '')
+  await browser.dropFile(other, '#omnibox')
+  await shows(other)
 })
 
 test('forty tabs stay in reach', async () => {

@@ -1,12 +1,9 @@
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { tabs } from '../tabState/tabState.ts'
-import { withDroppedFile } from '../util/droppedFile.ts'
-import { ipc } from '../util/ipc.ts'
+import { addressOfFile } from '../util/droppedFile.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { browserUI } from './browserUI.ts'
-
-const addressOfFile = (file: File) => withDroppedFile(file, () => ipc.invoke('getDroppedFileURL'))
 
 function open(address: string): void {
   const selected = tabs.getSelected()

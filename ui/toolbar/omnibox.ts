@@ -6,6 +6,7 @@ import { tabEditor } from '../navbar/tabEditor.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
+import { addressOfFile } from '../util/droppedFile.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
@@ -45,6 +46,23 @@ function onPress(event: MouseEvent): void {
   if (event.button > 2 || tabEditor.isShown) return
   event.preventDefault()
   omnibox.edit()
+}
+
+/** A link or a file opens. A text is for the user to finish; the open field takes one by itself. */
+async function onDrop(event: DragEvent): Promise<void> {
+  const { dataTransfer: data } = event
+  const link = data?.getData('URL')
+  const file = data?.files[0]
+  const selected = tabs.getSelected()
+  if (link || file) {
+    event.preventDefault()
+    // Not as typed: a page says what is dragged out of it, and could name a command.
+    const url = link || (await addressOfFile(file!))
+    searchbar.events.emit('url-selected', { url, background: false })
+  } else if (!tabEditor.isShown && selected !== null) {
+    event.preventDefault()
+    tabEditor.show(selected, data?.getData('text/plain'))
+  }
 }
 
 function reload(): void {
@@ -88,6 +106,8 @@ export const omnibox = {
 
   initialize(): void {
     pill.addEventListener('mousedown', onPress)
+    pill.addEventListener('dragover', event => event.preventDefault())
+    pill.addEventListener('drop', onDrop)
     tasks.on('tab-selected', omnibox.update)
     tasks.on('tab-updated', (...[tabId, key]) => {
       if (key === 'url' && tabId === tabs.getSelected()) omnibox.update()

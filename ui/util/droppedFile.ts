@@ -1,4 +1,5 @@
 import { DROPPED_FILE } from '../../messages/windows/droppedFile.ts'
+import { ipc } from './ipc.ts'
 
 const names = globalThis as unknown as Record<string, unknown>
 
@@ -11,3 +12,6 @@ export async function withDroppedFile<Answer>(file: File, request: () => Promise
     delete names[DROPPED_FILE]
   }
 }
+
+export const addressOfFile = (file: File): Promise<string> =>
+  withDroppedFile(file, () => ipc.invoke('getDroppedFileURL'))
