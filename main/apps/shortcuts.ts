@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { swallow } from '../../platform/debug.ts'
 import { readArguments, writeShellLink } from '../../platform/services/shellLink.ts'
+import { numberedName } from '../util/numberedName.ts'
 import { builtFile, corvProfile, isDevelopmentMode } from '../util/program.ts'
 import { writeIco } from './icoWriter.ts'
 import type { AppStore, InstalledApp } from './store.ts'
@@ -54,8 +55,8 @@ function launchCommand(id: string): { target: string; args: string; cwd: string 
 }
 
 function freePath(folder: string, name: string): string | undefined {
-  const numbers = Array.from({ length: LAST_COPY - 1 }, (_, index) => ` (${index + 2})`)
-  return ['', ...numbers].map(number => join(folder, `${name}${number}.lnk`)).find(path => !existsSync(path))
+  const names = Array.from({ length: LAST_COPY }, (_, index) => numberedName(`${name}.lnk`, index + 1))
+  return names.map(each => join(folder, each)).find(path => !existsSync(path))
 }
 
 /** Gives the path of the new shortcut; nothing when fifty of its name are there. */

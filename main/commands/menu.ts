@@ -24,8 +24,10 @@ const versions = (): AboutVersions => ({
 })
 
 /** Makes of a title what the engine makes of the names of downloads. */
-const fileNameOf = (title: string): string =>
-  title.replace(/^[.\s]+/, '').replace(/^~|["*/:<>?\\|\p{Cc}\p{Cf}]/gu, '_') || 'page'
+function fileNameOf(title: string): string {
+  const name = title.replace(/^[.\s]+/, '').replace(/^~|["*/:<>?\\|\p{Cc}\p{Cf}]/gu, '_') || 'page'
+  return /\.html$/i.test(name) ? name : `${name}.html`
+}
 
 async function savePage(tabId: string, title: string, parent: NativeWindow): Promise<boolean> {
   const page = getView(tabId)

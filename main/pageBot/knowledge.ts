@@ -1,12 +1,13 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
-import { basename, extname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isBotId } from '../../ext/pageBot/names.ts'
 import type { Outcome } from '../../messages/define.ts'
 import type { BuildResult, Knowledge, KnowledgeBase } from '../../messages/pageBot.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { refuse } from '../util/answers.ts'
 import { asList, asRecord, asText } from '../util/json.ts'
+import { numberedName } from '../util/numberedName.ts'
 import { showOpenDialog } from '../windows/dialogs.ts'
 import { readBuildResults, readSummary } from './answers.ts'
 import { inSetupLine } from './config.ts'
@@ -20,12 +21,10 @@ export const sourcesFile = (base: string) => join(kbDir(base), 'sources.json')
 
 const urlsIn = (sources: unknown) => asList(asRecord(sources).urls).map(asText).filter(Boolean)
 
-/** Gives the name under which the copy is kept: "name (2).pdf" where "name.pdf" is taken. */
+/** Gives the name under which the copy is kept. */
 async function keepFile(file: string, folder: string): Promise<string> {
-  const ending = extname(file)
-  const title = basename(file, ending)
   for (let number = 1; ; number++) {
-    const name = number === 1 ? title + ending : `${title} (${number})${ending}`
+    const name = numberedName(basename(file), number)
     try {
       await copyFile(file, join(folder, name), constants.COPYFILE_EXCL)
       return name

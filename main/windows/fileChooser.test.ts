@@ -62,6 +62,7 @@ test('a typed path is read as seen from the folder', async () => {
     assert.deepEqual(await find('no/such/new.txt'), ['…/no/such/new.txt', 'nowhere'])
     assert.deepEqual(await find('/'), ['/', 'folder'])
     assert.equal((await find('~'))[1], 'folder')
+    await assert.rejects(find('x'.repeat(256)), { message: 'This name is too long.' })
   })
 })
 
@@ -77,7 +78,7 @@ test('a new folder lies in the shown one, and a failure says why', async () => {
   })
 })
 
-test('a default path is a folder, a file to be, or a name', async () => {
+test('a default path is a folder, a file to be, or a name, of which the next free one is offered', async () => {
   const startOf = async (defaultPath: string) => {
     let start: unknown
     await chooseToSave({ defaultPath }, async request => {
@@ -88,6 +89,7 @@ test('a default path is a folder, a file to be, or a name', async () => {
   }
   assert.deepEqual(await startOf(folder), [folder, ''])
   assert.deepEqual(await startOf(join(folder, 'new.html')), [folder, 'new.html'])
+  assert.deepEqual(await startOf(join(folder, 'a #1.html')), [folder, 'a #1 (2).html'])
   assert.deepEqual(await startOf('only a name'), [join(folder, 'photos'), 'only a name'])
   assert.deepEqual(await startOf(join(folder, 'gone', 'new.html')), [join(folder, 'photos'), 'new.html'])
 })

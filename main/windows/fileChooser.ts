@@ -13,6 +13,7 @@ import type {
   fileChooserMessages,
 } from '../../messages/windows/fileChooser.ts'
 import type { OpenDialogOptions, SaveDialogOptions } from '../../messages/windows/windows.ts'
+import { numberedName } from '../util/numberedName.ts'
 
 type Ask<Name extends keyof typeof fileChooserMessages> = DataOf<(typeof fileChooserMessages)[Name]>
 
@@ -65,6 +66,7 @@ async function choose(
   try {
     const last = lastFolders[kind.mode]
     const start = findStart(defaultPath, last && existsSync(last) ? last : usualFolder(places, kind.mode))
+    if (kind.mode === 'save' && start.name) start.name = freeName(start)
     const chosen = await show({ ...kind, ...start, session, title, buttonLabel, filters, places })
     if (chosen[0]) lastFolders[kind.mode] = path.dirname(chosen[0])
     return chosen
@@ -84,6 +86,13 @@ function findStart(defaultPath: string | undefined, usual: string): { folder: st
   const full = path.join(folder, name)
   if (statSync(full, { throwIfNoEntry: false })?.isDirectory()) return { folder: full, name: '' }
   return { folder: existsSync(folder) ? folder : usual, name }
+}
+
+function freeName({ folder, name }: { folder: string; name: string }): string {
+  for (let number = 1; ; number++) {
+    const free = numberedName(name, number)
+    if (!existsSync(path.join(folder, free))) return free
+  }
 }
 
 /** Titles and servers give names that no file could have. The ending stays. */
@@ -115,7 +124,9 @@ export const fileChooser = {
     checkSession(session)
     const full = path.resolve(folder, text.replace(/^~(?=$|[\\/])/, homedir()))
     const parent = path.dirname(full)
-    const found = await stat(full).catch(() => undefined)
+    const found = await stat(full).catch(error => {
+      if (error.code === 'ENAMETOOLONG') throw new Error('This name is too long.')
+    })
     const missing = existsSync(parent) ? 'nothing' : 'nowhere'
     const is = found ? (found.isDirectory() ? 'folder' : 'file') : missing
     return { path: full, folder: parent, name: path.basename(full), is }
@@ -161,6 +172,7 @@ const reasons: Record<string, string> = {
   EPERM: 'you have no right to do this',
   ENOENT: 'it does not exist',
   ENOTDIR: 'it is no folder',
+  ENAMETOOLONG: 'it is too long for a name',
   EEXIST: 'the name is taken',
   ENOSPC: 'the disk is full',
   EROFS: 'the disk can only be read',

@@ -28,7 +28,8 @@ const PLACE_FAULTS: Record<string, string> = {
   EISDIR: 'A folder has its name.',
 }
 
-const explain = ({ code = '' }: NodeJS.ErrnoException, path: string) =>
+/** Why a file could not take its place, as a sentence. */
+export const explainFault = ({ code = '' }: NodeJS.ErrnoException, path: string): string =>
   PLACE_FAULTS[code] ?? `The folder ${dirname(path)} can't be written to.`
 
 /**
@@ -84,7 +85,7 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
       await this.#moving
       await this.#finish('completed')
     } catch (error) {
-      await this.fail(explain(error as NodeJS.ErrnoException, path))
+      await this.fail(explainFault(error as NodeJS.ErrnoException, path))
     }
   }
 

@@ -323,7 +323,7 @@ test('a page is saved under the name that a download of its title has', async ()
   browser.press('ctrl+s')
   const name = await answerSaveDialog(browser)
   await page.evaluate(`save('data:application/octet-stream,x', ${title})`)
-  assert.equal(name, await answerSaveDialog(browser))
+  assert.equal(name, `${await answerSaveDialog(browser)}.html`)
   page = await visit(browser, `${server.address}/page/first`)
 })
 

@@ -24,7 +24,7 @@ async function savePage(tabId: string): Promise<void> {
   }
   await ipc
     .invoke('savePage', { tabId, title })
-    .catch(error => toast(`The page could not be saved: ${error.message}`, true))
+    .catch(error => toast(`The page could not be saved. ${error.message}`, true))
 }
 
 /** The commands of the menus and shortcuts; most act on the selected tab. */
