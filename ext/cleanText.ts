@@ -14,6 +14,9 @@ export const cleanText = (value: unknown, max: number): string =>
     max,
   ).trimEnd()
 
-/** Likewise, with a single blank between its words. */
+/** Without the characters that would turn around what is written after the text. */
+export const withoutTurns = (text: string): string => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
+
+/** A name to show among other words: as `cleanText`, with a single blank between its own, and none of them turned. */
 export const cleanWords = (value: unknown, max: number): string =>
-  cleanText(textOf(value).replace(/[\p{Cc}\s]+/gu, ' '), max)
+  cleanText(withoutTurns(textOf(value)).replace(/[\p{Cc}\s]+/gu, ' '), max)

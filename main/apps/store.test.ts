@@ -27,7 +27,7 @@ const openWith = (...apps: object[]) => openAppStore(folderWith(JSON.stringify({
 test('of stored apps only sound ones are taken, with what is sound in them', () => {
   const store = openWith(
     entry(1, {
-      name: `  My\n${'x'.repeat(80)}`,
+      name: `  M\u202ey\n${'x'.repeat(80)}`,
       themeColor: '#ABCDEF',
       backgroundColor: 'red',
       shortcuts: ['a.lnk', 'b.exe', 'c.LNK', 5, 'd.lnk', 'e.lnk', 'f.lnk'],

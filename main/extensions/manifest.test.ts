@@ -6,7 +6,8 @@ test('a name comes from the nearest locale that has it, in any letter case', () 
   const files: Record<string, string> = {
     '_locales/de_AT/messages.json': '{ broken',
     '_locales/de/messages.json': '{ "NAME": { "message": "Deutsch" } }',
-    '_locales/en/messages.json': '{ "name": { "message": "English" }, "other": { "message": "Other" } }',
+    '_locales/en/messages.json':
+      '{ "name": { "message": "English" }, "other": { "message": "Ot\u202eher" } }',
   }
   const translate = localizer({ default_locale: 'en' }, path => files[path] ?? null, 'de-AT')
   assert.deepEqual(['__MSG_name__', '__MSG_other__', '__MSG_none__'].map(translate), [

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { withoutTurns } from '../../ext/cleanText.ts'
 import { isRecord } from '../../messages/define.ts'
 import { isHostPattern, type Manifest, recordsOf, textsOf } from '../../platform/extensions/manifest.ts'
 import type { LocaleMessage } from '../../platform/extensions/shared/wire.ts'
@@ -101,14 +102,15 @@ export function readMessages(
   return messages
 }
 
-/** Gives what translates a value of the manifest. */
+/** Gives what translates a value of the manifest. Its names stand among our own words. */
 export function localizer(manifest: Manifest, read: FileReader, locale: string) {
   let messages: Map<string, LocaleMessage> | undefined
   return <Value>(value: Value): Value | string => {
-    const name = typeof value === 'string' && /^__MSG_(\w+)__$/.exec(value)?.[1]
-    if (!name) return value
+    if (typeof value !== 'string') return value
+    const name = /^__MSG_(\w+)__$/.exec(value)?.[1]
+    if (!name) return withoutTurns(value)
     messages ??= readMessages(manifest, read, locale)
-    return messages.get(name.toLowerCase())?.message ?? value
+    return withoutTurns(messages.get(name.toLowerCase())?.message ?? value)
   }
 }
 

@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../ext/cleanText.ts'
 import { l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { icon } from '../elements/icon.ts'
@@ -67,7 +68,7 @@ function titleOf(tab: TabRecord): string {
 
 function tooltipOf(tab: TabRecord): string {
   const notes = [tab.private && ` (${l('privateTab')})`, tab.pinned && ' (pinned)']
-  return titleOf(tab) + notes.filter(Boolean).join('')
+  return withoutTurns(titleOf(tab)) + notes.filter(Boolean).join('')
 }
 
 function updateNotSecureIcon(element: HTMLElement, isSecure: boolean | undefined): void {

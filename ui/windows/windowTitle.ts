@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../ext/cleanText.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
@@ -16,7 +17,8 @@ export const windowTitle = {
     const name = tasks.getSelected()?.name
     const profile = neighbours.profileMenu?.titleSuffix()
     const product = `${startRecord.args['app-name'] ?? ''}${profile ? ` (${profile})` : ''}`
-    const title = [short(tab?.title ?? ''), short(name ?? ''), product].filter(Boolean).join(' | ')
+    const parts = [short(tab?.title ?? ''), short(name ?? ''), product].filter(Boolean)
+    const title = withoutTurns(parts.join(' | '))
     if (title === last) return
     last = title
     ipc.send('set-window-title', title)
