@@ -148,6 +148,7 @@ export const settingsView = {
   element,
   show,
   update,
+  hide: (): void => hide(),
   isShown: (): boolean => !element.hidden,
   /** Leaves its place to the conversation, but never while the user is writing in it. */
   giveWay(): void {

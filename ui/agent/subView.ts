@@ -130,7 +130,12 @@ function askInline(question: string, control: HTMLElement, yes: HTMLElement, ...
       event.preventDefault()
       end(true)
     })
-    box.addEventListener('keydown', ({ key }) => key === 'Escape' && end(false))
+    box.addEventListener('keydown', event => {
+      if (event.key !== 'Escape') return
+      // It takes back the question, not the view too.
+      event.preventDefault()
+      end(false)
+    })
     subViewArea.querySelector('.agent-question')?.remove()
     subViewArea.prepend(box)
     subViewArea.scrollTop = 0

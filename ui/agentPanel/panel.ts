@@ -3,7 +3,7 @@ import { composer } from '../agent/composer.ts'
 import { log } from '../agent/log.ts'
 import { privateMode } from '../agent/privateMode.ts'
 import { isReady, settingsView } from '../agent/settingsView.ts'
-import { subViewArea } from '../agent/subView.ts'
+import { showConversation, subViewArea } from '../agent/subView.ts'
 import { secondaryButton } from '../elements/formControls.ts'
 import { icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
@@ -56,6 +56,11 @@ const element = make(
 )
 Object.assign(element, { id: 'agent-panel', hidden: true, ariaLabel: 'Corvella Agent', lang: 'en' })
 document.body.append(element)
+element.addEventListener('keydown', event => {
+  if (event.key !== 'Escape' || event.defaultPrevented || element.querySelector('select:open')) return
+  if (!subViewArea.hidden) showConversation()
+  else if (settingsView.isShown()) settingsView.hide()
+})
 document.body.style.setProperty('--agent-width', `${PANEL_WIDTH}px`)
 webviews.onPageAreaChange(position)
 
