@@ -293,15 +293,16 @@ test('Ctrl+S saves a shown file; a PDF is handed over in its own tab, unless it 
   )
   writeFileSync(place('local.txt'), 'local')
   const files = [
-    [`${server.address}/picture/dot.png`, 'dot.png', PICTURE],
-    [pathToFileURL(place('local.txt')).href, 'local.txt', Buffer.from('local')],
+    [`${server.address}/picture/dot.png`, 'dot.png', 'dot.png', PICTURE],
+    // The last files were saved where this one lies.
+    [pathToFileURL(place('local.txt')).href, 'local.txt', 'local (2).txt', Buffer.from('local')],
   ] as const
-  for (const [address, name, content] of files) {
+  for (const [address, name, offered, content] of files) {
     await typeAddress(browser, address)
     await (await browser.findPage(name)).until('document.hasFocus()')
     await browser.until(`document.querySelector('.tab-item .title').textContent.includes('${name}')`)
     browser.press('ctrl+s')
-    assert.equal(await answerSaveDialog(browser, place(`copy-${name}`)), name)
+    assert.equal(await answerSaveDialog(browser, place(`copy-${name}`)), offered)
     await keepTrying('the copy', () => readFileSync(place(`copy-${name}`)).equals(content))
   }
   await forgetAll()
