@@ -102,6 +102,14 @@ test('a file chooser goes with its page, and leaves Escape to what the page asks
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
   await typesOnIn(await browser.findPage('/one'))
+
+  await open('asks')
+  const closing = await browser.findPage('/asks')
+  await closing.click('#upload')
+  await browser.until(`${chooser}?.contains(document.activeElement)`)
+  await closing.evaluate('void setTimeout(close)')
+  await showsTabs(browser, '[one]')
+  await hasKeyboard(browser, '/one')
 })
 
 test('a page gets the files of the folder to which the user has typed their way', async () => {

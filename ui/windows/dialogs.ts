@@ -2,6 +2,7 @@ import { closeDialog } from '../elements/dialog.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { showPrompt } from '../elements/prompt.ts'
 import { ipc } from '../util/ipc.ts'
+import { webviews } from '../webviews/webviews.ts'
 
 /** The main process has no face of its own: it asks through the window. */
 export const dialogs = {
@@ -17,6 +18,8 @@ export const dialogs = {
       // It may still be on its way.
       await fileChooser
       closeDialog(id)
+      // The page that had the keyboard may have gone with its question.
+      if (document.activeElement === document.body) webviews.focus()
     })
   },
 }
