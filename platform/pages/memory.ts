@@ -6,15 +6,23 @@ import type { LivePage } from './livePage.ts'
 /** A busy computer must not cost the user what they have typed. */
 const LIMIT = 2000
 
+/** What pages that are still loading get back at the end of it, whatever they hold until then. */
+const awaited = new WeakMap<LivePage, PageMemory>()
+
 /** What the page holds and a new load would lose; nothing when it does not answer soon. */
-export async function remember({ frames }: LivePage): Promise<PageMemory | undefined> {
+export async function remember(page: LivePage): Promise<PageMemory | undefined> {
+  const { frames } = page
   const { main } = frames
+  if (awaited.has(page)) return awaited.get(page)
   if (!main) return undefined
   return (await frames.ask(main, { type: 'remember' }, LIMIT).catch(swallow)) as PageMemory | undefined
 }
 
 /** Gives the next page that loads what the same page held before. Call it right before the load. */
-export function recallAtLoad({ guest: { session }, frames }: LivePage, memory: PageMemory): void {
+export function recallAtLoad(page: LivePage, memory: PageMemory): void {
+  const { frames } = page
+  const { session } = page.guest
+  awaited.set(page, memory)
   const { origin, storage } = memory
   // The page's first script may want it.
   const source = `if (window === top && location.origin === ${JSON.stringify(origin)})
@@ -29,7 +37,9 @@ export function recallAtLoad({ guest: { session }, frames }: LivePage, memory: P
     const stop = session.on('Page.loadEventFired', () => {
       stop()
       added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)
-      isConnected.then(() => frames.send(document, { type: 'recall', memory }), swallow)
+      isConnected
+        .then(() => frames.send(document, { type: 'recall', memory }), swallow)
+        .finally(() => awaited.delete(page))
     })
   }
   frames.on('committed', onCommitted)

@@ -98,10 +98,12 @@ export class Residence {
       const { isQuiet } = old.navigation
       old.navigation.isHushed = true
       if (!isQuiet) {
-        this.history = await readHistory(old.guest).catch(() => this.history)
-        // An address alone would not bring what a form was sent for.
-        const nextAddress = old.departure.sentForms.hasAnswer ? undefined : old.navigation.nextAddress
-        if (nextAddress !== undefined) this.keepAddress(nextAddress)
+        if (!this.isArriving) {
+          this.history = await readHistory(old.guest).catch(() => this.history)
+          // An address alone would not bring what a form was sent for.
+          const nextAddress = old.departure.sentForms.hasAnswer ? undefined : old.navigation.nextAddress
+          if (nextAddress !== undefined) this.keepAddress(nextAddress)
+        }
         // Until a load has ended, the engine holds back what is asked of the page.
         old.guest.session.tell('Page.stopLoading')
         this.#memory = await remember(old)

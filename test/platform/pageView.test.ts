@@ -137,6 +137,38 @@ test('what was typed outlives hiding, and goes along to another window', async (
   page.close()
 })
 
+test('what was typed and the history go along when a page moves on before it is there again', async () => {
+  let visits = 0
+  const server = createServer(({ url }, response) => {
+    if (url === '/typed' && ++visits === 2) return
+    response
+      .writeHead(200, { 'Content-Type': 'text/html', 'Cache-Control': 'no-store' })
+      .end('<title>A page</title><input id="field">')
+  })
+  const { port, close } = await listen(server)
+  const page = await layer.open(`http://127.0.0.1:${port}/first`)
+  for (const path of ['typed', 'last']) {
+    page.load(`http://127.0.0.1:${port}/${path}`)
+    await next(page, 'did-finish-load')
+  }
+  visits = 0
+  page.goToOffset(-1)
+  await next(page, 'did-finish-load')
+  visits = 1
+  await type(page, 'half a sentence')
+  const history = await page.getNavigationHistory()
+
+  const other = await layer.openWindow()
+  page.attach(other)
+  await keepTrying('the page is asked for', () => visits === 2)
+  page.attach(layer.window)
+  await keepTrying('the text is back', async () => (await typed(page)) === 'half a sentence')
+  assert.deepEqual(await page.getNavigationHistory(), history)
+  page.close()
+  await other.close()
+  close()
+})
+
 test('a page that moves to another window on its way to the next address arrives there, still logged in', async () => {
   let held: ServerResponse | undefined
   const server = createServer(({ url }, response) => {
