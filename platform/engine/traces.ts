@@ -1,10 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { swallow } from '../debug.ts'
 import { changePreferences, type Preferences } from './preferences.ts'
 
 /** Chromium's own name for it, in its folder of the profile. */
 export const CRASHES = 'Crashpad'
+
+/**
+ * Folders for the state of Chromium's windows: in ours the titles of private tabs, and what was typed around them. It
+ * does without when a file has the name.
+ */
+const SESSIONS = ['Sessions', 'Sessions_Encrypted']
 
 /**
  * Chromium keeps records of its own about what its pages visit, and takes private tabs for ordinary ones. Nothing
@@ -15,8 +21,7 @@ const RECORDS = [
   'Favicons',
   'History',
   'Network Action Predictor',
-  'Sessions',
-  'Sessions_Encrypted',
+  ...SESSIONS,
   'Shortcuts',
   'Site Characteristics Database',
   'Top Sites',
@@ -55,6 +60,7 @@ export function removeTraces(folder: string): void {
     for (const partition of [folder, ...partitionsIn(folder)]) remove(partition, NETWORK_RECORDS)
     // Every address with an icon would go into this file at once. Chromium does without when a folder has its name.
     mkdirSync(join(folder, 'Favicons'))
+    for (const name of SESSIONS) writeFileSync(join(folder, name), '')
     changePreferences(folder, forgetSites)
     // The memory of pages that have crashed. It is last, as the program that keeps it may still hold it.
     rmSync(join(folder, '..', CRASHES), { recursive: true, force: true })
