@@ -1,6 +1,7 @@
 import { afterPage, isWithinWindow, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
 import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
 import { globals, handle, tell } from '../line.ts'
+import { whenKept } from './runtime.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
 const MEASURE_DELAY = 30
@@ -150,7 +151,8 @@ export function servePage(isTop: boolean): void {
   // As in the engine, a page that was never used may not ask.
   handle('page.hasUnsavedWork', () => navigator.userActivation.hasBeenActive && hasUnsavedWork())
   if (!isTop) return
-  globals.close = () => tell('page.close')
+  // Many an options page saves and closes in one go.
+  globals.close = () => void whenKept().then(() => tell('page.close'))
   handle('page.followSize', () => followSize((width, height) => tell('page.size', width, height)))
   handle('page.followTitle', followTitle)
   handle('page.name', (title: string) => {

@@ -59,6 +59,11 @@ function shareListeners(event: EngineEvent, name: string, adapt: (listener: Call
   return listeners
 }
 
+let kept: Promise<unknown> = Promise.resolve()
+
+/** Settles when the host has every change that was made before. */
+export const whenKept = (): Promise<unknown> => kept
+
 /** No call sees the state before the host has put it back, and no change is reported done before the host has it. */
 function keepAcrossStarts(chrome: Chrome): void {
   let restored: Promise<unknown> | undefined
@@ -67,11 +72,16 @@ function keepAcrossStarts(chrome: Chrome): void {
     if (!namespace) continue
     for (const name of names) {
       const original = (namespace[name] as Callback).bind(namespace)
-      namespace[name] = withCallback(async (...args) => {
+      const act = async (args: unknown[]) => {
         restored ??= call('kept.whenRestored')
         await restored
         const result = await original(...args)
         if (!name.startsWith('get')) await call('kept.changed', space)
+        return result
+      }
+      namespace[name] = withCallback((...args) => {
+        const result = act(args)
+        kept = Promise.allSettled([kept, result])
         return result
       })
     }
