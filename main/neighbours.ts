@@ -54,6 +54,8 @@ export interface Neighbours {
     filtersRequests(page: PageView): boolean
     /** The loaded extension that a page or worker belongs to. */
     ownerOfAddress(url: string): { id: string; name: string; isBackground: boolean } | undefined
+    /** Whether a page in an extension's own window would ask before it is left. */
+    hasUnsavedWindow(): Promise<boolean>
     /** The user ends its process, which says nothing against loading it again. */
     expectCrash(id: string): void
   }

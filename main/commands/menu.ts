@@ -4,11 +4,12 @@ import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { neighbours } from '../neighbours.ts'
 import { afterLastWindow, quit } from '../startup/quit.ts'
 import { destroyAllViews, getView } from '../tabs/viewManager.ts'
 import { appVersion, isDebuggingEnabled, isDevelopmentMode } from '../util/program.ts'
 import { createWindow, onLastWindowClosed } from '../windows/createWindow.ts'
-import { showSaveDialog } from '../windows/dialogs.ts'
+import { showMessageBox, showSaveDialog } from '../windows/dialogs.ts'
 import { windows } from '../windows/windows.ts'
 
 const PAGE_FILES = [{ name: 'Web page', extensions: ['html'] }]
@@ -53,10 +54,22 @@ function inspectBrowser(window: NativeWindow): Promise<void> {
   return tools.toggle()
 }
 
+async function mayQuit(parent: NativeWindow): Promise<boolean> {
+  if (!(await neighbours.extensions?.hasUnsavedWindow())) return true
+  const choice = await showMessageBox({
+    parent,
+    type: 'question',
+    message: 'Quit Corvella?',
+    detail: "Changes in an extension's window may not be saved.",
+    buttons: ['Quit', 'Cancel'],
+  })
+  return choice === 0
+}
+
 /** Does what the menus of the windows can't do by themselves. */
 export function initialize(): void {
-  handle('quit', () => {
-    quit()
+  handle('quit', async (_, window) => {
+    if (await mayQuit(window)) quit()
   })
   platform.internalPages.provide(VERSIONS, () => ({
     action: 'answer',

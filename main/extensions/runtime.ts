@@ -24,6 +24,7 @@ import { changed, isNetworkingActive } from './records.ts'
 import { addError, rt } from './runState.ts'
 import { startServices } from './services.ts'
 import {
+  hasUnsavedWindow,
   hasUnsavedWork,
   pageOpened,
   pageStarted,
@@ -130,6 +131,7 @@ export function startRuntime(): void {
       const ext = extensions.get(idFromUrl(url) ?? '')
       return ext && { id: ext.id, name: ext.name, isBackground: ext.background?.url === url }
     },
+    hasUnsavedWindow,
     expectCrash: id => void delete rt(id).recoveredAt,
     filtersRequests: page => isNetworkingActive && page.partition === TAB_PARTITION,
   }

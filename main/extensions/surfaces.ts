@@ -12,9 +12,12 @@ import { coverStandIn } from '../../platform/extensions/tabPage.ts'
 import type { FrameDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { afterLastWindow } from '../startup/quit.ts'
 import { asRecord } from '../util/json.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
+import { windows } from '../windows/windows.ts'
 import type { Methods } from './api/caller.ts'
 import { type Extension, extensions, loadedExtension, perExtension } from './extension.ts'
 import { addError } from './runState.ts'
@@ -35,6 +38,7 @@ interface Surface {
 }
 
 const WINDOW_SIZE = { width: 900, height: 700 }
+const ANSWER_LIMIT = 1000
 
 /** By a name that no page can guess. */
 const surfaces = new Map<string, Surface>()
@@ -131,7 +135,11 @@ async function openExtensionWindow(
     onStarted: line => line.tell('page.name', title),
     close: () => void opening.then(opened => opened.close(), swallow),
   })
-  opening.then(opened => opened.closed).then(forget, forget)
+  function onClosed(): void {
+    forget()
+    if (windows.count() === 0) afterLastWindow()
+  }
+  opening.then(opened => opened.closed).then(onClosed, onClosed)
   return opening
 }
 
@@ -201,16 +209,27 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
   })
 }
 
-/** Whether the page of an extension in a tab, or a frame in it, would ask before it is left. */
-export async function hasUnsavedWork(page: PageView): Promise<boolean> {
+/** Whether a page on such a surface, or a frame in it, would ask before it is left. */
+async function wouldAsk(isMeant: (surface: Surface) => boolean): Promise<boolean> {
   const lines = [...extensions.values()].flatMap(ext => [...ext.lines])
   const shown = lines.filter(line => {
     const surface = surfaceOf(line)
-    return surface?.kind === 'tab' && surface.page === page
+    return surface !== undefined && isMeant(surface)
   })
   const answers = await Promise.all(shown.map(line => line.ask('page.hasUnsavedWork')))
   return answers.includes(true)
 }
+
+export const hasUnsavedWork = (page: PageView): Promise<boolean> =>
+  wouldAsk(surface => surface.kind === 'tab' && surface.page === page)
+
+/** A page that hangs must not keep the program from ending. */
+export const hasUnsavedWindow = (): Promise<boolean> =>
+  withinLimit(
+    wouldAsk(({ kind }) => kind === 'window'),
+    ANSWER_LIMIT,
+    false,
+  )
 
 const framesIn = new WeakMap<PageView, Map<Extension, string>>()
 

@@ -48,11 +48,16 @@ export function leaveToNext(args: readonly string[], folder: string): boolean {
 }
 
 /**
- * An installed app goes on without the browser, and on macOS a program outlives all of its windows: the next browser
- * window has the tabs of the last.
+ * An installed app goes on without the browser, as does an extension's window with unsaved work, and on macOS a program
+ * outlives all of its windows: the next browser window has the tabs of the last.
  */
-export function afterLastWindow(): void {
-  const goesOn = neighbours.corvApps?.windowCount() || (process.platform === 'darwin' && !corvProfile.isGuest)
+export async function afterLastWindow(): Promise<void> {
+  const goesOn =
+    neighbours.corvApps?.windowCount() ||
+    (process.platform === 'darwin' && !corvProfile.isGuest) ||
+    (await neighbours.extensions?.hasUnsavedWindow())
+  // The user may have opened the next one meanwhile.
+  if (windows.count() > 0) return
   if (goesOn) destroyAllViews()
   else quit()
 }

@@ -23,7 +23,7 @@ const withPopup = writeExtension(
   {
     action: { default_popup: 'popup.html' },
     options_page: 'options.html#window',
-    permissions: ['notifications'],
+    permissions: ['alarms', 'notifications'],
     optional_permissions: ['cookies'],
     optional_host_permissions: ['http://*/*'],
   },
@@ -371,6 +371,17 @@ test("in an extension's own window the keys for reloading, zooming and closing a
   await becomes(browser.countWindows, before)
 })
 
+test('an options page that saves and closes in one go has saved', async () => {
+  const before = await browser.countWindows()
+  await askHost(browser, 'openOptions', withPopup.id)
+  const options = await browser.findInExtension('options.html#window')
+  await options.until(`document.readyState === 'complete'`)
+  await options.evaluate(`void chrome.alarms.create('saved', { delayInMinutes: 600 }), close()`)
+  await becomes(browser.countWindows, before)
+  const worker = await workerOf(browser, withPopup)
+  assert.equal(await worker.evaluate(`chrome.alarms.get('saved').then(alarm => alarm?.name)`), 'saved')
+})
+
 test('turning an extension off closes its tab and its one options window', async () => {
   const before = await browser.countWindows()
   await askHost(browser, 'openOptions', withPopup.id)
@@ -388,7 +399,7 @@ test('turning an extension off closes its tab and its one options window', async
   await browser.until(`document.querySelector('${pinnedButton(withPopup)}') === null`)
 })
 
-test('the user can close the window while a page of an extension in it has unsaved work', async () => {
+test('the last browser window closes over unsaved work of an extension, whose own window stays with it', async () => {
   await askHost(browser, 'setEnabled', { id: withPopup.id, on: true })
   const own = await workerOf(browser, withPopup)
   await own.evaluate(`chrome.tabs.create({ url: 'options.html?last' })`)
@@ -397,12 +408,22 @@ test('the user can close the window while a page of an extension in it has unsav
   await clickInFrame(browser, inTab, 'input')
   await inTab.evaluate(`void addEventListener('beforeunload', event => event.preventDefault())`)
   const window = Number(xdotool('getactivewindow'))
+  await askHost(browser, 'openOptions', withPopup.id)
+  const options = await browser.findInExtension('options.html#window')
+  await options.until('document.hasFocus()')
+  browser.type('work')
+  await options.until(`document.querySelector('input').value === 'work'`)
+  await options.evaluate(`void (onbeforeunload = event => event.preventDefault())`)
   const taskbar = await startOtherProgram()
   // Each page is asked by the engine, and the busy one answers last.
   await browser.evaluate(
     'void setTimeout(() => { for (const end = performance.now() + 1000; performance.now() < end; ); })',
   )
   taskbar.closeWindow(window)
-  await keepTrying('the end of the program', async () => (await browser.countWindows().catch(() => 0)) === 0)
+  await becomes(browser.countWindows, 1)
   taskbar.end()
+  await options.until(`document.hasFocus() && document.querySelector('input').value === 'work'`)
+  await options.evaluate('void (onbeforeunload = null)')
+  browser.press('ctrl+w')
+  await keepTrying('the end of the program', async () => (await browser.countWindows().catch(() => 0)) === 0)
 })
