@@ -1,4 +1,5 @@
 import { swallow } from '../debug.ts'
+import type { Engine } from '../engine/engine.ts'
 import type { FrameDocument } from '../pages/frames.ts'
 import type { LivePage } from '../pages/livePage.ts'
 import type { Session } from '../protocol/session.ts'
@@ -55,6 +56,22 @@ async function traceFrames(session: Session): Promise<Map<string, number>> {
   } finally {
     stop()
   }
+}
+
+const hiddenPids = new Map<string, number>()
+
+/** Of a page without a window, by its target: no list of the engine's has it. */
+export async function pidOfHidden(engine: Engine, targetId: string): Promise<number | undefined> {
+  if (!hiddenPids.has(targetId)) {
+    const session = await engine.attach(targetId)
+    try {
+      const pid = (await traceFrames(session)).get(targetId)
+      if (pid) hiddenPids.set(targetId, pid)
+    } finally {
+      engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })
+    }
+  }
+  return hiddenPids.get(targetId)
 }
 
 async function trace(session: Session, pages: readonly LivePage[]): Promise<Map<string, number>> {

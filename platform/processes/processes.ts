@@ -1,11 +1,14 @@
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
+import type { Engine } from '../engine/engine.ts'
+import { HOST_PAGE } from '../extensions/manifest.ts'
 import type { Platform } from '../index.ts'
 import { isFirstPage } from '../pages/guest.ts'
 import type { LivePage } from '../pages/livePage.ts'
 import type { PageView } from '../pages/pageView.ts'
 import type { EngineTask } from '../services/engineHelper.ts'
 import { withinLimit } from '../timeLimit.ts'
-import { findProcesses, topDocuments, tracedPid } from './frameProcesses.ts'
+import { findProcesses, pidOfHidden, topDocuments, tracedPid } from './frameProcesses.ts'
 import { type ProcessFigures, readProcesses } from './processFigures.ts'
 
 export type { ProcessFigures }
@@ -81,11 +84,23 @@ function placeOthers(tasks: EngineTask[], targets: Target[], ofPages: Placed[]):
   }
 
   return targets.flatMap(({ type, url, title }): Placed[] => {
+    if (type === 'other') return []
     if (url.startsWith('chrome-extension://'))
       return [{ kind: 'extension', url, isWorker: type === 'service_worker', pid: take(url, title) }]
     if (type === 'service_worker') return [{ kind: 'worker', url, pid: take(url) ?? pidBeside(url, ofPages) }]
     return type === 'page' && url.startsWith('devtools://') ? [{ kind: 'devTools', pid: take(title) }] : []
   })
+}
+
+/** Background pages of extensions and the like. Ours, through which we reach the engine, have nothing to name. */
+async function placeHidden(engine: Engine, targets: Target[]): Promise<Placed[]> {
+  const placed: Placed[] = []
+  for (const { type, url, targetId } of targets) {
+    if (type !== 'other' || !url.startsWith('chrome-extension://') || url.endsWith(HOST_PAGE)) continue
+    const pid = await withinLimit(pidOfHidden(engine, targetId).catch(swallow), TRACE_LIMIT)
+    placed.push({ kind: 'extension', url, isWorker: false, pid })
+  }
+  return placed
 }
 
 /** Every process of the browser, and what runs in which. */
@@ -95,7 +110,7 @@ export async function pictureProcesses({
   pages,
   windows,
 }: Platform): Promise<ProcessPicture> {
-  const filter = ['webview', 'service_worker', 'background_page', 'page'].map(type => ({ type }))
+  const filter = ['webview', 'service_worker', 'background_page', 'page', 'other'].map(type => ({ type }))
   const tasks = await helper.processes()
   const { targetInfos } = await engine.browser.send('Target.getTargets', { filter })
   const guests = targetInfos.filter(({ type }) => type === 'webview')
@@ -127,7 +142,13 @@ export async function pictureProcesses({
   const ofWindows = [...windowPids].map((pid): Placed => ({ kind: 'window', pid }))
   return {
     processes: await readProcesses(engine, tasks),
-    occupants: [...ofWindows, ...ofPages, ...spares, ...placeOthers(tasks, targetInfos, ofPages)],
+    occupants: [
+      ...ofWindows,
+      ...ofPages,
+      ...spares,
+      ...placeOthers(tasks, targetInfos, ofPages),
+      ...(await placeHidden(engine, targetInfos)),
+    ],
   }
 }
 

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 import type { EndAnswer, ProcessRow, SnapshotAnswer } from '../../messages/taskManager.ts'
+import { profileWith, writeExtension } from '../extensions/support.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { listen } from '../support/listen.ts'
@@ -22,6 +23,12 @@ const server = createServer(({ url, socket }, response) => {
 const { port, close } = await listen(server)
 const site = `http://127.0.0.1:${port}`
 
+const old = writeExtension(
+  'Old',
+  { manifest_version: 2, background: { scripts: ['background.js'] } },
+  { 'background.js': '' },
+)
+
 let browser: Browser
 let calm: TabPage
 let busy: TabPage
@@ -34,7 +41,7 @@ async function open(path: string): Promise<TabPage> {
 }
 
 before(async () => {
-  browser = await startBrowser()
+  browser = await startBrowser({ userDataPath: profileWith([old]) })
   calm = await visit(browser, `${site}/calm`)
   busy = await open('/busy')
   await open('/host')
@@ -134,6 +141,20 @@ test('of two tabs with one title, the chosen one is ended and the other lives', 
   await browser.findPage(encodeURIComponent(`${site}/busy`))
   await becomes(() => residentSizes().has(row.pid), false)
   assert.equal(await calm.evaluate('isTheSame'), true)
+})
+
+test("an extension's background page is named, and there again once its process was ended", async () => {
+  const rowBeside = (pid?: number) =>
+    keepTrying('the background page', async () =>
+      (await snapshot()).rows.find(
+        row =>
+          row.pid !== pid &&
+          row.items.some(item => item.kind === 'extension' && item.page === 'background page'),
+      ),
+    )
+  const { key, pid } = await rowBeside()
+  assert.ok((await invoke<EndAnswer>(browser, 'taskman:end', key)).ok)
+  await rowBeside(pid)
 })
 
 test('a tab is put to sleep or says why not, and Enter wakes it and gives it the keyboard', async () => {
