@@ -21,6 +21,7 @@ export interface ControlledFrame extends HTMLElement {
   reload(): void
   stop(): void
   setZoom(factor: number): Promise<void>
+  getZoom(): Promise<number>
   setZoomMode(mode: 'per-origin' | 'per-view' | 'disabled'): Promise<void>
   setAudioMuted(isMuted: boolean): void
   setClientHintsUABrandEnabled(isEnabled: boolean): void
