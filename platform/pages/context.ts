@@ -1,6 +1,5 @@
 import type { Engine } from '../engine/engine.ts'
 import type { ToFrame } from '../inPage/wire.ts'
-import type { InternalPages } from '../internalPages.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { Departure } from './departure.ts'
 import type { FrameStep } from './frameSteps.ts'
@@ -27,7 +26,6 @@ export interface PageContext {
   engine: Engine
   targets: GuestTargets
   livePages: LivePages
-  internalPages: InternalPages
   originalOf(url: string): Original | undefined
   mayBePosted: Initiators['mayBePosted']
   questions: Questions

@@ -1,7 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import { WORLD } from '../inPage/wire.ts'
-import type { InternalPages } from '../internalPages.ts'
 import { evaluateIsolated } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
 import { redirectOf } from '../responses.ts'
@@ -69,7 +68,6 @@ function faultOf(paused: Paused, mayFollow?: (url: string) => boolean): string |
  */
 export async function loadAsAttachment(
   guest: Guest,
-  internalPages: InternalPages,
   url: string,
   mayFollow?: (url: string) => boolean,
 ): Promise<void> {
@@ -96,7 +94,7 @@ export async function loadAsAttachment(
           ({ frame }) => isFirstPage(frame.url + frame.urlFragment) || settle(NO_FILE),
         )
         session.onEnd(() => settle('The window was closed.'))
-        navigate(guest, internalPages, url)
+        navigate(guest, url)
           .catch(swallow)
           .then(hasBegun => hasBegun || settle(NO_FILE))
       }),

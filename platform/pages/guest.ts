@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
-import { fromEngineAddress } from '../internalPages.ts'
+import { fromEngineAddress, type InternalPages } from '../internalPages.ts'
 import {
   type ElementCommands,
   GUESTS,
@@ -57,6 +57,8 @@ export interface Guest {
   readonly targetId: string
   readonly passedEntries: PassedEntries
   readonly detour: Detour
+  /** Comes before each load of the program's: no page can go to one of the browser's own by itself. */
+  allow(engineAddress: string): void
   /** For all that it loads, also what comes in place of the page. */
   ignoresCache: boolean
   /** Takes what happens to the element. */
@@ -90,7 +92,7 @@ export interface GuestMaker {
   ): Promise<Page>
 }
 
-export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
+export function makeGuests(engine: Engine, targets: GuestTargets, internalPages: InternalPages): GuestMaker {
   const guests = new Map<string, Guest>()
   const watched = new WeakSet<NativeWindow>()
 
@@ -115,6 +117,7 @@ export function makeGuests(engine: Engine, targets: GuestTargets): GuestMaker {
       targetId,
       passedEntries: new PassedEntries(),
       detour: new Detour(session, targetId),
+      allow: address => internalPages.allow(targetId, address),
       ignoresCache: false,
       onEvent: () => {},
       async command(name, ...args) {

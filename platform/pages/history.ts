@@ -2,12 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { HistoryEntry, NavigationHistory } from '../../messages/tabs/pages.ts'
 import { VIEW_SOURCE } from '../addresses.ts'
-import {
-  fromEngineAddress,
-  type InternalPages,
-  namesReservedHost,
-  toEngineAddress,
-} from '../internalPages.ts'
+import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import { type Guest, isFirstPage } from './guest.ts'
 
@@ -70,10 +65,10 @@ export function entryOf(url: string, { activeIndex, entries }: NavigationHistory
  * Loads an address as it stands. What becomes of the load is told by the page's events; only a load that the engine
  * did not even begin has none: the answer is false then.
  */
-export async function navigate(guest: Guest, internalPages: InternalPages, url: string): Promise<boolean> {
+export async function navigate(guest: Guest, url: string): Promise<boolean> {
   if (namesReservedHost(url)) return false
   const address = toEngineAddress(url)
-  internalPages.allow(guest.targetId, address)
+  guest.allow(address)
   const { loaderId, errorText } = await whenActive(() =>
     guest.session.send('Page.navigate', { url: address }, LOAD_LIMIT),
   )
@@ -88,10 +83,10 @@ export const isRequested = (engineAddress: string) => /^https?:/.test(engineAddr
  * Comes before each load of an entry that is there already, and has it end at another address if one is given. False
  * when the engine can't.
  */
-export function leadOn(guest: Guest, internalPages: InternalPages, url: string | undefined): boolean {
+export function leadOn(guest: Guest, url: string | undefined): boolean {
   const address = url === undefined || namesReservedHost(url) ? '' : toEngineAddress(url)
   const isLedOn = isRequested(address)
-  if (isLedOn) internalPages.allow(guest.targetId, address)
+  if (isLedOn) guest.allow(address)
   guest.detour.set(isLedOn ? address : undefined)
   return isLedOn
 }
@@ -100,15 +95,10 @@ export function leadOn(guest: Guest, internalPages: InternalPages, url: string |
  * Loads an address in place of the active entry; false when the engine can't. Its own command for a load always adds an
  * entry, and cuts off all that came after the active one.
  */
-export async function replaceEntry(
-  guest: Guest,
-  internalPages: InternalPages,
-  url: string,
-  isOnTheWay: boolean,
-): Promise<boolean> {
+export async function replaceEntry(guest: Guest, url: string, isOnTheWay: boolean): Promise<boolean> {
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex]
-  if (!entry || !isRequested(entry.url) || !leadOn(guest, internalPages, url)) return false
+  if (!entry || !isRequested(entry.url) || !leadOn(guest, url)) return false
   // On the way to the entry, a reload would be one of the page before, and the engine drops a second load of the same.
   if (isOnTheWay) {
     await guest.session.send('Page.stopLoading')
@@ -124,14 +114,9 @@ export async function replaceEntry(
  * After the engine's own command for a load, the fields of the page before would come back empty. Without a gesture, too,
  * an "assign" would take the place of the failed load.
  */
-export async function loadFromWithin(
-  guest: Guest,
-  internalPages: InternalPages,
-  url: string,
-  how: 'assign' | 'replace',
-): Promise<void> {
+export async function loadFromWithin(guest: Guest, url: string, how: 'assign' | 'replace'): Promise<void> {
   const address = toEngineAddress(url)
-  internalPages.allow(guest.targetId, address)
+  guest.allow(address)
   await evaluate(
     guest.session,
     { expression: `location.${how}(${JSON.stringify(address)})`, userGesture: true },
@@ -140,13 +125,13 @@ export async function loadFromWithin(
 }
 
 /** Goes to another entry; nothing happens when there is none. */
-export async function goToEntry(guest: Guest, internalPages: InternalPages, offset: number): Promise<void> {
-  const { session, targetId } = guest
+export async function goToEntry(guest: Guest, offset: number): Promise<void> {
+  const { session } = guest
   const { currentIndex, entries } = await readEntries(guest)
   const entry = entries[currentIndex + offset]
   if (!entry || offset === 0 || isFirstPage(entry.url)) return
   guest.detour.set(undefined)
-  internalPages.allow(targetId, entry.url)
+  guest.allow(entry.url)
   guest.passedEntries.onUserGoes(entry.id)
   await whenActive(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
 }

@@ -110,7 +110,6 @@ export function hostPages(options: PageHostOptions): PageHost {
     engine,
     targets,
     livePages,
-    internalPages,
     originalOf: options.originalOf,
     mayBePosted: initiators.mayBePosted,
     questions,

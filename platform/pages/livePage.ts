@@ -73,7 +73,7 @@ export function keepLivePages(
   scripts: FrameScripts,
   onSession: (session: Session) => void,
 ): LivePages {
-  const maker = makeGuests(engine, targets)
+  const maker = makeGuests(engine, targets, internalPages)
   const live = new Map<Guest, Frames>()
   const prepared = new Map<NativeWindow, { partition: string; page: Promise<LivePage | undefined> }>()
   const worlds = keepScriptWorlds()

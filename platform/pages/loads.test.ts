@@ -25,12 +25,11 @@ function reopened() {
   }
   const passedEntries = { look() {}, has: () => false, onUserGoes() {} }
   const running = {
-    guest: { session, passedEntries, detour: { set() {} } },
+    guest: { session, passedEntries, detour: { set() {} }, allow() {} },
     navigation: { nextAddress: 'http://a.test/', awaitsDocument: true, tellAtOnce() {} },
     departure: { isAllowed: async () => true },
   } as unknown as RunningPage
   const context = {
-    internalPages: { allow() {} },
     originalOf() {},
     questions: { ask: (...[, , , url]: string[]) => asked.push(url!) },
   } as unknown as PageContext

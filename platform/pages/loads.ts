@@ -92,41 +92,36 @@ export class PageLoads {
    */
   async #begin(running: RunningPage, url: string, isInstead: boolean): Promise<boolean> {
     const { guest, navigation, departure } = running
-    const { internalPages, originalOf } = this.#context
+    const { originalOf } = this.#context
     const originalAddress = (address: string) => originalOf(address)?.url ?? address
     const replacesFailed = isInstead && navigation.hasFailed
     if (replacesFailed && departure.sentForms.hasAnswer) {
-      await loadFromWithin(guest, internalPages, url, 'assign')
+      await loadFromWithin(guest, url, 'assign')
       return true
     }
-    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url))
-      return navigate(guest, internalPages, url)
+    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return navigate(guest, url)
 
     const history = await this.getNavigationHistory()
     if (!isInstead && this.#retryForm(running, url, history)) return true
     const { activeIndex, entries } = history
     const isSamePage = originalAddress(entries[activeIndex]?.url ?? '') === originalAddress(url)
-    if (!replacesFailed && !isSamePage) return navigate(guest, internalPages, url)
+    if (!replacesFailed && !isSamePage) return navigate(guest, url)
 
     // What the user does until the error page is there is meant for that page.
     if (this.#addressToRetry(url) !== undefined)
       this.#residence.expect({ activeIndex, entries: entries.with(activeIndex, { url, title: '' }) })
     if (replacesFailed && originalOf(url)) {
-      await loadFromWithin(guest, internalPages, url, 'replace')
+      await loadFromWithin(guest, url, 'replace')
       return true
     }
-    return (
-      (await replaceEntry(guest, internalPages, url, navigation.awaitsDocument)) ||
-      navigate(guest, internalPages, url)
-    )
+    return (await replaceEntry(guest, url, navigation.awaitsDocument)) || navigate(guest, url)
   }
 
   /** Only the entry of a form keeps what was sent. Its error page comes after it, and another try goes back to it. */
   #retryForm(running: RunningPage, url: string, { activeIndex, entries }: NavigationHistory): boolean {
     if (this.#addressToRetry(this.#page.url) !== url || entries[activeIndex - 1]?.url !== url) return false
-    const { engine, internalPages } = this.#context
     // The cache may hold an empty answer. This ends only when the page is there.
-    loadPastWorker(engine, running, () => goToEntry(running.guest, internalPages, -1), true).catch(swallow)
+    loadPastWorker(this.#context.engine, running, () => goToEntry(running.guest, -1), true).catch(swallow)
     return true
   }
 
@@ -174,7 +169,7 @@ export class PageLoads {
     if (running.guest.detour.isAhead) return
     const address = this.#addressToRetry(this.#page.url)
     if (address !== undefined && this.#retryForm(running, address, await this.getNavigationHistory())) return
-    leadOn(running.guest, this.#context.internalPages, address)
+    leadOn(running.guest, address)
     await loadAnew(running)
   }
 
@@ -208,7 +203,7 @@ export class PageLoads {
     // Whoever goes nowhere leaves no question of the page behind.
     const entry = entries[activeIndex + offset]
     if (offset === 0 || !entry || !(await this.#leave(running, offset))) return
-    const go = () => goToEntry(running.guest, this.#context.internalPages, offset)
+    const go = () => goToEntry(running.guest, offset)
     await this.#loadAgain(running, entry.url, go)
   }
 

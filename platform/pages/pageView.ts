@@ -415,18 +415,18 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** For a hidden page, which is good for nothing else afterwards. */
   async loadAsDownload(url: string, mayFollow?: (url: string) => boolean): Promise<void> {
-    await loadAsAttachment((await this.#residence.page).guest, this.#context.internalPages, url, mayFollow)
+    await loadAsAttachment((await this.#residence.page).guest, url, mayFollow)
   }
 
   /** Likewise for a hidden page. Hands over what lies at an address, in place of showing it. */
   async readDocument(url: string, take: TakePiece, staysOnHost: boolean): Promise<DocumentEnd> {
     const { guest } = await this.#residence.page
-    return readDocument(guest, this.#context.internalPages, url, take, staysOnHost)
+    return readDocument(guest, url, take, staysOnHost)
   }
 
   /** For a hidden page, which is good for nothing else afterwards: requests as the site's own scripts make them. */
   async openSite(origin: string): Promise<SiteClient> {
-    return openSiteClient((await this.#residence.page).guest, this.#context.internalPages, origin)
+    return openSiteClient((await this.#residence.page).guest, origin)
   }
 
   /** Writes the page with its resources as one HTML file. */

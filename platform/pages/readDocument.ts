@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
-import { fromEngineAddress, type InternalPages } from '../internalPages.ts'
+import { fromEngineAddress } from '../internalPages.ts'
 import { headerOf, targetOf } from '../responses.ts'
 import { LoadError } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
@@ -19,12 +19,7 @@ const PIECE_SIZE = 2 ** 19
 export type TakePiece = (piece: string) => Promise<void>
 
 /** The last answer on the way to an address, held back before the page gets it. */
-function holdAnswer(
-  guest: Guest,
-  internalPages: InternalPages,
-  url: string,
-  staysOnHost: boolean,
-): Promise<Paused> {
+function holdAnswer(guest: Guest, url: string, staysOnHost: boolean): Promise<Paused> {
   const { session } = guest
   return new Promise((resolve, reject) => {
     const fail = () => reject(new LoadError('network'))
@@ -35,7 +30,7 @@ function holdAnswer(
       else session.tell('Fetch.continueRequest', { requestId: paused.requestId })
     })
     // A load whose answer is held back does not end.
-    navigate(guest, internalPages, url).catch(swallow).then(fail)
+    navigate(guest, url).catch(swallow).then(fail)
   })
 }
 
@@ -45,14 +40,13 @@ function holdAnswer(
  */
 export async function readDocument(
   guest: Guest,
-  internalPages: InternalPages,
   url: string,
   take: TakePiece,
   staysOnHost: boolean,
 ): Promise<DocumentEnd> {
   const { session } = guest
   await catchAnswers(session)
-  const answer = await withinLimit(holdAnswer(guest, internalPages, url, staysOnHost), LIMIT)
+  const answer = await withinLimit(holdAnswer(guest, url, staysOnHost), LIMIT)
   if (!answer) throw new LoadError('time')
   const { requestId, request, responseHeaders = [] } = answer
   try {

@@ -207,7 +207,6 @@ export class Residence {
   }
 
   async #bringBack(running: RunningPage): Promise<void> {
-    const { internalPages } = this.#context
     const { guest, navigation } = running
     const memory = this.#memory
     this.#memory = undefined
@@ -219,11 +218,11 @@ export class Residence {
     }
     navigation.isHushed = true
     try {
-      await restoreHistory(guest, internalPages, this.history, beforeLoad)
+      await restoreHistory(guest, this.history, beforeLoad)
     } catch {
       const active = this.history.entries[this.history.activeIndex]
       beforeLoad()
-      if (active) navigate(guest, internalPages, active.url).catch(swallow)
+      if (active) navigate(guest, active.url).catch(swallow)
     }
   }
 

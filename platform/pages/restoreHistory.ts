@@ -1,6 +1,6 @@
 import type { HistoryEntry, NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../debug.ts'
-import { type InternalPages, namesReservedHost, toEngineAddress } from '../internalPages.ts'
+import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, navigate } from './history.ts'
 
@@ -35,7 +35,6 @@ function restorable({ activeIndex, entries }: NavigationHistory): NavigationHist
  */
 export async function restoreHistory(
   guest: Guest,
-  internalPages: InternalPages,
   history: NavigationHistory,
   beforeLoad: () => void,
 ): Promise<void> {
@@ -92,7 +91,7 @@ export async function restoreHistory(
   }
   beforeLoad()
   const loading = isLast
-    ? navigate(guest, internalPages, entries[activeIndex]!.url)
-    : goToEntry(guest, internalPages, activeIndex - entries.length + 1)
+    ? navigate(guest, entries[activeIndex]!.url)
+    : goToEntry(guest, activeIndex - entries.length + 1)
   loading.catch(swallow)
 }

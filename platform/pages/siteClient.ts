@@ -1,4 +1,3 @@
-import type { InternalPages } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import { LoadError } from '../services/resourceLoader.ts'
 import { withinLimit } from '../timeLimit.ts'
@@ -26,7 +25,7 @@ const LIMIT = 30_000
 const EMPTY_PAGE = '/.corvella-empty-page'
 
 /** Puts a guest on an empty page of the origin, which is answered here and never sent: from there all is same-origin. */
-async function enterOrigin(guest: Guest, internalPages: InternalPages, origin: string): Promise<boolean> {
+async function enterOrigin(guest: Guest, origin: string): Promise<boolean> {
   const { session } = guest
   const url = origin + EMPTY_PAGE
   // Without an icon of its own the engine would ask the site for one.
@@ -42,16 +41,12 @@ async function enterOrigin(guest: Guest, internalPages: InternalPages, origin: s
     })
     session.onEnd(() => resolve(false))
   })
-  await navigate(guest, internalPages, url)
+  await navigate(guest, url)
   return withinLimit(arrived, LIMIT, false)
 }
 
-export async function openSiteClient(
-  guest: Guest,
-  internalPages: InternalPages,
-  origin: string,
-): Promise<SiteClient> {
-  if (!(await enterOrigin(guest, internalPages, origin))) throw new LoadError('network')
+export async function openSiteClient(guest: Guest, origin: string): Promise<SiteClient> {
+  if (!(await enterOrigin(guest, origin))) throw new LoadError('network')
   return async (path, request = {}) => {
     const options = JSON.stringify({ ...request, mode: 'same-origin', cache: 'no-store' })
     const expression = `fetch(${JSON.stringify(origin + path)}, { ...${options}, signal: AbortSignal.timeout(${LIMIT}) })
