@@ -68,7 +68,7 @@ export async function pidOfHidden(engine: Engine, targetId: string): Promise<num
       const pid = (await traceFrames(session)).get(targetId)
       if (pid) hiddenPids.set(targetId, pid)
     } finally {
-      engine.browser.tell('Target.detachFromTarget', { sessionId: session.id })
+      engine.detach(session)
     }
   }
   return hiddenPids.get(targetId)

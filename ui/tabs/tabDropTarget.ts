@@ -1,6 +1,7 @@
+import { mayLeadTo } from '../../ext/addresses.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { tabs } from '../tabState/tabState.ts'
-import { addressOfFile } from '../util/droppedFile.ts'
+import { droppedAddress } from '../util/droppedFile.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { browserUI } from './browserUI.ts'
@@ -24,8 +25,8 @@ export const tabDropTarget = {
     strip.addEventListener('dragover', event => event.preventDefault())
     strip.addEventListener('drop', async event => {
       event.preventDefault()
-      const file = event.dataTransfer?.files[0]
-      const address = file ? await addressOfFile(file) : event.dataTransfer?.getData('text/plain')
+      const text = event.dataTransfer?.getData('text/plain') ?? ''
+      const address = (await droppedAddress(event.dataTransfer)) || (mayLeadTo(text) && text)
       if (address) open(address)
     })
   },

@@ -6,7 +6,7 @@ import { tabEditor } from '../navbar/tabEditor.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
-import { addressOfFile } from '../util/droppedFile.ts'
+import { droppedAddress } from '../util/droppedFile.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { keybindings } from '../windows/keybindings.ts'
 
@@ -51,14 +51,12 @@ function onPress(event: MouseEvent): void {
 /** A link or a file opens. A text is for the user to finish; the open field takes one by itself. */
 async function onDrop(event: DragEvent): Promise<void> {
   const { dataTransfer: data } = event
-  const link = data?.getData('URL')
-  const file = data?.files[0]
   const selected = tabs.getSelected()
-  if (link || file) {
+  if (data?.files.length || data?.getData('URL')) {
     event.preventDefault()
-    // Not as typed: a page says what is dragged out of it, and could name a command.
-    const url = link || (await addressOfFile(file!))
-    searchbar.events.emit('url-selected', { url, background: false })
+    const url = await droppedAddress(data)
+    // Not as typed: it could name a command.
+    if (url) searchbar.events.emit('url-selected', { url, background: false })
   } else if (!tabEditor.isShown && selected !== null) {
     event.preventDefault()
     tabEditor.show(selected, data?.getData('text/plain'))

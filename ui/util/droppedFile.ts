@@ -1,3 +1,4 @@
+import { mayLeadTo } from '../../ext/addresses.ts'
 import { DROPPED_FILE } from '../../messages/windows/droppedFile.ts'
 import { ipc } from './ipc.ts'
 
@@ -13,5 +14,10 @@ export async function withDroppedFile<Answer>(file: File, request: () => Promise
   }
 }
 
-export const addressOfFile = (file: File): Promise<string> =>
-  withDroppedFile(file, () => ipc.invoke('getDroppedFileURL'))
+/** Of a link or a file. A page says itself what is dragged out of it, and leads nowhere that a click there would not. */
+export async function droppedAddress(data: DataTransfer | null): Promise<string | undefined> {
+  const link = data?.getData('URL')
+  if (link && mayLeadTo(link)) return link
+  const file = data?.files[0]
+  return file && withDroppedFile(file, () => ipc.invoke('getDroppedFileURL'))
+}
