@@ -41,4 +41,6 @@ export interface FrameQuestions {
   hasUnsavedInput: boolean
   /** A recorder has reported the text that the user was still writing. */
   finishWriting: void
+  /** The user is on their way to an entry of a list that the browser has opened in the page. */
+  isChoosing: boolean
 }

@@ -148,7 +148,7 @@ export function addFocusListener(
   keepsFocus = !document.hasFocus()
 }
 
-/** Gives the list its keys. To be called before the page's scripts run: they may listen at the window too. */
+/** Gives the list its keys and the user's clicks. To be called before the page's scripts run: they may listen too. */
 export function listenForKeys(): void {
   /** The key that the page is not to hear of. */
   let taken: string | undefined
@@ -165,4 +165,15 @@ export function listenForKeys(): void {
     event.stopImmediatePropagation()
   }
   for (const type of ['keydown', 'keyup'] as const) addEventListener(type, onKey, true)
+
+  /** Where the user has last pressed the mouse: from a field they are on their way to its list. */
+  let pressed: EventTarget | undefined
+  addEventListener(
+    'pointerdown',
+    event => {
+      pressed = corvellaPage.isUsersDoing(event) ? event.composedPath()[0] : undefined
+    },
+    true,
+  )
+  corvellaPage.answer('isChoosing', () => pressed !== undefined && currentAutocompleteList?.field === pressed)
 }

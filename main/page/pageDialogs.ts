@@ -1,7 +1,7 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { DialogAnswer, PageDialog } from '../../platform/pages/questions.ts'
-import { sinceTypingInPages } from '../../platform/pages/remote/typing.ts'
+import { typingInPages } from '../../platform/pages/remote/typing.ts'
 import { neighbours } from '../neighbours.ts'
 import { getTabIDFromWebContents } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
@@ -43,7 +43,7 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
   openDialogs.set(page, request)
   const programs = [...listeners].filter(([, worksIn]) => worksIn === page)
   for (const [listener] of programs) listener(request)
-  const isTyping = page.window !== undefined && sinceTypingInPages(page.window) < TYPING_IS_OVER
+  const isTyping = page.window !== undefined && typingInPages(page.window).quiet < TYPING_IS_OVER
   const isUnexpected = programs.length > 0 && isTyping
   const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
     win.ask('showPageDialog', { id, tabId, isUnexpected, ...request }),

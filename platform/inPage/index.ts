@@ -74,8 +74,9 @@ window.navigation?.addEventListener('navigate', event => {
   event.preventDefault()
   send({ type: 'otherApplication', url })
 })
+for (const type of ['compositionstart', 'compositionend'])
+  addEventListener(type, () => send({ type: 'composition', isOpen: type === 'compositionstart' }), true)
 keepUsersText()
-tellOfOpenList()
 if (isTopFrame) askBeforeLeaving()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
 addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))
@@ -87,6 +88,7 @@ receive('message', ({ name, data }) => {
 
 const answers = new Map<string, () => unknown>()
 receive('question', ({ name }) => answers.get(name)?.())
+tellOfOpenList(() => answers.get('isChoosing')?.() === true)
 
 Object.defineProperty(globalThis, 'corvellaPage', {
   value: Object.freeze({

@@ -9,15 +9,16 @@ export const isProgramsKey = (event: KeyboardEvent): boolean => programsKeys.has
 /** Keys that were pressed until then are held, also those that a busy page gets to only later. */
 let heldUntil = 0
 let ownKey: string | undefined
+let usesMouse = false
 /** The program's own key passes once on its way down, and once on its way up. */
 let passes = new Set<string>()
 
 /** Whether it comes of the program's own input. */
 export const isProgramsDoing = ({ timeStamp }: Event): boolean => timeStamp <= heldUntil
 
-/** By the mouse the user can act in the page while the program presses a key there. */
+/** By the mouse the user can act in the page while the program does without it. */
 const isUsersMouse = (event: Event): boolean =>
-  ownKey !== undefined && event instanceof MouseEvent && (event as PointerEvent).pointerType !== ''
+  !usesMouse && event instanceof MouseEvent && (event as PointerEvent).pointerType !== ''
 
 /** Whether the user has done it, and neither a script nor a program. */
 export const isUsersDoing = (event: Event): boolean =>
@@ -28,9 +29,10 @@ export const hasOwnKeyCome = (): boolean => !passes.has('keydown')
 export const areKeysHeld = (): boolean => heldUntil === Number.POSITIVE_INFINITY
 
 /** While the program borrows the keyboard for this page, what the user types is meant for another place. */
-export function holdKeys(exceptOwn?: string): void {
+export function holdKeys(exceptOwn?: string, withMouse = false): void {
   heldUntil = Number.POSITIVE_INFINITY
   ownKey = exceptOwn
+  usesMouse = withMouse
   passes = new Set(['keydown', 'keyup'])
 }
 
@@ -40,12 +42,21 @@ export function releaseKeys({ isInPlace }: { isInPlace: boolean }): void {
 }
 
 export function watchHeldKeys(): void {
+  /** The page has heard them go down. */
+  const down = new Set<string>()
   const onKey = (event: KeyboardEvent) => {
-    if (!event.isTrusted || !isProgramsDoing(event)) return
+    if (!event.isTrusted) return
+    const { type, code } = event
+    if (!isProgramsDoing(event)) {
+      if (type === 'keydown') down.add(code)
+      else down.delete(code)
+      return
+    }
     if (isOwnKey(event.key, ownKey) && passes.delete(event.type)) {
       programsKeys.add(event)
       return
     }
+    if (type === 'keyup' && down.delete(code)) return
     const held = holdKey(event)
     if (held) send({ type: 'heldKey', held })
   }

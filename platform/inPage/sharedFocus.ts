@@ -1,5 +1,12 @@
 import { hideLosses, type Loss } from './hiddenLosses.ts'
-import { areKeysHeld, hasOwnKeyCome, holdKeys, isProgramsDoing, releaseKeys } from './keyboardLoan.ts'
+import {
+  areKeysHeld,
+  hasOwnKeyCome,
+  holdKeys,
+  isProgramsDoing,
+  isUsersDoing,
+  releaseKeys,
+} from './keyboardLoan.ts'
 import { expectLateMoves, fieldLeftLate, isField, watchPresses } from './lateMoves.ts'
 import { receive } from './line.ts'
 import { focusedElement, hasFocusItself, isFrame, rememberFocus } from './place.ts'
@@ -26,6 +33,8 @@ export function shareFocus(): () => void {
   let isWithProgram = false
   /** The user has pressed a key here or in an inner frame, or gone to a field. Else the program keeps the focus. */
   let isUsed = false
+  /** The user has gone to another field during the program's input. */
+  let hasUserMoved = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
 
@@ -52,8 +61,9 @@ export function shareFocus(): () => void {
     isBackInPlace = true
   }
 
-  receive('loanBegins', ({ key }): UsersPresence => {
-    holdKeys(key)
+  receive('loanBegins', ({ key, usesMouse }): UsersPresence => {
+    holdKeys(key, usesMouse)
+    hasUserMoved = false
     const hasLeft = isUsed && !isWithProgram
     if (!isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
@@ -66,7 +76,8 @@ export function shareFocus(): () => void {
     goToProgramsPlace?.()
   })
   receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
-    goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
+    if (!hasUserMoved)
+      goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
     if (isLosing) await untilLost(() => document.hasFocus())
     return hasOwnKeyCome()
   })
@@ -109,6 +120,18 @@ export function shareFocus(): () => void {
     isWithProgram = false
     isUsed ||= event instanceof KeyboardEvent || isField(focusedElement())
   }
+  addEventListener(
+    'pointerdown',
+    event => {
+      if (!areKeysHeld() || !isUsersDoing(event)) return
+      hasUserMoved = true
+      // The press moves the focus only once all have heard of it.
+      setTimeout(() => {
+        goToUsersPlace = rememberFocus()
+      })
+    },
+    true,
+  )
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onPress, true)
 

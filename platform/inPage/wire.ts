@@ -10,6 +10,8 @@ export type FromFrame =
   | { type: 'key'; input: KeyInput }
   /** A character that reached the page although the keyboard was on its way to the interface. */
   | { type: 'typedAhead'; text: string }
+  /** The user writes a letter or a word out of several keys, such as an accent and its letter. */
+  | { type: 'composition'; isOpen: boolean }
   | { type: 'focus'; hasFocus: boolean }
   | { type: 'press'; isTouch: boolean; age: number }
   /** A click or a key that is the page's own; the program's input for the page counts too. */
@@ -57,10 +59,10 @@ export type ToFrame =
   /** Answers whether the user has opened a list and not chosen from it yet. */
   | { type: 'isChoosing' }
   /**
-   * The page borrows the keyboard for the program's own input, which is this key or a click, and holds all other keys.
-   * Answers a `UsersPresence`.
+   * The page borrows the keyboard for the program's own input, which is this key, the mouse or a script, and holds all
+   * other keys. Answers a `UsersPresence`.
    */
-  | { type: 'loanBegins'; key: string | undefined }
+  | { type: 'loanBegins'; key: string | undefined; usesMouse: boolean }
   /** The focus goes to where the program's last input left it. */
   | { type: 'giveToProgram' }
   /**

@@ -2,6 +2,7 @@ import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
 import type { FromSandboxed } from '../inPage/wire.ts'
 import type { LockedInput } from '../pageWorld/wire.ts'
 import type { HeldKey } from '../shared/heldKeys.ts'
+import type { Typing } from '../shared/typing.ts'
 import type { Rectangle } from './wire.ts'
 
 /** What happens to a guest element, as the window's page tells it to the main process. */
@@ -71,8 +72,8 @@ export type LoanStart = 'kept' | 'moved' | 'refused'
 
 /** The steps in which a guest borrows the window's keyboard. */
 export interface LoanCommands {
-  /** The time since the user's last key in the interface, in ms. */
-  sinceTyping(): number
+  /** What the user types in the interface. */
+  typing(): Typing
   /** `ownKey` is the one that the program is about to press there. */
   beginLoan(id: string, ownKey?: string): LoanStart
   giveBack(): void

@@ -1,4 +1,5 @@
 import { type HeldKey, holdKey, isOwnKey, isTyping } from '../shared/heldKeys.ts'
+import { TypingWatch } from '../shared/typing.ts'
 import { isGuest } from './controlledFrame.ts'
 import type { LoanCommands } from './guestWire.ts'
 
@@ -22,7 +23,7 @@ export function lendKeyboard(
   giveKeyboard: (element: HTMLElement) => void,
 ): LoanCommands {
   let loan: Loan | undefined
-  let lastTyped = Number.NEGATIVE_INFINITY
+  const typing = new TypingWatch()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   /** The user has gone to a field meanwhile, such as that of a new tab, and types there. */
@@ -33,13 +34,15 @@ export function lendKeyboard(
 
   function onKey(event: KeyboardEvent): void {
     if (!event.isTrusted) return
-    if (event.type === 'keydown') lastTyped = performance.now()
+    if (event.type === 'keydown') typing.noteKey()
     if (!loan || hasMovedOn(loan)) return
     const held = holdKey(event)
     if (held) loan.held.push(held)
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
+  for (const type of ['compositionstart', 'compositionend'])
+    addEventListener(type, () => typing.noteComposition(type === 'compositionstart'), true)
 
   // Menus close, and fields store their text, when they lose the focus.
   for (const type of ['blur', 'focus', 'focusin', 'focusout', 'change']) {
@@ -87,7 +90,7 @@ export function lendKeyboard(
   }
 
   return {
-    sinceTyping: () => performance.now() - lastTyped,
+    typing: () => ({ quiet: typing.quiet, composes: typing.composes }),
     beginLoan(id, ownKey) {
       const guest = elementOf(id)
       if (!guest) return 'refused'

@@ -10,7 +10,7 @@ import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
-import { noteTyping } from './remote/typing.ts'
+import { typingInPages } from './remote/typing.ts'
 
 export interface ClickedPlace {
   document: FrameDocument
@@ -142,8 +142,11 @@ export class FrameMessages {
         this.#dispatch(message, document)
         break
       case 'key':
-        if (message.input.type === 'keyDown') noteTyping(this.#live.guest.window)
+        if (message.input.type === 'keyDown') typingInPages(this.#live.guest.window).noteKey()
         this.#navigation.tellAtOnce('before-input-event', message.input)
+        break
+      case 'composition':
+        typingInPages(this.#live.guest.window).noteComposition(message.isOpen)
         break
       case 'typedAhead':
         this.#navigation.tellAtOnce('typed-ahead', String(message.text))

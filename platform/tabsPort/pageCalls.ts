@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import { isFirstPage } from '../pages/guest.ts'
 import { frameAtPoint } from '../pages/remote/frameAtPoint.ts'
+import type { LoanOptions } from '../pages/remote/keyboardLoan.ts'
 import { keyAsSeen } from '../pages/remote/keyEvents.ts'
 import type { RelayedAnswer } from '../protocol/session.ts'
 import type { Attachment } from './attachments.ts'
@@ -52,11 +53,11 @@ const REPLACED: Record<string, Replacement> = {
   'Emulation.setFocusEmulationEnabled': async () => {},
 }
 
-/** The key that the input needs the keyboard for: none for a press, which only takes it; empty for a text. */
-function loanFor(method: string, { type, key }: Params): { key?: string } | undefined {
+/** What the input needs: the keyboard for a key, which is empty for a text, or the mouse, which only takes it. */
+function loanFor(method: string, { type, key }: Params): LoanOptions | undefined {
   if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? '') }
   if (method === 'Input.insertText' || method === 'Input.imeSetComposition') return { key: '' }
-  return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : {}
+  return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : { usesMouse: true }
 }
 
 function namesOwnWorld({ tab, targetId, ownWorld }: Attachment, params: Params): boolean {

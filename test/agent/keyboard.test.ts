@@ -111,10 +111,10 @@ before(async () => {
   browser = await startWithTools()
   await browser.tool('navigate', { url: `${site.address}/notes` })
   await browser.tool('new_tab', { url: `${site.address}/form` })
-  await browser.tool('read_page')
   page = await browser.findPage('/form')
   await browser.tool('beginTask')
   await browser.until(IS_RUNNING)
+  await browser.tool('read_page')
 })
 
 after(async () => {

@@ -3,17 +3,20 @@ import { swallow } from '../../debug.ts'
 import type { FocusClaim, FromFrame, ToFrame } from '../../inPage/wire.ts'
 import type { LoanStart } from '../../inWindow/guestWire.ts'
 import type { HeldKey } from '../../shared/heldKeys.ts'
+import type { Typing } from '../../shared/typing.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
 import type { FrameDocument } from '../frames.ts'
 import { callWindow } from '../guest.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { heldKeyEvents } from './keyEvents.ts'
-import { sinceTypingInPages } from './typing.ts'
+import { typingInPages } from './typing.ts'
 
 /** A gap of this length is one between words or thoughts. Who never makes one has keys held back and handed on. */
 const TYPING_PAUSE = 300
 const PAUSE_LIMIT = 2000
+/** Half of an accented letter can't be handed on. */
+const COMPOSING_LIMIT = 10_000
 /** By then the user has left the list as it is. */
 const CHOICE_LIMIT = 10_000
 const CHOICE_POLL = 100
@@ -32,17 +35,24 @@ const NO_KEYBOARD = 'The page cannot get the keyboard now: the user is busy with
 export interface LoanOptions {
   /** The key that the input presses, as the page will see it. */
   key?: string
+  usesMouse?: boolean
   /** Once it has fired, input that still waits for its turn is not sent. */
   signal?: AbortSignal | undefined
 }
 
 const lastLoans = new WeakMap<NativeWindow, Promise<unknown>>()
 
-/** In ms, wherever in the window the user has typed. */
-export async function sinceTyping(window: NativeWindow): Promise<number> {
-  const inInterface = (await callWindow(window, 'sinceTyping').catch(swallow)) ?? Number.POSITIVE_INFINITY
-  return Math.min(inInterface, sinceTypingInPages(window))
+/** Wherever in the window it is. */
+async function typingIn(window: NativeWindow): Promise<Typing> {
+  const inPages = typingInPages(window)
+  const inInterface = await callWindow(window, 'typing').catch(swallow)
+  return {
+    quiet: Math.min(inInterface?.quiet ?? Number.POSITIVE_INFINITY, inPages.quiet),
+    composes: inPages.composes || inInterface?.composes === true,
+  }
 }
+
+export const sinceTyping = async (window: NativeWindow): Promise<number> => (await typingIn(window)).quiet
 
 /** For what is about to take the keyboard: who is typing means another place. */
 export async function waitForPause(window: NativeWindow, pause: number, limit = Infinity): Promise<void> {
@@ -95,10 +105,15 @@ function pressAgain({ session }: NativeWindow, keys: HeldKey[] = []): void {
   for (const event of keys.flatMap(heldKeyEvents)) session.tell('Input.dispatchKeyEvent', event)
 }
 
-async function lend(page: RunningPage, input: () => Promise<unknown>, { key, signal }: LoanOptions) {
+async function lend(
+  page: RunningPage,
+  input: () => Promise<unknown>,
+  { key, usesMouse = false, signal }: LoanOptions,
+) {
   const { guest, frames, messages } = page
   const { window } = guest
-  await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT)
+  const { composes } = await typingIn(window)
+  await waitForPause(window, TYPING_PAUSE, composes ? COMPOSING_LIMIT : PAUSE_LIMIT)
   await waitForChoice(page)
   signal?.throwIfAborted()
 
@@ -125,7 +140,7 @@ async function lend(page: RunningPage, input: () => Promise<unknown>, { key, sig
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
-    const presences = await tellFrames(page, { type: 'loanBegins', key }, FRAME_LIMIT)
+    const presences = await tellFrames(page, { type: 'loanBegins', key, usesMouse }, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
     if (usersFrame || presences.includes('left'))
       await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)

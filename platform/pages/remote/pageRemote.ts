@@ -164,7 +164,7 @@ export class PageRemote {
           session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
         await Promise.all([button('mousePressed'), button('mouseReleased')])
       }
-      await this.#act(page, click, { signal })
+      await this.#act(page, click, { usesMouse: true, signal })
     })
   }
 

@@ -1,12 +1,11 @@
+import { TypingWatch } from '../../shared/typing.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
 
-const lastTyped = new WeakMap<NativeWindow, number>()
+const watches = new WeakMap<NativeWindow, TypingWatch>()
 
-/** The user pressed a key in a page of this window. */
-export function noteTyping(window: NativeWindow): void {
-  lastTyped.set(window, performance.now())
+/** What the user types in the pages of a window. */
+export function typingInPages(window: NativeWindow): TypingWatch {
+  const watch = watches.get(window) ?? new TypingWatch()
+  watches.set(window, watch)
+  return watch
 }
-
-/** In ms. */
-export const sinceTypingInPages = (window: NativeWindow): number =>
-  performance.now() - (lastTyped.get(window) ?? Number.NEGATIVE_INFINITY)
