@@ -36,10 +36,10 @@ const isBehind = (page: PageView | undefined): page is PageView =>
 /** The tabs in which the user can be asked. */
 const tabsOf = (page: PageView): PageView[] => (page.url === '' && page.opener ? [page, page.opener] : [page])
 
-/** Asks for the place of one download after the other, and keeps a page from burying the window in questions. */
+/** Asks in each window for the place of one download after the other, and keeps a page from burying it in questions. */
 export function createSaveQueue(onFlood: (page: PageView) => void) {
   const states = new WeakMap<PageView, PageState>()
-  let last: Promise<unknown> = Promise.resolve()
+  const lastTurns = new WeakMap<NativeWindow, Promise<unknown>>()
 
   function stateOf(page: PageView): PageState {
     const known = states.get(page)
@@ -103,16 +103,16 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
           // Over the tab in use nobody would know whose file it is. The list of downloads can fetch it again.
           if (tabs.some(tab => tab.isDestroyed)) return void download.fail('Its tab was closed.')
         }
-        const turn = last.then(async () => {
-          const window = dialog.window()
+        const window = dialog.window()
+        const turn = Promise.resolve(window && lastTurns.get(window)).then(async () => {
           if (window && (await outwaitTyping(window))) isUnexpected = true
-          if (isBehind(page)) return true
+          if (isBehind(page) || dialog.window() !== window) return true
           if (state?.isRefused) download.cancel()
           else if (download.isOver || download.failure) download.fail()
           else return choosePlace()
           return false
         })
-        last = turn.catch(swallow)
+        if (window) lastTurns.set(window, turn.catch(swallow))
         if (await turn) await takeTurn()
       }
 
