@@ -13,6 +13,7 @@ import type {
   fileChooserMessages,
 } from '../../messages/windows/fileChooser.ts'
 import type { OpenDialogOptions, SaveDialogOptions } from '../../messages/windows/windows.ts'
+import { isPromised } from '../../platform/services/download.ts'
 import { numberedName } from '../util/numberedName.ts'
 
 type Ask<Name extends keyof typeof fileChooserMessages> = DataOf<(typeof fileChooserMessages)[Name]>
@@ -91,7 +92,8 @@ function findStart(defaultPath: string | undefined, usual: string): { folder: st
 function freeName({ folder, name }: { folder: string; name: string }): string {
   for (let number = 1; ; number++) {
     const free = numberedName(name, number)
-    if (!existsSync(path.join(folder, free))) return free
+    const full = path.join(folder, free)
+    if (!existsSync(full) && !isPromised(full)) return free
   }
 }
 
@@ -128,7 +130,7 @@ export const fileChooser = {
       if (error.code === 'ENAMETOOLONG') throw new Error('This name is too long.')
     })
     const missing = existsSync(parent) ? 'nothing' : 'nowhere'
-    const is = found ? (found.isDirectory() ? 'folder' : 'file') : missing
+    const is = found?.isDirectory() ? 'folder' : found || isPromised(full) ? 'file' : missing
     return { path: full, folder: parent, name: path.basename(full), is }
   },
 

@@ -28,6 +28,12 @@ const PLACE_FAULTS: Record<string, string> = {
   EISDIR: 'A folder has its name.',
 }
 
+/** Each has a place that its file has yet to take. */
+const underWay = new Set<Download>()
+
+/** Whether a download will put its file there. */
+export const isPromised = (path: string): boolean => [...underWay].some(({ savePath }) => savePath === path)
+
 /** Why a file could not take its place, as a sentence. */
 export const explainFault = ({ code = '' }: NodeJS.ErrnoException, path: string): string =>
   PLACE_FAULTS[code] ?? `The folder ${dirname(path)} can't be written to.`
@@ -75,6 +81,7 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
   async saveTo(path: string): Promise<void> {
     if (this.isOver) return
     this.savePath = path
+    underWay.add(this)
     this.emit('updated')
     try {
       // Nobody should wait for a large file to learn this.
@@ -108,6 +115,7 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
     this.#stopped.abort()
     // A cancel can come too late for a file that is just taking its place.
     const isInPlace = await this.#moving?.then(() => true, swallow)
+    underWay.delete(this)
     this.emit('done', isInPlace ? 'completed' : wanted)
     if (isInPlace) return
     stop()

@@ -132,6 +132,33 @@ test('downloads that start together each get their dialog, whatever their addres
   await forgetAll()
 })
 
+test('of two files with one name, the second is offered another while the first is still on its way', async () => {
+  const save = async () => {
+    await page.evaluate(`save('/slow/report.zip')`)
+    return nextSaveDialog(browser)
+  }
+  await save()
+  browser.press('ctrl+a')
+  browser.type(place('report.zip'))
+  browser.press('Return')
+  await barShows('report.zip: 1 MB / 2 MB')
+  assert.equal(await save(), 'report (2).zip')
+  browser.press('ctrl+a')
+  browser.type(place('report.zip'))
+  browser.press('Return')
+  await browser.until(`document.querySelector('.message-box')?.textContent.includes('Replace “report.zip”?')`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.message-box')`)
+  browser.press('ctrl+a')
+  browser.type(place('report (2).zip'))
+  browser.press('Return')
+  await barShows('report.zip: 1 MB / 2 MB', 'report (2).zip: 1 MB / 2 MB')
+  server.release()
+  await barShows('report.zip: Completed', 'report (2).zip: Completed')
+  for (const name of ['report.zip', 'report (2).zip']) assert.ok(readFileSync(place(name)).equals(CONTENT))
+  await forgetAll()
+})
+
 test('a tab that was opened for a file alone goes, and one in which it was entered takes the next address', async () => {
   await page.evaluate(`Object.assign(document.querySelector('#wanted'), { target: '_blank' }).click()`)
   await showsTabs(browser, 'Files', '[New Tab]')
