@@ -130,7 +130,7 @@ export class AppWindow {
     })
     // A dead page takes no keys.
     view.on('render-process-gone', () => this.#focus())
-    view.on('context-menu', facts => openPageMenu(this.window, page, facts).catch(swallow))
+    view.on('context-menu', (...menu) => openPageMenu(this.window, page, ...menu).catch(swallow))
     view.on('enter-html-full-screen', () => this.#setFullScreen(true))
     view.on('leave-html-full-screen', () => this.#setFullScreen(false))
     return page

@@ -17,6 +17,7 @@ export async function openPageMenu(
   window: NativeWindow,
   appPage: AppPage,
   { x, y, linkURL, selectionText, editFlags }: ContextMenuFacts,
+  place: { x: number; y: number },
 ): Promise<void> {
   const { page } = appPage
   const editing = (label: string, command: EditCommand, enabled = true): Item => ({
@@ -51,8 +52,7 @@ export async function openPageMenu(
   ]
   const chosen = await window.ask('appshell:menu', {
     sections: sections.map(section => section.map(({ label, enabled = true }) => ({ label, enabled }))),
-    x: page.bounds.x + x * page.zoomFactor,
-    y: page.bounds.y + y * page.zoomFactor,
+    ...place,
   })
   await sections.flat()[chosen]?.run()
 }

@@ -27,7 +27,8 @@ export interface PageEvents {
   'enter-html-full-screen': []
   'leave-html-full-screen': []
   'found-in-page': [result: FindResult]
-  'context-menu': [menu: ContextMenuFacts]
+  /** The place is where it opens in the window. */
+  'context-menu': [menu: ContextMenuFacts, place: { x: number; y: number }]
   'before-input-event': [input: KeyInput]
   /** A character, or "\b", that was meant for the field that a shortcut has just opened. */
   'typed-ahead': [text: string]

@@ -182,8 +182,7 @@ export class FrameMessages {
         tell('did-change-theme-color', message.color)
         break
       case 'menu':
-        this.menu = { document, facts: this.#placeMenu(message, document) }
-        tell('context-menu', this.menu.facts)
+        this.#openMenu(message, document)
         break
       case 'otherApplication':
         this.#questions.ask('otherApplication', undefined, this.#page, message.url)
@@ -222,22 +221,25 @@ export class FrameMessages {
     if (this.hasFocus) this.#navigation.tell('focus')
   }
 
-  /** Frames within the page know a place only on the screen. */
-  #placeMenu(
-    menu: Extract<FromFrame, { type: 'menu' }>,
-    { isMainFrame, number, url }: FrameDocument,
-  ): ContextMenuFacts {
-    // A web page that names a reserved host gets nothing out of it.
-    const translate = namesReservedHost(toEngineAddress(url)) ? fromEngineAddress : String
-    const facts = { ...menu.facts, linkURL: translate(menu.facts.linkURL), frameId: number, frameURL: url }
-    if (isMainFrame) return facts
-    const { bounds: page, zoomFactor } = this.#page
+  /** Where a page is scaled, by a zoom, a device or its own viewport, only the place on the screen is sure. */
+  #openMenu(
+    { facts, screenX, screenY }: Extract<FromFrame, { type: 'menu' }>,
+    document: FrameDocument,
+  ): void {
+    const { isMainFrame, number, url } = document
     const { bounds: window, contentSize } = this.#live.guest.window
     const border = (window.width - contentSize.width) / 2
-    return {
-      ...facts,
-      x: Math.round((menu.screenX - window.x - border - page.x) / zoomFactor),
-      y: Math.round((menu.screenY - window.y - border - page.y) / zoomFactor),
+    const place = { x: screenX - window.x - border, y: screenY - window.y - border }
+    const { bounds: page, zoomFactor, inspector } = this.#page
+    const scale = inspector.device?.scale ?? zoomFactor
+    const inPage = { x: Math.round((place.x - page.x) / scale), y: Math.round((place.y - page.y) / scale) }
+    // A web page that names a reserved host gets nothing out of it.
+    const translate = namesReservedHost(toEngineAddress(url)) ? fromEngineAddress : String
+    const linkURL = translate(facts.linkURL)
+    this.menu = {
+      document,
+      facts: { ...facts, ...(!isMainFrame && inPage), linkURL, frameId: number, frameURL: url },
     }
+    this.#navigation.tell('context-menu', this.menu.facts, place)
   }
 }

@@ -7,6 +7,7 @@ import sharp from 'sharp'
 import { answerApproval, type BrowserWithBridge, callTool, startWithBridge } from '../support/bridge.ts'
 import type { TabPage } from '../support/browser.ts'
 import { pasted } from '../support/clipboard.ts'
+import { menuItems } from '../support/menu.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { openTab, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -122,7 +123,7 @@ test('the audit finds one fault of each kind, shows its element and tells no sec
   )
 })
 
-test('as a phone the page measures like one, and both the user and a tool hit a small button', async () => {
+test('as a phone the page measures like one, and both the user and a tool hit what they see', async () => {
   const page = await browser.findPage('/clean')
   const device = () => deviceOf(page)
   const plain = await device()
@@ -130,12 +131,15 @@ test('as a phone the page measures like one, and both the user and a tool hit a 
   await becomes(device, '390,844,3,5')
   await callTool(client, 'click', { id: idOf(await callTool(client, 'read_page'), 'go') })
   await page.until(`document.title === 'Pressed 1'`)
-  await browser.evaluate(`{
-    const { left, top, width } = document.querySelector('.corv-resp-frame').getBoundingClientRect()
-    const scale = (width - 16) / 390
-    const mark = document.body.appendChild(Object.assign(document.createElement('i'), { id: 'mark' }))
-    mark.style = \`position:fixed;left:\${left + 8 + 352 * scale}px;top:\${top + 8 + 788 * scale}px\`
-  }`)
+  await browser.evaluate(`document.body.append(Object.assign(document.createElement('i'), { id: 'mark' }))`)
+  /** The device's page stands in a frame of 8 pixels. */
+  const moveMark = (x: number, y: number) =>
+    browser.evaluate(`{
+      const { left, top, width, height } = document.querySelector('.corv-resp-frame').getBoundingClientRect()
+      const place = { left: left + 8 + (width - 16) * ${x}, top: top + 8 + (height - 16) * ${y} }
+      mark.style = \`position:fixed;left:\${place.left}px;top:\${place.top}px\`
+    }`)
+  await moveMark(352 / 390, 788 / 844)
   await browser.click('#mark')
   await page.until(`document.title === 'Pressed 2'`)
 
@@ -163,6 +167,15 @@ test('as a phone the page measures like one, and both the user and a tool hit a 
     await callTool(client, 'set_viewport', { preset: 'laptop' }),
     /^Viewport now 1366 x 768 \(laptop\), page innerWidth 1366 x innerHeight 768\. Shown at \d\d% in the window/,
   )
+  await moveMark(0.7, 0.3)
+  await browser.click('#mark', 3)
+  await menuItems(browser)
+  const distance = `(() => {
+    const [menu, pointer] = ['.menu', '#mark'].map(each => document.querySelector(each).getBoundingClientRect())
+    return Math.round(Math.hypot(menu.left - pointer.left, menu.top - pointer.top))
+  })()`
+  assert.ok((await browser.evaluate<number>(distance)) <= 1)
+  browser.press('Escape')
   await browser.click('.corv-resp-exit')
   await becomes(device, plain)
 })

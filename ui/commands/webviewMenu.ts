@@ -8,29 +8,24 @@ let clicks = 0
 
 /** The menu of a page, for what was right-clicked in it. */
 export const webviewMenu = {
-  async showMenu(tabId: string, facts: ContextMenuFacts): Promise<void> {
+  async showMenu(tabId: string, facts: ContextMenuFacts, place: { x: number; y: number }): Promise<void> {
     const tab = tabRecord(tabId)
     if (!tab) return
     const click = ++clicks
     webviews.call(tabId, 'setMenuOpen', true)
     try {
-      const [zoomFactor, ...sections] = await Promise.all([
-        webviews.callAsync(tabId, 'zoomFactor'),
-        ...pageMenuSections.map(section => section({ ...facts, tab })),
-      ])
+      const sections = await Promise.all(pageMenuSections.map(section => section({ ...facts, tab })))
       // Some take their time, such as the words for a misspelt one.
       if (click !== clicks || tabId !== tabs.getSelected()) return
-      const { x, y } = webviews.getViewBounds()
-      const at = { x: x + facts.x * zoomFactor, y: y + facts.y * zoomFactor }
-      await openMenu(sections, at)
+      await openMenu(sections, place)
     } finally {
       webviews.call(tabId, 'setMenuOpen', false)
     }
   },
 
   initialize(): void {
-    webviews.bindEvent('context-menu', (tabId, facts) => {
-      webviewMenu.showMenu(tabId, facts).catch(error => console.error(error))
+    webviews.bindEvent('context-menu', (tabId, ...menu) => {
+      webviewMenu.showMenu(tabId, ...menu).catch(error => console.error(error))
     })
     webviews.bindEvent('before-input-event', (_, { type, key }) => {
       // A menu that is still on its way has no keyboard yet.
