@@ -3,12 +3,15 @@ import type { PermissionDetails } from '../../messages/sites/permissions.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { PermissionRequest } from '../../platform/pages/questions.ts'
 import { sitePermissions } from '../sites/permissions.ts'
+import { outwaitTyping } from '../windows/attention.ts'
 
 type Answer = (isAllowed: boolean) => void
 
 interface Prompt extends NonNullable<AppPageState['perm']> {
   permission: string
   details: PermissionDetails
+  /** It takes the keyboard, and waits until nobody is typing. */
+  isDue: boolean
   answer: Answer
 }
 
@@ -47,12 +50,16 @@ export function queuePermissions(page: PageView, onChange: () => void, onAnswere
 
   return {
     get shown(): AppPageState['perm'] {
-      const [first] = prompts
+      const first = prompts.find(({ isDue }) => isDue)
       return first ? { id: first.id, host: first.host, what: first.what } : null
     },
 
     /** `isCovered`: the user has allowed it before. */
-    ask({ permission, details, signal }: PermissionRequest, answer: Answer, isCovered: boolean): void {
+    async ask(
+      { permission, details, signal }: PermissionRequest,
+      answer: Answer,
+      isCovered: boolean,
+    ): Promise<void> {
       const { requestingUrl } = details
       const host = URL.canParse(requestingUrl) ? new URL(requestingUrl).host : ''
       const what = WANTS[permission]?.(details)
@@ -61,9 +68,11 @@ export function queuePermissions(page: PageView, onChange: () => void, onAnswere
         answer(isCovered)
         return
       }
-      const prompt: Prompt = { id: ++lastId, host, what, permission, details, answer }
+      const prompt: Prompt = { id: ++lastId, host, what, permission, details, isDue: false, answer }
       prompts.push(prompt)
       signal.addEventListener('abort', () => end(prompt, false))
+      if (page.window) await outwaitTyping(page.window)
+      prompt.isDue = true
       onChange()
     },
 

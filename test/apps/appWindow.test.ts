@@ -225,11 +225,18 @@ test("the keys of the browser are the page's", async () => {
   await browser.until(`document.getElementById('bar').checkVisibility()`)
 })
 
-test('a question stands in the bar, and what is allowed holds in tabs too', async () => {
+test('a question stands in the bar once nobody is typing, and what is allowed holds in tabs too', async () => {
   const isAsked = `document.querySelector('.as-perm:not([hidden]) .primary:not([aria-disabled])') === document.activeElement`
   await page.click('#microphone')
   await browser.until(isAsked)
   assert.match((await shown(browser, '.as-perm'))!, /notes\.localhost:\d+ wants to use your microphone/)
+  browser.press('Escape')
+  await becomes(title, 'NotAllowedError')
+
+  await page.evaluate(`setTimeout(() => ${MICROPHONE}, 500)`)
+  xdotool('type', '--delay', 100, 'to whom is this typed')
+  assert.equal(await title(), 'd')
+  await browser.until(isAsked)
   browser.press('Escape')
   await becomes(title, 'NotAllowedError')
 

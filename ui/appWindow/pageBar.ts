@@ -1,6 +1,7 @@
 import type { AppAction, AppPageState } from '../../messages/appWindow.ts'
 import { button } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
+import { ignoreTyping } from '../elements/ignoreTyping.ts'
 import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
 
@@ -26,6 +27,7 @@ export class PageBar {
     this.#prompt.setAttribute('aria-labelledby', this.#question.id)
     this.#allow.classList.add('primary')
     const block = button('Block', () => this.#answer(false))
+    ignoreTyping(this.#prompt)
     this.#prompt.append(icon('carbon:warning-alt'), this.#question, this.#allow, block)
     this.#host.hidden = true
     this.#prompt.hidden = true
