@@ -1,7 +1,6 @@
 import { swallow } from '../../platform/debug.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { settings } from '../settings/settings.ts'
-import { outwaitTyping } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { bridgeState } from './state.ts'
 
@@ -23,7 +22,6 @@ let openQuestion: Promise<boolean> | undefined
 export const alwaysAllowed = (): boolean => settings.get('bridgeAlwaysAllow') === true
 
 async function ask(window: NativeWindow | undefined, name: string): Promise<boolean> {
-  if (window) await outwaitTyping(window)
   window?.focus().catch(swallow)
   const choice = await showMessageBox({
     parent: window,

@@ -10,6 +10,7 @@ import type {
 import { platform } from '../../platform/index.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { outwaitTyping } from './attention.ts'
 import { createWindow } from './createWindow.ts'
 import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
 import { windows } from './windows.ts'
@@ -34,9 +35,9 @@ const windowFor = ({ parent }: InWindow) => parent ?? windows.getCurrent() ?? ap
 /** Gives the number of the chosen button. A window that closes meanwhile answers with the cancelling one. */
 export async function showMessageBox({ parent, ...options }: MessageBoxOptions & InWindow): Promise<number> {
   const cancelled = options.cancelId ?? options.buttons.length - 1
-  const answer = windowFor({ parent })
-    .ask('showMessageBox', options)
-    .catch(() => cancelled)
+  const window = windowFor({ parent })
+  if (options.isUnexpected) await outwaitTyping(window)
+  const answer = window.ask('showMessageBox', options).catch(() => cancelled)
   // The timers of a window that nobody sees can be a minute late.
   return options.limit ? withinLimit(answer, options.limit, cancelled) : answer
 }
