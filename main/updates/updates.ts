@@ -8,6 +8,7 @@ import { startDownload } from '../downloads/downloads.ts'
 import { settings } from '../settings/settings.ts'
 import { appVersion, userDataPath } from '../util/program.ts'
 import { requestResource } from '../util/resources.ts'
+import { outwaitTyping } from '../windows/attention.ts'
 import { firstWindow } from '../windows/createWindow.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
@@ -70,6 +71,8 @@ async function offerUpdate(update: Update, parent: NativeWindow): Promise<string
 
 async function checkNow(parent: NativeWindow): Promise<string | null> {
   const result = await check.checkNow().catch((error: Error) => error)
+  // The answer can be a while in coming.
+  await outwaitTyping(parent)
   if (parent.isClosed) return null
   if (result && !(result instanceof Error)) return offerUpdate(result, parent)
   await showMessageBox({ ...(result ? errorDialog(result.message) : currentDialog(appVersion)), parent })

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../messages/define.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { asRecord } from '../../util/json.ts'
+import { outwaitTyping } from '../../windows/attention.ts'
 import { CrxError, type Extension, extensions, perExtension } from '../extension.ts'
 import { actionOf, textOr } from '../manifest.ts'
 import { changed } from '../records.ts'
@@ -114,11 +115,12 @@ const methods: Methods = {
   disable: ({ ext }, tabId) => set(ext, tabId, 'enabled', false),
   isEnabled: ({ ext }, tabId) => actionState(ext, tabId).enabled !== false,
   getUserSettings: () => ({ isOnToolbar: true }),
-  openPopup({ ext, win: own }, options) {
+  async openPopup({ ext, win: own }, options) {
     const win = windowNamed(asRecord(options).windowId, own)
     if (!win) throw new CrxError('No window to open the popup in.')
     const popup = popupOf(ext, selectedTab(win)?.id)
     if (!popup) throw new CrxError('The extension has no popup.')
+    await outwaitTyping(win)
     return openPopup(win, ext, popup)
   },
 }

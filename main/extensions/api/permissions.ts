@@ -44,6 +44,7 @@ async function askUser({ ext, win }: Caller, { permissions, origins }: Lists): P
     detail: [...hosts, ...lines].join('\n'),
     buttons: ['Allow', 'Deny'],
     defaultId: 1,
+    isUnexpected: true,
   })
   return choice === 0
 }

@@ -6,6 +6,7 @@ import { swallow } from '../../../platform/debug.ts'
 import type { Manifest } from '../../../platform/extensions/manifest.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { messageOf } from '../../util/errors.ts'
+import { outwaitTyping } from '../../windows/attention.ts'
 import { removeFolder, renameWithRetry, storeFolder } from '../folders.ts'
 import { imageToDataUrl } from '../icons.ts'
 import { loadRecord, queueLifecycle, unloadRecord } from '../loading.ts'
@@ -141,6 +142,8 @@ async function install(
     update: record(id) !== null,
   }
   report('Waiting for you to confirm...')
+  // The download has taken its time.
+  if (win) await outwaitTyping(win)
   if (!(await askConfirm(win, facts))) {
     report(installLabel(id))
     return { ok: false, canceled: true, error: 'Installation canceled.' }
