@@ -159,10 +159,10 @@ export interface PageSnapshot {
 
 export type TypingFault = 'gone' | 'no-text' | 'no-focus' | 'refused'
 
-/** The agent's script in a page. Elements go by their numbers of the latest snapshot. */
-/** Who reads a page: the window's task or a connected app. To each a number means the element of its own last reading. */
+/** Who reads a page: the window's task or a connected app. */
 export type PageReader = 'task' | 'app'
 
+/** The agent's script in a page. Elements go by their numbers of the reader's latest snapshot. */
 export interface AgentPageScript {
   snapshot(reader: PageReader): PageSnapshot
   /** Scrolls the element to the middle, and gives its centre. */
