@@ -74,7 +74,10 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
   const isForProgram = waiting.has(sender.page)
   try {
     const manager = await loadManager(name)
-    const openLock = async () => unlock(manager, window, isForProgram && (await outwaitTyping(window)))
+    const openLock = async () => {
+      if (isForProgram) await outwaitTyping(window)
+      return unlock(manager, window, isForProgram)
+    }
     const logins = await getLogins(manager, hostname, auto ? undefined : openLock)
     if (!logins) return 0
     const named = logins.filter(login => login.username === username)

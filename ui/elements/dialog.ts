@@ -79,6 +79,8 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     } else {
       topHost().append(dialog)
       dialog.showModal()
+      // The engine goes to the first control all the same.
+      if (dialog.autofocus) dialog.focus()
     }
   })
 }

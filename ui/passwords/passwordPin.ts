@@ -1,7 +1,6 @@
 import type { PinAnswer } from '../../messages/passwords.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
-import { ignoreTyping } from '../elements/ignoreTyping.ts'
 import { make } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { ipc } from '../util/ipc.ts'
@@ -55,7 +54,7 @@ const pinField = (id: string, placeholder: string | undefined): HTMLInputElement
     hidden: placeholder === undefined,
   })
 
-function drawForm(mode: Mode, close: (isAccepted: boolean) => void): HTMLElement {
+function drawForm(mode: Mode, close: (isAccepted: boolean) => void, takesKeyboard: boolean): HTMLElement {
   const rule = MODES[mode]
   const first = pinField('pin-current', rule.fields[0])
   const second = pinField('pin-next', rule.fields[1])
@@ -64,7 +63,7 @@ function drawForm(mode: Mode, close: (isAccepted: boolean) => void): HTMLElement
   const cancel = button('Cancel', () => close(false))
   const form = make('form', '', first, second, error, buttonRow(cancel, ok))
   form.autocomplete = 'off'
-  first.autofocus = true
+  first.autofocus = takesKeyboard
 
   function refuse(text: string, field: HTMLInputElement): void {
     error.textContent = text
@@ -96,9 +95,10 @@ function ask(mode: Mode, isUnexpected = false): Promise<boolean> {
     dismissed: false,
     draw(panel, close) {
       panel.id = 'password-pin'
-      if (isUnexpected) ignoreTyping(panel)
+      // Whoever is writing elsewhere goes to the field first: each Enter there is a try.
+      panel.autofocus = isUnexpected
       panel.prepend(icon('carbon:password'))
-      panel.append(drawForm(mode, close))
+      panel.append(drawForm(mode, close, !isUnexpected))
       // The PIN may be entered in another window.
       if (mode !== 'change')
         stopListening = ipc.on('passwordPin:state', ({ unlocked }) => unlocked && close(true))
