@@ -237,7 +237,18 @@ export const webviews = {
   },
 
   /** While something other than the user works in the tabs, the field in which they type may ask to keep the keyboard. */
-  isKeyboardKept: (): boolean => focusHolder()?.closest('[data-keeps-keyboard]') instanceof Element,
+  isKeyboardKept: (): boolean =>
+    !isUsersKey && focusHolder()?.closest('[data-keeps-keyboard]') instanceof Element,
+
+  /** Runs what the user has pressed a key for: they leave such a field themselves. */
+  runForUser(run: () => void): void {
+    isUsersKey = true
+    try {
+      run()
+    } finally {
+      isUsersKey = false
+    }
+  },
 
   /** The field of the window for which the user's next key is meant. */
   typingField(): HTMLElement | undefined {
@@ -330,6 +341,8 @@ const isInFront = () => document.body.classList.contains('focused')
 /** In the address editor, a menu or a dialog the user needs the keyboard: the page must not take it then. */
 const needsKeyboard = () =>
   document.activeElement?.closest('input, textarea, dialog, .menu-layer, .popover') instanceof Element
+
+let isUsersKey = false
 
 /** Unlike `activeElement`, this stays while a page borrows the keyboard for the program's own input. */
 let focused: Element | undefined

@@ -153,7 +153,7 @@ export const keybindings = {
     const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
     const runInSight = (combination: string) => {
       neighbours.taskOverlay?.hide()
-      run(combination)
+      webviews.runForUser(() => run(combination))
     }
     for (const combination of [combinations].flat())
       shortcuts.push({ combination, run: contexts ? run : runInSight, contexts })
