@@ -132,6 +132,7 @@ describe('an address', () => {
     [joinLines, 'https://a.com/very/\n  long/\r\npath\n', 'https://a.com/very/long/path'],
     [joinLines, 'localhost:8080/very/\nlong', 'localhost:8080/very/long'],
     [joinLines, 'https://a.com/b\nhttps://a.com/c', 'https://a.com/b\nhttps://a.com/c'],
+    [joinLines, 'a.com/b\nb.com/c', 'a.com/b\nb.com/c'],
     [joinLines, 'a.com/b\nis a site', 'a.com/b\nis a site'],
     [joinLines, 'either/or\nneither', 'either/or\nneither'],
     [getSourceURL, 'zuli://app/reader/index.html?url=https%3A%2F%2Fa.com%2F%3Fb%3D1', 'https://a.com/?b=1'],

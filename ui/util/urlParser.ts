@@ -108,12 +108,8 @@ const isPossibleURL = (typed: string): boolean => ruleFor(typed.trim()) !== unde
 /** Terminals and mails break a long address into lines, and a field would put a space at each break. */
 function joinLines(text: string): string {
   const lines = text.trim().split(/\s*[\r\n]\s*/)
-  const [start = '', ...rest] = lines
-  const isOneAddress =
-    isPossibleURL(start) &&
-    removeProtocol(start).includes('/') &&
-    !lines.some(line => /\s/.test(line)) &&
-    !rest.some(line => protocolRegex.test(line))
+  const begins = (line: string) => isPossibleURL(line) && line.includes('/')
+  const isOneAddress = lines.findLastIndex(begins) === 0 && !lines.some(line => /\s/.test(line))
   return isOneAddress ? lines.join('') : text
 }
 
