@@ -1,4 +1,5 @@
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
+import { COMPOSITION } from '../shared/typing.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
@@ -74,8 +75,8 @@ window.navigation?.addEventListener('navigate', event => {
   event.preventDefault()
   send({ type: 'otherApplication', url })
 })
-for (const type of ['compositionstart', 'compositionend'])
-  addEventListener(type, () => send({ type: 'composition', isOpen: type === 'compositionstart' }), true)
+for (const type of COMPOSITION)
+  addEventListener(type, () => send({ type: 'composition', isOpen: type !== 'compositionend' }), true)
 keepUsersText()
 if (isTopFrame) askBeforeLeaving()
 addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))

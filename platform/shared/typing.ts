@@ -1,5 +1,7 @@
 /** Who stops that long in the middle of a word has left it. */
 const LEFT = 10_000
+/** What the engine tells of it, after each of its keys. */
+export const COMPOSITION = ['compositionstart', 'compositionupdate', 'compositionend']
 
 export interface Typing {
   /** The time since the user's last key, in ms. None while several keys make up a letter or a word. */
@@ -13,7 +15,9 @@ export class TypingWatch implements Typing {
   #isComposing = false
   composes = false
 
+  /** A document that goes in the middle of a word doesn't tell of its end: the next key can belong to no word, too. */
   noteKey(): void {
+    this.#isComposing = false
     this.#lastKey = performance.now()
   }
 
