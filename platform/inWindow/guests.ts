@@ -82,6 +82,13 @@ export function ownGuests(
     element.focus({ preventScroll: true })
   }
 
+  // Of a guest that has just been shown the engine still hands a press to the window, which would take the keyboard away.
+  addEventListener('mousedown', event => {
+    if (!isPage(event.target)) return
+    event.preventDefault()
+    giveKeyboard(event.target)
+  })
+
   async function make(id: string, partition: string, bounds: Rectangle): Promise<GuestElement> {
     await whenBody()
     if (!layer) {
