@@ -1,5 +1,5 @@
 import { type HeldKey, holdKey, isOwnKey, isTyping } from '../shared/heldKeys.ts'
-import { TypingWatch } from '../shared/typing.ts'
+import { COMPOSITION, TypingWatch } from '../shared/typing.ts'
 import { isGuest } from './controlledFrame.ts'
 import type { LoanCommands } from './guestWire.ts'
 
@@ -41,8 +41,8 @@ export function lendKeyboard(
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
-  for (const type of ['compositionstart', 'compositionend'])
-    addEventListener(type, () => typing.noteComposition(type === 'compositionstart'), true)
+  for (const type of COMPOSITION)
+    addEventListener(type, () => typing.noteComposition(type !== 'compositionend'), true)
 
   // Menus close, and fields store their text, when they lose the focus.
   for (const type of ['blur', 'focus', 'focusin', 'focusout', 'change']) {
@@ -70,7 +70,8 @@ export function lendKeyboard(
     const keys = [...(held?.splice(0) ?? []), ...heldInPage]
       .filter(key => takesAnyKey || isTyping(key))
       .sort((a, b) => a.time - b.time)
-    if (isGuest(holder)) return keys
+    // Only the main process reaches into a page, or into a frame such as an extension's popup.
+    if (isGuest(holder) || holder instanceof HTMLIFrameElement) return keys
     // Text that is put in at once comes before the user's next key.
     const firstOther = keys.findIndex(key => !isTyping(key))
     const toPress = firstOther < 0 ? [] : keys.splice(firstOther)

@@ -10,7 +10,7 @@ import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
-import { typingInPages } from './remote/typing.ts'
+import { pagesInUse, typingInPages } from './remote/typing.ts'
 
 export interface ClickedPlace {
   document: FrameDocument
@@ -135,7 +135,10 @@ export class FrameMessages {
 
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && isSignOfUser(message)) return
-    if (isPress(message)) this.#inUse.onPress(document)
+    if (isPress(message)) {
+      pagesInUse.set(this.#live.guest.window, this.#live)
+      this.#inUse.onPress(document)
+    }
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':

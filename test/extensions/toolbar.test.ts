@@ -410,7 +410,7 @@ test('the last browser window closes over unsaved work of an extension, whose ow
   const window = Number(xdotool('getactivewindow'))
   await askHost(browser, 'openOptions', withPopup.id)
   const options = await browser.findInExtension('options.html#window')
-  await options.until('document.hasFocus()')
+  await options.until(`document.hasFocus() && document.activeElement.matches('input')`)
   browser.type('work')
   await options.until(`document.querySelector('input').value === 'work'`)
   await options.evaluate(`void (onbeforeunload = event => event.preventDefault())`)

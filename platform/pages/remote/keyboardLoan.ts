@@ -8,9 +8,10 @@ import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
 import type { FrameDocument } from '../frames.ts'
 import { callWindow } from '../guest.ts'
+import type { LivePage } from '../livePage.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { heldKeyEvents } from './keyEvents.ts'
-import { typingInPages } from './typing.ts'
+import { pagesInUse, typingInPages } from './typing.ts'
 
 /** A gap of this length is one between words or thoughts. Who never makes one has keys held back and handed on. */
 const TYPING_PAUSE = 300
@@ -64,14 +65,16 @@ export async function waitForPause(window: NativeWindow, pause: number, limit = 
 }
 
 /** A frame that hangs, such as a busy advertisement, takes no keys either. */
-const tellEach = ({ frames }: RunningPage, what: (document: FrameDocument) => ToFrame, limit: number) =>
+const tellEach = ({ frames }: LivePage, what: (document: FrameDocument) => ToFrame, limit: number) =>
   Promise.all(frames.all().map(document => frames.ask(document, what(document), limit).catch(swallow)))
 
-const tellFrames = (page: RunningPage, message: ToFrame, limit: number) =>
-  tellEach(page, () => message, limit)
+const tellFrames = (page: LivePage, message: ToFrame, limit: number) => tellEach(page, () => message, limit)
 
-async function waitForChoice(page: RunningPage): Promise<void> {
-  const isChoosing = async () => (await tellFrames(page, { type: 'isChoosing' }, RETURN_LIMIT)).includes(true)
+/** The user has a list open in the page that would lose the keyboard. */
+async function waitForChoice(window: NativeWindow): Promise<void> {
+  const page = pagesInUse.get(window)
+  const isChoosing = async () =>
+    page !== undefined && (await tellFrames(page, { type: 'isChoosing' }, RETURN_LIMIT)).includes(true)
   for (const deadline = Date.now() + CHOICE_LIMIT; Date.now() < deadline && (await isChoosing()); )
     await sleep(CHOICE_POLL)
 }
@@ -114,7 +117,7 @@ async function lend(
   const { window } = guest
   const { composes } = await typingIn(window)
   await waitForPause(window, TYPING_PAUSE, composes ? COMPOSING_LIMIT : PAUSE_LIMIT)
-  await waitForChoice(page)
+  await waitForChoice(window)
   signal?.throwIfAborted()
 
   const held: HeldKey[] = []

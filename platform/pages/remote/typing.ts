@@ -1,5 +1,9 @@
 import { TypingWatch } from '../../shared/typing.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
+import type { LivePage } from '../livePage.ts'
+
+/** The page of each window in which the user has last pressed a key or the mouse. */
+export const pagesInUse = new WeakMap<NativeWindow, LivePage>()
 
 const watches = new WeakMap<NativeWindow, TypingWatch>()
 
