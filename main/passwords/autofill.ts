@@ -3,6 +3,7 @@ import { isRecord } from '../../messages/define.ts'
 import type { Login } from '../../messages/passwords.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { FrameSender, PageView } from '../../platform/pages/pageView.ts'
+import { sinceTyping } from '../../platform/pages/remote/keyboardLoan.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { isScripted } from '../page/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
@@ -14,6 +15,9 @@ import { domainOf, hostOfDocument } from './hosts.ts'
 import type { PasswordManager } from './manager.ts'
 import { rememberPassword } from './redaction.ts'
 import { activeManagerName, loadManager } from './registry.ts'
+
+/** Who has typed within that time may only be looking for the next word. */
+const WRITING_IS_OVER = 5000
 
 const unlocks = new Map<ManagerName, { window: NativeWindow; outcome: Promise<boolean> }>()
 
@@ -75,8 +79,9 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
   try {
     const manager = await loadManager(name)
     const openLock = async () => {
-      if (isForProgram) await outwaitTyping(window)
-      return unlock(manager, window, isForProgram)
+      if (!isForProgram) return unlock(manager, window)
+      await outwaitTyping(window)
+      return unlock(manager, window, (await sinceTyping(window)) < WRITING_IS_OVER)
     }
     const logins = await getLogins(manager, hostname, auto ? undefined : openLock)
     if (!logins) return 0

@@ -8,7 +8,7 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import { clickButton, entries, runTask } from '../agent/panel.ts'
 import { IS_APP_WINDOW } from '../apps/support.ts'
 import { profileWith, whenLoaded, writeExtension } from '../extensions/support.ts'
-import { answer, assertUnreadable, focusField, HAS_TAB, holds } from '../passwords/support.ts'
+import { answer, assertUnreadable, dialogSays, focusField, HAS_TAB, holds } from '../passwords/support.ts'
 import { fillIn, showView, texts } from '../skills/views.ts'
 import {
   answerApproval,
@@ -244,6 +244,9 @@ async function comeBackAfterKill(): Promise<void> {
 async function runSkill(): Promise<void> {
   await showView(browser, 'Skills')
   await clickButton(browser, 'Run')
+  await dialogSays(browser, 'Enter your PIN')
+  // The skill asks for it, and has not taken the keyboard from whoever was typing.
+  await browser.click('#pin-current')
   await answer(browser, 'Enter your PIN', PIN)
   await keepTrying('the end', async () => (await entries(browser)).includes('action: Skill "Weekly": done'))
   assert.deepEqual(board.tickets, ['Fault: Crack in the lid', 'Wish: Weekly check', 'Wish: Weekly check'])

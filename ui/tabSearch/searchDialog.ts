@@ -143,12 +143,6 @@ function draw(panel: HTMLElement, answer: (chosen?: Candidate) => void): void {
   render()
 }
 
-function switchTo({ taskId, tabId }: Candidate): void {
-  if (!tasks.get(taskId)?.tabs.get(tabId)) return
-  if (tasks.getSelected()?.id !== taskId) browserUI.switchToTask(taskId)
-  browserUI.switchToTab(tabId)
-}
-
 /** Finds an open tab of any task by words of its title, its address or its task's name. */
 export async function toggleTabSearch(): Promise<void> {
   if (close) return close()
@@ -162,7 +156,7 @@ export async function toggleTabSearch(): Promise<void> {
   close = undefined
   rows = []
   list.replaceChildren()
-  if (chosen) switchTo(chosen)
+  if (chosen) browserUI.goToTab(chosen.tabId)
   else if (document.activeElement === document.body) webviews.focus()
 }
 

@@ -127,6 +127,16 @@ export const browserUI = {
     if (opensEditor) tabEditor.show(id)
   },
 
+  /** The user has chosen a tab, of whichever task. */
+  goToTab(id: string): void {
+    const task = tasks.getTaskContainingTab(id)
+    if (!task) return
+    webviews.runForUser(() => {
+      if (task.id !== tasks.getSelected()?.id) browserUI.switchToTask(task.id)
+      browserUI.switchToTab(id)
+    })
+  },
+
   moveTabLeft(id = tabs.getSelected()): void {
     if (id === null) return
     tabs.moveBy(id, -1)

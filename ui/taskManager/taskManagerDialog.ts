@@ -148,11 +148,9 @@ function updateActions(): void {
 function goTo(): void {
   const row = grid.selected()
   const tabId = row?.tabIds[0] ?? row?.sleepingTabId
-  const task = tabId === undefined ? undefined : tasks.getTaskContainingTab(tabId)
-  if (tabId === undefined || !task) return
+  if (tabId === undefined || !tasks.getTaskContainingTab(tabId)) return
   ov.close()
-  if (task.id !== tasks.getSelected()?.id) browserUI.switchToTask(task.id)
-  browserUI.switchToTab(tabId)
+  browserUI.goToTab(tabId)
 }
 
 async function sleepSelected(): Promise<void> {

@@ -238,15 +238,15 @@ export const webviews = {
 
   /** While something other than the user works in the tabs, the field in which they type may ask to keep the keyboard. */
   isKeyboardKept: (): boolean =>
-    !isUsersKey && focusHolder()?.closest('[data-keeps-keyboard]') instanceof Element,
+    !isForUser && focusHolder()?.closest('[data-keeps-keyboard]') instanceof Element,
 
-  /** Runs what the user has pressed a key for: they leave such a field themselves. */
+  /** Runs what the user has chosen: they leave such a field themselves. */
   runForUser(run: () => void): void {
-    isUsersKey = true
+    isForUser = true
     try {
       run()
     } finally {
-      isUsersKey = false
+      isForUser = false
     }
   },
 
@@ -342,7 +342,7 @@ const isInFront = () => document.body.classList.contains('focused')
 const needsKeyboard = () =>
   document.activeElement?.closest('input, textarea, dialog, .menu-layer, .popover') instanceof Element
 
-let isUsersKey = false
+let isForUser = false
 
 /** Unlike `activeElement`, this stays while a page borrows the keyboard for the program's own input. */
 let focused: Element | undefined

@@ -151,12 +151,12 @@ export const keybindings = {
     { contexts }: ShortcutOptions = {},
   ): void {
     const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
-    const runInSight = (combination: string) => {
-      neighbours.taskOverlay?.hide()
+    const runForUser = (combination: string) => {
+      if (!contexts) neighbours.taskOverlay?.hide()
       webviews.runForUser(() => run(combination))
     }
     for (const combination of [combinations].flat())
-      shortcuts.push({ combination, run: contexts ? run : runInSight, contexts })
+      shortcuts.push({ combination, run: runForUser, contexts })
   },
 
   /** Lets an action's keys work inside one dialog, which has the keyboard to itself otherwise. */
