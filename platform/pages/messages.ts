@@ -232,9 +232,12 @@ export class FrameMessages {
     const { isMainFrame, number, url } = document
     const { bounds: window, contentSize } = this.#live.guest.window
     const border = (window.width - contentSize.width) / 2
-    const place = { x: screenX - window.x - border, y: screenY - window.y - border }
     const { bounds: page, zoomFactor, inspector } = this.#page
     const scale = inspector.device?.scale ?? zoomFactor
+    let place = { x: screenX - window.x - border, y: screenY - window.y - border }
+    // The menu key tells none in a page that is shown as a device.
+    if (place.x < page.x || place.y < page.y)
+      place = { x: page.x + facts.x * scale, y: page.y + facts.y * scale }
     const inPage = { x: Math.round((place.x - page.x) / scale), y: Math.round((place.y - page.y) / scale) }
     // A web page that names a reserved host gets nothing out of it.
     const translate = namesReservedHost(toEngineAddress(url)) ? fromEngineAddress : String
