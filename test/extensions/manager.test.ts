@@ -93,7 +93,7 @@ test('a new extension runs at once: it counts, greets and resets', async () => {
   await options.until(`document.querySelector('#clicks').textContent === '3'`)
   await options.evaluate(`document.querySelector('#reset').click()`)
   await becomes(badge, undefined)
-  await options.evaluate('setTimeout(() => window.close())')
+  await options.evaluate('window.close()').catch(() => {})
 
   const manifest = readFileSync(join(path, 'manifest.json'), 'utf8')
   await workerOf(browser, made, '(globalThis.isOld = true)')

@@ -99,8 +99,8 @@ test('its element picker works over the page, and hides what was picked', async 
   await picker.until(`document.querySelector('.CodeMirror-code').textContent.includes('##')`)
   // It takes no click until the picker has counted what the filter hides.
   await picker.until(`document.querySelector('#create:enabled') !== null`)
-  // The click ends the picker's frame, and an answer would end with it.
-  await picker.evaluate(`setTimeout(() => document.querySelector('#create').click())`)
+  // The click ends the picker's frame, often before that has answered.
+  await picker.evaluate(`document.querySelector('#create').click()`).catch(() => {})
   await page.until(`document.querySelector('html > iframe') === null`)
   await page.until(isHidden('p'))
 })
