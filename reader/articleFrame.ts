@@ -54,6 +54,15 @@ function jumpWithinArticle(event: MouseEvent): void {
   frame.contentWindow?.location.replace(href)
 }
 
+/** The engine hands the other keys that scroll on to the page around the frame, but not this one. */
+function scrollBySpace(event: KeyboardEvent): void {
+  const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event
+  if (key !== ' ' || ctrlKey || altKey || metaKey || (target as Element).closest('summary, audio, video'))
+    return
+  event.preventDefault()
+  scrollBy({ top: (shiftKey ? -1 : 1) * 0.875 * innerHeight, behavior: 'smooth' })
+}
+
 /** Shows a block in a frame that runs no scripts, whatever the cleaning may have missed. */
 export async function showInFrame(block: HTMLElement): Promise<void> {
   frame.className = 'reader-frame'
@@ -75,6 +84,7 @@ export async function showInFrame(block: HTMLElement): Promise<void> {
   page.body.append(block)
   frame.style.visibility = ''
   page.addEventListener('click', jumpWithinArticle)
+  page.addEventListener('keydown', scrollBySpace)
   const setReaderFrameSize = () => {
     frame.style.height = `${block.scrollHeight * SLACK}px`
   }
