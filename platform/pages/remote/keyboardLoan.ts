@@ -56,10 +56,15 @@ async function typingIn(window: NativeWindow): Promise<Typing> {
 export const sinceTyping = async (window: NativeWindow): Promise<number> => (await typingIn(window)).quiet
 
 /** For what is about to take the keyboard: who is typing means another place. */
-export async function waitForPause(window: NativeWindow, pause: number, limit = Infinity): Promise<void> {
-  for (const deadline = Date.now() + limit; Date.now() < deadline; ) {
-    const quiet = await sinceTyping(window)
-    if (quiet >= pause) return
+export async function waitForPause(
+  window: NativeWindow,
+  pause: number,
+  limit = Infinity,
+  composingLimit = limit,
+): Promise<void> {
+  for (const start = Date.now(); ; ) {
+    const { quiet, composes } = await typingIn(window)
+    if (quiet >= pause || Date.now() - start >= (composes ? composingLimit : limit)) return
     await sleep(pause - quiet)
   }
 }
@@ -115,8 +120,7 @@ async function lend(
 ) {
   const { guest, frames, messages } = page
   const { window } = guest
-  const { composes } = await typingIn(window)
-  await waitForPause(window, TYPING_PAUSE, composes ? COMPOSING_LIMIT : PAUSE_LIMIT)
+  await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT, COMPOSING_LIMIT)
   await waitForChoice(window)
   signal?.throwIfAborted()
 
