@@ -15,6 +15,9 @@ export const viewerMessages = {
 /** Raised on its window by a page that has put the same text into other elements: a search marks it there. */
 export const TEXT_MOVED = 'corv:text-moved'
 
+/** On a viewer's own controls, which are no part of its document: a search passes them over. */
+export const VIEWER_CONTROLS = 'data-viewer-controls'
+
 export interface DocumentHead {
   /** The address that answered, after all redirects. */
   url: string

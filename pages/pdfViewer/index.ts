@@ -6,6 +6,7 @@ import { documentAddress, loadDocument, markShown } from '../shared/viewer/docum
 import { byId } from '../shared/viewer/settingsMenu.ts'
 import { Column } from './column.ts'
 import { fitControls, introduceControls, startControls, startPageCounter } from './controls.ts'
+import { copyWholePages } from './copy.ts'
 import { openPDF } from './library.ts'
 import { MAX_PRINTED_PAGES, printSheets } from './print.ts'
 import { startProgress, withProgress } from './progressBar.ts'
@@ -64,6 +65,7 @@ async function showPDF(address: URL): Promise<Column> {
     const column = new Column(pdf)
     await column.show()
     followWindow(column)
+    copyWholePages(column.sheets)
     introduceControls()
     markShown()
     column.loadSizes(progress.incrementProgress).then(() => {

@@ -84,6 +84,13 @@ export class Sheet {
     return this.#reading
   }
 
+  /** The page's text as people read it. */
+  async readWords(): Promise<string> {
+    const { page } = await this.load()
+    const { items } = await page.getTextContent()
+    return items.map(item => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')
+  }
+
   /** Draws the page with its links and its text layer, unless that is done. One that fails stays empty. */
   async draw(): Promise<void> {
     if (this.#isWanted) return

@@ -5,6 +5,14 @@ import { TextLayerBuilder } from './library.ts'
 
 const announceMove = debounce(() => dispatchEvent(new Event(TEXT_MOVED)), 50)
 
+/** Also when a selection has only begun there: the user may scroll on to where it shall end. */
+function isInSelection(element: HTMLElement): boolean {
+  const selection = getSelection()
+  return (
+    selection !== null && (selection.containsNode(element, true) || element.contains(selection.anchorNode))
+  )
+}
+
 /**
  * The invisible text of a page. Near the reader it is a layer with every word in its place, which can be selected.
  * Elsewhere it is one plain block, which can be found: the layers of 2,000 pages are 400,000 elements, and one search
@@ -20,11 +28,16 @@ export class SheetText {
     this.#block.className = 'text-block'
   }
 
+  /** Whether its words can be selected. */
+  get isLaidOut(): boolean {
+    return this.#layer?.div.isConnected ?? false
+  }
+
   /** A line for each element that the layer has, so that a search counts the same in both. */
   async read(page: PDFPageProxy): Promise<void> {
     const { items } = await page.getTextContent({ disableNormalization: true })
     this.#block.textContent = items.map(item => ('str' in item ? item.str : '')).join('\n')
-    if (!this.#layer?.div.isConnected) this.#container.append(this.#block)
+    if (!this.isLaidOut) this.#container.append(this.#block)
   }
 
   async showLayer(pdfPage: PDFPageProxy, viewport: PageViewport): Promise<void> {
@@ -39,10 +52,9 @@ export class SheetText {
     await this.#layer.render({ viewport })
   }
 
-  /** A layer stays while some of it is selected. */
   dropLayer(): void {
     const layer = this.#layer
-    if (!layer || getSelection()?.containsNode(layer.div, true)) return
+    if (!layer || isInSelection(layer.div)) return
     this.#layer = undefined
     layer.cancel()
     layer.div.remove()

@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import { pasted } from '../support/clipboard.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
 import {
   behindLogin,
@@ -146,18 +147,28 @@ test('a long PDF opens behind, goes to any page at once, and keeps few drawings'
   }
 })
 
-test('find reaches a page that was never drawn, and marks the word in its place', async () => {
+test('find and copy reach pages that were never drawn, and find marks the word in its place', async () => {
   const page = await viewerOf(`${SITE}/long.pdf`)
   browser.press('ctrl+f')
   await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  const findsOne = () =>
+    browser.until(`document.getElementById('findinpage-count').textContent === '1 of 1 match'`)
+  // The page counter says it too, and is no part of the document.
+  browser.type('250')
+  await findsOne()
+  browser.press('ctrl+a')
   browser.type('zebra')
-  await browser.until(`document.getElementById('findinpage-count').textContent === '1 of 1 match'`)
+  await findsOne()
   await page.until(`[...CSS.highlights.get('corvella-find-active')].some(range => {
     const { top, height } = range.getBoundingClientRect()
     return range.toString() === 'zebra' && top > 0 && top < innerHeight && height > 10
   })`)
   browser.press('Escape')
   await page.until(`!document.body.matches('.finding') && document.hasFocus()`)
+
+  browser.press('ctrl+a', 'ctrl+c')
+  const book = Array.from({ length: 300 }, (_, index) => `Page ${index + 1} of the book`)
+  await becomes(() => String(pasted('UTF8_STRING')), [...book, 'zebra'].join('\n'))
 
   // It is too long to be printed.
   browser.press('ctrl+p')

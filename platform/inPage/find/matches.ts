@@ -1,3 +1,4 @@
+import { VIEWER_CONTROLS } from '../../../messages/viewers.ts'
 import { fold } from './fold.ts'
 
 /** Draws a text that is in no node of the document. */
@@ -66,7 +67,8 @@ function linesOf(root: Element): Line[] {
     const style = getComputedStyle(element)
     const { display, visibility, whiteSpaceCollapse, contentVisibility } = style
     const isShut = contentVisibility === 'hidden' && element.getAttribute('hidden') !== 'until-found'
-    if (display === 'none' || isShut || element.hasAttribute('inert')) return
+    const isOutside = element.hasAttribute('inert') || element.hasAttribute(VIEWER_CONTROLS)
+    if (display === 'none' || isShut || isOutside) return
     const endsLine =
       isField(element) || element.matches('br, img') || !/^(inline|contents|ruby)$/.test(display)
     // Some sites draw the dots of a password over an ordinary text.

@@ -1,0 +1,33 @@
+import type { Sheet } from './sheet.ts'
+
+/** Of a page in which the selection begins or ends, only that part. */
+async function selectedIn(sheet: Sheet, selection: Range): Promise<string> {
+  const { element, text } = sheet
+  const begins = element.contains(selection.startContainer)
+  const ends = element.contains(selection.endContainer)
+  if (!text.isLaidOut || !(begins || ends)) return sheet.readWords()
+  const part = selection.cloneRange()
+  if (!begins) part.setStart(element, 0)
+  if (!ends) part.setEnd(element, element.childNodes.length)
+  const words = part.cloneContents()
+  for (const lineEnd of words.querySelectorAll('br')) lineEnd.replaceWith('\n')
+  return words.textContent
+}
+
+/** Far from the reader a page has no words that the engine could copy. */
+export function copyWholePages(sheets: readonly Sheet[]): void {
+  function onCopy(event: Event): void {
+    const selection = getSelection()
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
+    const selected = sheets.filter(({ element }) => range?.intersectsNode(element))
+    if (!range || selected.every(({ text }) => text.isLaidOut)) return
+    event.preventDefault()
+    event.stopPropagation()
+    const words = Promise.all(selected.map(sheet => selectedIn(sheet, range)))
+    const type = 'text/plain'
+    const item = new ClipboardItem({ [type]: words.then(pages => new Blob([pages.join('\n')], { type })) })
+    navigator.clipboard.write([item]).catch(console.warn)
+  }
+  // Before the library's own, which knows only what is there.
+  addEventListener('copy', onCopy, true)
+}
