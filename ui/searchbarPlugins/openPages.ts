@@ -20,9 +20,8 @@ export const taskName = (task: TaskRecord): string =>
 function switchTo(task: TaskRecord, page: string): void {
   const selected = tabs.getSelected()
   if (selected !== null && !tabs.get(selected)?.url) browserUI.closeTab(selected)
-  if (task !== tasks.getSelected()) browserUI.switchToTask(task.id)
   const tab = findTab(task, page)
-  if (tab) browserUI.switchToTab(tab.id)
+  if (tab) browserUI.goToTab(tab.id)
 }
 
 /** What a result for a page that is open already offers: to go there, or to open it once more. */
