@@ -26,7 +26,8 @@ const pages = {
   editsElsewhere: `<iframe src="OTHER/editor"></iframe>${SHOWS_TEXT}`,
   plays: `<iframe src="OTHER/game"></iframe>${SHOWS_TEXT}`,
   writes: `<button onclick="window.open('').document.write('<title>Receipt</title>')">Print</button>`,
-  film: '<button onclick="document.body.requestFullscreen()">Watch</button>',
+  film: `<button onclick="document.body.requestFullscreen()">Watch</button>
+    <button id="end" style="position: fixed; top: 0; right: 40%" onclick="document.exitFullscreen()">End</button>`,
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
 }
@@ -182,6 +183,11 @@ test("what a key opens ends the page's full screen, and gets the letters", async
   await open('film')
   await showsTabs(browser, 'one', '[film]')
   const page = await browser.findPage('/film')
+  // The strip for the tabs lies beneath it.
+  await page.click('button')
+  await page.until('document.fullscreenElement')
+  await page.click('#end')
+  await page.until('!document.fullscreenElement')
   for (const [key, field] of Object.entries({
     'ctrl+f': '#findinpage-input',
     'ctrl+l': '#tab-editor-input',

@@ -18,10 +18,21 @@ function open(address: string): void {
   browserUI.addTab(tabId, { enterEditMode: false, openInBackground })
 }
 
+/** The window system lets nothing be dropped where the window can be moved. No pointer moves until the drag is over. */
+function openDragAreas(): void {
+  const { classList } = document.documentElement
+  const close = () => classList.remove('takes-drops')
+  addEventListener('dragenter', () => {
+    classList.add('takes-drops')
+    addEventListener('pointermove', close, { once: true })
+  })
+}
+
 /** Files and links that the user drops on the tab strip open as tabs. */
 export const tabDropTarget = {
   initialize(): void {
-    const strip = document.getElementById('tabs') as HTMLElement
+    openDragAreas()
+    const strip = document.getElementById('navbar') as HTMLElement
     strip.addEventListener('dragover', event => event.preventDefault())
     strip.addEventListener('drop', async event => {
       event.preventDefault()
