@@ -1,11 +1,17 @@
 /**
- * The engine offers handles to the user's files in a guest, and then refuses every call for one. A site that does not
- * find these functions takes file inputs and downloads, as it must in other browsers, and those work.
+ * The engine offers a guest handles to the user's files, and then refuses every call for one. The window that it grants
+ * for a site's player it closes at once, and the player is gone. A site that does not find these does without them, as it
+ * must in other browsers: it takes file inputs and downloads, which work, and leaves the player in the page.
  */
+const MISSING = [
+  'showOpenFilePicker',
+  'showSaveFilePicker',
+  'showDirectoryPicker',
+  'documentPictureInPicture',
+]
+
 export function hideMissingFeatures(): void {
-  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
-    Reflect.deleteProperty(window, name)
-  }
+  for (const name of MISSING) Reflect.deleteProperty(window, name)
   Reflect.deleteProperty(DataTransferItem.prototype, 'getAsFileSystemHandle')
 }
 
