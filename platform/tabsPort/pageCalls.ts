@@ -4,6 +4,7 @@ import { isFirstPage } from '../pages/guest.ts'
 import { frameAtPoint } from '../pages/remote/frameAtPoint.ts'
 import type { LoanOptions } from '../pages/remote/keyboardLoan.ts'
 import { keyAsSeen } from '../pages/remote/keyEvents.ts'
+import type { ClientCall } from '../pages/remote/turns.ts'
 import type { RelayedAnswer } from '../protocol/session.ts'
 import type { Attachment } from './attachments.ts'
 import { closeTab } from './browserCalls.ts'
@@ -58,6 +59,11 @@ function loanFor(method: string, { type, key }: Params): LoanOptions | undefined
   if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? '') }
   if (method === 'Input.insertText' || method === 'Input.imeSetComposition') return { key: '' }
   return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : { usesMouse: true }
+}
+
+function kindOf(method: string): ClientCall {
+  if (!method.startsWith('Input.')) return 'script'
+  return loanFor(method, {})?.usesMouse ? 'mouse' : 'text'
 }
 
 function namesOwnWorld({ tab, targetId, ownWorld }: Attachment, params: Params): boolean {
@@ -118,5 +124,5 @@ export async function callPage(
   if (namesOwnWorld(attachment, params)) throw new Error('Cannot find context with specified id')
   if (!WORK.test(method)) return carryOut()
   attachment.hasWorked = true
-  return remote.work(carryOut)
+  return remote.turns.call(kindOf(method), () => remote.work(carryOut))
 }

@@ -47,7 +47,8 @@ before(async () => {
   site = await openSite({
     form: FORM,
     inner: '<input>',
-    fields: '<input id="one"><input id="two">',
+    fields: `<form onsubmit="sent.push(one.value); return false"><input id="one"></form><input id="two">
+      <script>sent = []</script>`,
     'file.zip': 'zipped',
   })
   browser = await startWithTabsPort({ settings: { bridgeAlwaysAllow: true } })
@@ -221,4 +222,23 @@ test('each field gets the text that is written there', () =>
     await page.goto(at('fields'))
     for (const id of ['one', 'two']) await page.fill(`#${id}`, id)
     assert.deepEqual(await page.evaluate('[one.value, two.value]'), ['one', 'two'])
+  }))
+
+test('Playwright and a connected app type in one page at once, each into its own field', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('fields'))
+    await page.bringToFront()
+    const app = await browser.connect()
+    await callTool(app, 'read_page')
+    let isTyping = true
+    const typing = callTool(app, 'type_text', { id: 1, text: 'app', press_enter: true }).finally(() => {
+      isTyping = false
+    })
+    let typed = ''
+    for (; isTyping; typed += 'ab') {
+      await page.click('#two')
+      await page.keyboard.type('ab')
+    }
+    assert.match(await typing, /^Typed/)
+    assert.deepEqual(await page.evaluate('[sent, one.value, two.value]'), [['app'], 'app', typed])
   }))

@@ -42,6 +42,7 @@ export class PageCall {
   readonly reader: PageReader
   readonly #ended = new AbortController()
   readonly #waitsForDialogs: boolean
+  #hasTurn = false
 
   private constructor(page: PageView, reader: PageReader, waitsForDialogs: boolean) {
     this.page = page
@@ -127,18 +128,35 @@ export class PageCall {
     return answer as ReturnType<AgentPageScript[Name]>
   }
 
+  /** No other program does anything in the page from the work's first step to its last. */
+  async undivided<Value>(work: () => Promise<Value>): Promise<Value> {
+    if (this.#hasTurn) return work()
+    return this.step(() =>
+      this.page.remote.turns.take(() => {
+        this.#hasTurn = true
+        return work().finally(() => {
+          this.#hasTurn = false
+        })
+      }),
+    )
+  }
+
+  #act<Value>(action: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
+    return this.undivided(() => this.step(action))
+  }
+
   /** `locate` gives the place in CSS pixels of the viewport. */
   click(locate: () => Promise<{ x: number; y: number }>): Promise<void> {
-    return this.step(signal => this.page.remote.click(locate, signal))
+    return this.#act(signal => this.page.remote.click(locate, signal))
   }
 
   /** For a script that types into a field. */
   lendFocus<Value>(type: () => Promise<Value>): Promise<Value> {
-    return this.step(signal => this.page.remote.lendFocus(type, signal))
+    return this.#act(signal => this.page.remote.lendFocus(type, signal))
   }
 
   pressKey(key: string): Promise<void> {
-    return this.step(signal => this.page.remote.pressKey(key, signal))
+    return this.#act(signal => this.page.remote.pressKey(key, signal))
   }
 }
 

@@ -67,10 +67,12 @@ export async function screenshot(call: PageCall): Promise<ToolOutput> {
 
 export async function click(call: PageCall, { id }: { id: number }): Promise<string> {
   refuseOwnPages(call)
-  await locate(call, id)
-  await call.sleep(150)
-  // Scrolling there may have moved it, or made the page take it away.
-  await call.click(() => locate(call, id))
+  await call.undivided(async () => {
+    await locate(call, id)
+    await call.sleep(150)
+    // Scrolling there may have moved it, or made the page take it away.
+    await call.click(() => locate(call, id))
+  })
   await call.settle()
   return `Clicked element ${id}. ${nowOn(call)}`
 }
@@ -80,13 +82,15 @@ export async function typeText(
   { id, text, press_enter }: { id: number; text: string; press_enter?: boolean },
 ): Promise<string> {
   refuseOwnPages(call)
-  await call.click(() => locate(call, id))
-  const fault = await call.lendFocus(() => call.ask('typeText', call.reader, id, text))
-  if (fault) throw new Error(TYPING_FAULTS[fault](id))
-  if (press_enter) {
-    await call.sleep(100)
-    await call.pressKey('Enter')
-  }
+  await call.undivided(async () => {
+    await call.click(() => locate(call, id))
+    const fault = await call.lendFocus(() => call.ask('typeText', call.reader, id, text))
+    if (fault) throw new Error(TYPING_FAULTS[fault](id))
+    if (press_enter) {
+      await call.sleep(100)
+      await call.pressKey('Enter')
+    }
+  })
   await call.settle()
   return `Typed into element ${id}${press_enter ? ` and pressed Enter. ${nowOn(call)}` : ''}`
 }

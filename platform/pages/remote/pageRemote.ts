@@ -13,6 +13,7 @@ import type { RunningPage } from '../runningPage.ts'
 import { captureInTiles, type TiledPicture } from '../tiledCapture.ts'
 import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
 import { keyEvents } from './keyEvents.ts'
+import { Turns } from './turns.ts'
 import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
 
 /** The page's first picture comes late when it was hidden, and a move is answered only with a picture. */
@@ -38,6 +39,7 @@ interface Point {
  * user can go on typing elsewhere.
  */
 export class PageRemote {
+  readonly turns = new Turns()
   readonly #running: () => Promise<RunningPage>
   readonly #runningNow: () => RunningPage | undefined
   readonly #inspector: PageInspector
