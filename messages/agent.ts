@@ -159,8 +159,8 @@ export interface PageSnapshot {
 
 export type TypingFault = 'gone' | 'no-text' | 'no-focus' | 'refused'
 
-/** Who reads a page: the window's task or a connected app. */
-export type PageReader = 'task' | 'app'
+/** Who reads a page: the window's task or one of the connected apps. */
+export type PageReader = 'task' | `app ${string}`
 
 /** The agent's script in a page. Elements go by their numbers of the reader's latest snapshot. */
 export interface AgentPageScript {

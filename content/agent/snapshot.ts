@@ -5,6 +5,8 @@ import { shownArticle } from '../visibleText.ts'
 
 const ELEMENT_LIMIT = 250
 const PAGE_TEXT_LIMIT = 12_000
+/** A program that connects anew for each of its tasks is another reader every time. */
+const READER_LIMIT = 20
 const NUMBER = 'data-corv-id'
 
 const ROLES = [
@@ -28,14 +30,14 @@ const CANDIDATES = [
 /** Whatever kind of element it is, these may be there. */
 type Control = HTMLElement & Partial<Pick<HTMLInputElement, 'value' | 'type' | 'checked' | 'disabled'>>
 
-const names = globalThis as { corvellaReadings?: Partial<Record<PageReader, HTMLElement[]>> }
-/** What each has numbered. It outlives this script, which comes anew with every call. */
-names.corvellaReadings ??= {}
+const names = globalThis as { corvellaReadings?: Map<PageReader, HTMLElement[]> }
+/** What each has numbered, the latest last. It outlives this script, which comes anew with every call. */
+names.corvellaReadings ??= new Map()
 const readings = names.corvellaReadings
 
 /** Not by the attribute: another reader can have moved it on, and a page that copies an element copies it too. */
 export function numbered(reader: PageReader, id: number): HTMLElement | undefined {
-  const element = readings[reader]?.[id - 1]
+  const element = readings.get(reader)?.[id - 1]
   return element?.isConnected ? element : undefined
 }
 
@@ -91,7 +93,13 @@ function numberElements(reader: PageReader): string[] {
   const lines = found.map(([element, box], index) => lineOf(element, index + 1, box))
   // After all reading: each change could make the engine lay the page out again.
   for (const [index, [element]] of found.entries()) element.setAttribute(NUMBER, String(index + 1))
-  readings[reader] = found.map(([element]) => element)
+  readings.delete(reader)
+  readings.set(
+    reader,
+    found.map(([element]) => element),
+  )
+  const [oldest] = readings.keys()
+  if (readings.size > READER_LIMIT) readings.delete(oldest!)
   return lines
 }
 

@@ -29,6 +29,8 @@ export interface AgentSession {
 export interface Actor {
   window: NativeWindow
   session?: AgentSession | undefined
+  /** Tells the connected apps apart. */
+  app?: string | undefined
 }
 
 /** One task of one window, as its engine sees it. */

@@ -17,6 +17,13 @@ const NO_WINDOW = 'Corvella has no open window.'
 const NOT_ALLOWED =
   'The user did not allow this app to use Corvella (they answered in Corvella, or did not answer within 2 minutes). Ask them to allow it in Corvella, or to restart Corvella to be asked again.'
 
+interface Caller {
+  /** The window whose own Claude Code calls: that needs no approval. */
+  panel: NativeWindow | undefined
+  /** The app's session. */
+  app: string | undefined
+}
+
 function contentOf(output: ToolOutput): McpContent[] {
   if (typeof output === 'string') return [{ type: 'text', text: output }]
   return output.map(block =>
@@ -26,7 +33,7 @@ function contentOf(output: ToolOutput): McpContent[] {
   )
 }
 
-async function callTool(name: string, input: unknown, panel: NativeWindow | undefined): Promise<ToolResult> {
+async function callTool(name: string, input: unknown, { panel, app }: Caller): Promise<ToolResult> {
   if (privateMode()) return toolError(PRIVATE_MODE)
   const problem = checkInput(name, input)
   if (problem) return toolError(problem)
@@ -41,7 +48,7 @@ async function callTool(name: string, input: unknown, panel: NativeWindow | unde
   bridgeState.busy++
   try {
     const session = panel && runningSession(window)
-    return { content: contentOf(await runTool({ window, session }, name, input)) }
+    return { content: contentOf(await runTool({ window, session, app }, name, input)) }
   } catch (error) {
     return toolError(messageOf(error))
   } finally {
@@ -49,8 +56,8 @@ async function callTool(name: string, input: unknown, panel: NativeWindow | unde
   }
 }
 
-/** The browser's tools. `panel` is the window whose own Claude Code calls: that needs no approval. */
-export const browserServer = (panel: NativeWindow | undefined): McpServer => ({
+/** The browser's tools. */
+export const browserServer = (caller: Caller): McpServer => ({
   name: 'corvella',
   instructions: INSTRUCTIONS,
   maxBody: 5e6,
@@ -63,5 +70,5 @@ export const browserServer = (panel: NativeWindow | undefined): McpServer => ({
       description,
       inputSchema: input_schema,
     })),
-  call: (name, input) => callTool(name, input, panel),
+  call: (name, input) => callTool(name, input, caller),
 })

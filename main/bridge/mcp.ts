@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isRecord } from '../../messages/define.ts'
 import { appVersion } from '../util/program.ts'
@@ -6,6 +7,7 @@ import { answerEmpty, answerJSON, readBody } from './http.ts'
 const PROTOCOL_VERSION = '2025-06-18'
 const PARSE_ERROR = { jsonrpc: '2.0', id: null, error: { code: -32700, message: 'Parse error' } }
 const METHOD_NOT_FOUND = -32601
+const SESSION = 'Mcp-Session-Id'
 
 export interface McpTool {
   name: string
@@ -32,6 +34,10 @@ export interface McpServer {
 }
 
 export const toolError = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })
+
+/** The id that a client got as it began, if it is one that says it. */
+export const sessionOf = ({ headers }: IncomingMessage): string | undefined =>
+  headers[SESSION.toLowerCase()]?.toString()
 
 async function resultOf(server: McpServer, method: unknown, params: Record<string, unknown>) {
   switch (method) {
@@ -80,6 +86,7 @@ export async function serveMcp(
     if (!isRecord(message) || message.id === undefined || message.id === null) continue
     if (!isStillValid()) return answerEmpty(response, 401)
     const { id, method, params } = message
+    if (method === 'initialize') response.setHeader(SESSION, randomUUID())
     const result = await resultOf(server, method, isRecord(params) ? params : {})
     const error = { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` }
     answers.push({ jsonrpc: '2.0', id, ...(result ? { result } : { error }) })

@@ -3,7 +3,7 @@ import { isBearerOf } from '../util/bearer.ts'
 import { isLocalRequest, isPrivateAddress } from './addresses.ts'
 import { browserServer } from './browserServer.ts'
 import { answerEmpty } from './http.ts'
-import { serveMcp } from './mcp.ts'
+import { serveMcp, sessionOf } from './mcp.ts'
 import { handlePhoneHttp, handlePhoneMcp } from './phone/routes.ts'
 import { bridge, panelRuns } from './state.ts'
 
@@ -29,5 +29,6 @@ export async function route(
   const isValid = () => findPanel() !== undefined || isBearerOf(authorization, bridge.token)
   if (!isValid()) return answerEmpty(response, 401)
   if (path !== '/mcp') return answerEmpty(response, 404)
-  return serveMcp(browserServer(findPanel()), request, response, isValid)
+  const caller = { panel: findPanel(), app: sessionOf(request) }
+  return serveMcp(browserServer(caller), request, response, isValid)
 }

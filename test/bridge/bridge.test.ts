@@ -93,6 +93,16 @@ test('the first calls share one question, and then an app reads, clicks and take
   assert.ok(width > 500)
 })
 
+test('an app presses what it has read, whatever another one has read since', async () => {
+  const other = await browser.connect('Other app')
+  await callTool(client, 'navigate', { url: `${site.address}/counter` })
+  const id = idOf(await callTool(client, 'read_page'), 'Press')
+  await callTool(other, 'run_javascript', { code: `document.body.prepend(document.createElement('button'))` })
+  await callTool(other, 'read_page')
+  await callTool(client, 'click', { id })
+  assert.match(await callTool(client, 'read_page'), /"Pressed"/)
+})
+
 test("an extension's page is not taken for an empty one, and can be left", async () => {
   const worker = await workerOf(browser, notes)
   await worker.evaluate(`chrome.tabs.create({ url: 'notes.html' })`)

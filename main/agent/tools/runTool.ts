@@ -29,7 +29,9 @@ type Runner<Subject> = (subject: Subject, input: never) => Promise<ToolOutput>
 const inPage =
   (run: Runner<PageCall>, pageOf = selectedContents): Runner<Actor> =>
   (actor, input) =>
-    PageCall.run(pageOf(actor), call => run(call, input), { reader: actor.session ? 'task' : 'app' })
+    PageCall.run(pageOf(actor), call => run(call, input), {
+      reader: actor.session ? 'task' : `app ${actor.app}`,
+    })
 
 const withExtensions =
   (run: Runner<ExtensionHost>): Runner<Actor> =>
