@@ -11,6 +11,7 @@ export const isPage = (target: unknown): target is HTMLElement =>
 export interface ControlledFrame extends HTMLElement {
   partition: string
   src: string
+  readonly contentWindow: Window
   readonly contextMenus: EventTarget
   readonly request: {
     createWebRequestInterceptor(options: object): {

@@ -1,4 +1,13 @@
-import { isPage } from './controlledFrame.ts'
+import { type ControlledFrame, isPage } from './controlledFrame.ts'
+
+/** Beside a page in full screen the engine refuses a guest the focus, but not the page in it. */
+export function focusGuest(guest: ControlledFrame): void {
+  guest.focus({ preventScroll: true })
+  const { activeElement, fullscreenElement } = document
+  if (activeElement === guest || activeElement !== fullscreenElement || !isPage(activeElement)) return
+  activeElement.blur()
+  guest.contentWindow.focus()
+}
 
 /**
  * Beside a page in full screen the engine lets nothing be seen or have the focus, and tells nobody that it refuses it. The

@@ -4,7 +4,9 @@ import { unlockPointer } from './pointerLock.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { Rectangle } from './wire.ts'
 
-const STYLE = 'position:absolute;border:0;pointer-events:auto;visibility:hidden'
+/** Some of it keeps off what the engine does to the style of a popover. */
+const STYLE =
+  'position:absolute;border:0;margin:0;padding:0;overflow:visible;pointer-events:auto;visibility:hidden'
 /** The engine stops drawing what is wholly transparent; this is less than one step of any colour. */
 const UNSEEN = '0.002'
 /** What is covered gets one frame a second. */
@@ -79,20 +81,21 @@ export class GuestElement {
   show(layer: number): void {
     this.#layer = layer
     this.#isShown = true
-    this.#draw()
+    this.draw()
   }
 
   hide(): void {
     this.#isShown = false
-    this.#draw()
+    this.draw()
   }
 
   keepDrawn(isWanted: boolean): void {
     this.#watchers += isWanted ? 1 : -1
-    this.#draw()
+    this.draw()
   }
 
-  #draw(): void {
+  /** Also to be called when a page has entered or left full screen. */
+  draw(): void {
     if (!this.#isShown) unlockPointer(this.element)
     const isUnseen = !this.#isShown && this.#watchers > 0
     Object.assign(this.element.style, {
@@ -101,7 +104,15 @@ export class GuestElement {
       opacity: isUnseen ? UNSEEN : '',
       pointerEvents: isUnseen ? 'none' : 'auto',
     })
+    this.#setAboveFullScreen(isUnseen && document.fullscreenElement !== null)
     this.cover?.follow()
+  }
+
+  /** There no layer reaches but the engine's own, in which the latest element lies on top. */
+  #setAboveFullScreen(isAbove: boolean): void {
+    if (isAbove === (this.element.popover !== null)) return
+    this.element.popover = isAbove ? 'manual' : null
+    if (isAbove) this.element.showPopover()
   }
 
   setBounds({ x, y, width, height }: Rectangle): void {

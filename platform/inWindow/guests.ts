@@ -105,7 +105,9 @@ export function ownGuests(
   }
 
   document.addEventListener('webkitfullscreenchange', () => {
-    for (const [id, { element }] of guests) {
+    for (const [id, guest] of guests) {
+      guest.draw()
+      const { element } = guest
       const isOn = document.fullscreenElement === element
       if (isOn === element.hasAttribute('data-fullscreen')) continue
       element.toggleAttribute('data-fullscreen', isOn)

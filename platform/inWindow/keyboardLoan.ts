@@ -1,6 +1,7 @@
 import { type HeldKey, holdKey, isOwnKey, isTyping } from '../shared/heldKeys.ts'
 import { COMPOSITION, TypingWatch } from '../shared/typing.ts'
-import { isGuest } from './controlledFrame.ts'
+import { type ControlledFrame, isGuest } from './controlledFrame.ts'
+import { focusGuest } from './fullScreen.ts'
 import type { LoanCommands } from './guestWire.ts'
 
 interface Loan {
@@ -19,7 +20,7 @@ const isQuestion = (element: Element | null) => Boolean(element?.closest('dialog
 
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
 export function lendKeyboard(
-  elementOf: (id: string) => HTMLElement | undefined,
+  elementOf: (id: string) => ControlledFrame | undefined,
   giveKeyboard: (element: HTMLElement) => void,
 ): LoanCommands {
   let loan: Loan | undefined
@@ -106,7 +107,7 @@ export function lendKeyboard(
         giveBack()
         endLoan([])
       }, LOAN_LIMIT)
-      guest.focus({ preventScroll: true })
+      focusGuest(guest)
       if (document.activeElement !== guest) return 'refused'
       return loan.lender === guest ? 'kept' : 'moved'
     },

@@ -49,6 +49,7 @@ before(async () => {
     inner: '<input>',
     fields: `<form onsubmit="sent.push(one.value); return false"><input id="one"></form><input id="two">
       <script>sent = []</script>`,
+    film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
   browser = await startWithTabsPort({ settings: { bridgeAlwaysAllow: true } })
@@ -241,4 +242,23 @@ test('Playwright and a connected app type in one page at once, each into its own
     }
     assert.match(await typing, /^Typed/)
     assert.deepEqual(await page.evaluate('[sent, one.value, two.value]'), [['app'], 'app', typed])
+  }))
+
+test('Playwright works in one tab while the user does in another that is in full screen', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('form'))
+    await openTab(browser, at('film'))
+    const film = await browser.findPage('/film')
+    await film.click('#chat')
+    await film.until('document.fullscreenElement')
+    browser.type('the ')
+    await page.fill('[aria-label]', 'Ad')
+    browser.type('user ')
+    await page.click('[aria-label]')
+    await page.keyboard.type('a')
+    await page.click('button')
+    browser.type('types')
+    assert.equal(await page.textContent('#said'), 'Hello Ada')
+    assert.ok(await isGreen(await page.screenshot()))
+    await film.until(`document.fullscreenElement && chat.value === 'the user types'`)
   }))
