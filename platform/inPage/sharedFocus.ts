@@ -61,12 +61,13 @@ export function shareFocus(): () => void {
     isBackInPlace = true
   }
 
-  receive('loanBegins', ({ key, usesMouse }): UsersPresence => {
+  receive('loanBegins', ({ key, usesMouse, isLeft }): UsersPresence => {
     holdKeys(key, usesMouse)
     hasUserMoved = false
     const hasLeft = isUsed && !isWithProgram
     if (!isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
+    if (isLeft) return 'none'
     const focused = focusedElement()
     if (isUsed && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
     return hasLeft ? 'left' : 'none'

@@ -60,9 +60,10 @@ export type ToFrame =
   | { type: 'isChoosing' }
   /**
    * The page borrows the keyboard for the program's own input, which is this key, the mouse or a script, and holds all
-   * other keys. Answers a `UsersPresence`.
+   * other keys. Answers a `UsersPresence`. `isLeft`: the page believes that it has the keyboard, but the user is elsewhere,
+   * and the focus is where the program's script has put it.
    */
-  | { type: 'loanBegins'; key: string | undefined; usesMouse: boolean }
+  | { type: 'loanBegins'; key: string | undefined; usesMouse: boolean; isLeft: boolean }
   /** The focus goes to where the program's last input left it. */
   | { type: 'giveToProgram' }
   /**

@@ -74,6 +74,7 @@ export type LoanStart = 'kept' | 'moved' | 'refused'
 export interface LoanCommands {
   /** What the user types in the interface. */
   typing(): Typing
+  hasKeyboard(id: string): boolean
   /** `ownKey` is the one that the program is about to press there. */
   beginLoan(id: string, ownKey?: string): LoanStart
   giveBack(): void

@@ -93,6 +93,7 @@ export function lendKeyboard(
 
   return {
     typing: () => ({ quiet: typing.quiet, composes: typing.composes }),
+    hasKeyboard: id => document.activeElement === elementOf(id),
     beginLoan(id, ownKey) {
       const guest = elementOf(id)
       if (!guest) return 'refused'

@@ -218,11 +218,17 @@ test('Playwright MCP works in the web tab, which is not selected', async () => {
   }
 })
 
-test('each field gets the text that is written there', () =>
+test('each field gets the text that is written there, whichever one the user has left', () =>
   withPlaywright(async (_, page) => {
     await page.goto(at('fields'))
+    await page.bringToFront()
+    await (await browser.findPage('/fields')).click('#two')
+    browser.press('ctrl+2')
+    await showsTabs(browser, 'fields', `[${SETTINGS_TAB}]`, 'popup')
     for (const id of ['one', 'two']) await page.fill(`#${id}`, id)
-    assert.deepEqual(await page.evaluate('[one.value, two.value]'), ['one', 'two'])
+    // Playwright puts the caret at the start of a field to which it goes.
+    for (const id of ['one', 'two']) await page.press(`#${id}`, '+')
+    assert.deepEqual(await page.evaluate('[one.value, two.value]'), ['+one', '+two'])
   }))
 
 test('Playwright and a connected app type in one page at once, each into its own field', () =>

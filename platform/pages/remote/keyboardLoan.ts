@@ -7,7 +7,7 @@ import type { Typing } from '../../shared/typing.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
 import type { FrameDocument } from '../frames.ts'
-import { callWindow } from '../guest.ts'
+import { callWindow, type Guest } from '../guest.ts'
 import type { LivePage } from '../livePage.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { heldKeyEvents } from './keyEvents.ts'
@@ -84,6 +84,9 @@ async function waitForChoice(window: NativeWindow): Promise<void> {
     await sleep(CHOICE_POLL)
 }
 
+const hasKeyboard = async ({ window, id }: Guest): Promise<boolean> =>
+  window.isFocused && (await callWindow(window, 'hasKeyboard', id))
+
 /** Within the page the focus stays in the frame that has it. */
 async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<LoanStart> {
   const { frames, guest } = page
@@ -147,7 +150,8 @@ async function lend(
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
-    const presences = await tellFrames(page, { type: 'loanBegins', key, usesMouse }, FRAME_LIMIT)
+    const isLeft = messages.isFocusFeigned && !(await hasKeyboard(guest))
+    const presences = await tellFrames(page, { type: 'loanBegins', key, usesMouse, isLeft }, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
     if (usersFrame || presences.includes('left'))
       await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
