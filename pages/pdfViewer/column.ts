@@ -16,13 +16,15 @@ const whenIdle = () => new Promise(timeIsFree => requestIdleCallback(timeIsFree,
 /** All pages of a document, one below the other. Only those near the one that is read have drawings. */
 export class Column {
   readonly sheets: readonly Sheet[]
+  readonly links: Links
   readonly #pageBuffer: number
   #currentPage = 0
   #inSight: Sheet[] = []
   #isFinding = false
 
   constructor(pdf: PDFDocumentProxy) {
-    const context = { pdf, links: new Links(pdf, this), windowWidth: innerWidth }
+    this.links = new Links(pdf, this)
+    const context = { pdf, links: this.links, windowWidth: innerWidth }
     this.sheets = Array.from({ length: pdf.numPages }, (_, index) => new Sheet(index + 1, context))
     this.#pageBuffer = pageBufferFor(pdf.numPages)
   }

@@ -66,6 +66,7 @@ async function showPDF(address: URL): Promise<Column> {
     await column.show()
     followWindow(column)
     copyWholePages(column.sheets)
+    column.links.setHash(address.hash.slice(1))
     introduceControls()
     markShown()
     column.loadSizes(progress.incrementProgress).then(() => {

@@ -25,6 +25,15 @@ export class Links extends PDFLinkService {
     this.#column.showPage(Number.isInteger(page) ? page : await this.#pdf.getPageIndex(page))
   }
 
+  /** The part of an address after its "#": a page's number, or the name of a place. */
+  override setHash(hash: string): void {
+    const wanted = new URLSearchParams(hash)
+    const page = Number(wanted.get('page'))
+    const [name = ''] = wanted.keys()
+    if (page > 0) this.#column.showPage(page - 1)
+    else this.goToDestination(wanted.get('nameddest') ?? name).catch(console.warn)
+  }
+
   /** The buttons of a slide show. */
   override executeNamedAction(action: string): void {
     const { currentPage } = this.#column

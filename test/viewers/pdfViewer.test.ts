@@ -131,6 +131,11 @@ test('links lead to their page and to the web, and nowhere else', async () => {
   await enterPage(page, '1')
   await page.click('a[href$=shelf]')
   await showsTabs(browser, '[Shelf]')
+
+  await typeAddress(browser, `${SITE}/small.pdf#page=3`)
+  const atPage = await browser.findPage(`${encodeURIComponent('#page=3')}#page=3`)
+  await atPage.until(`${COUNTER} === '3'`)
+  await visit(browser, `${SITE}/shelf`)
 })
 
 test('a long PDF opens behind, goes to any page at once, and keeps few drawings', async () => {
