@@ -264,7 +264,7 @@ function toKeyInput(input: unknown): KeyInput {
     key: String(key),
     code: String(code),
     isAutoRepeat: isAutoRepeat === true,
-    age: 0,
+    at: Date.now(),
     ...held,
   }
 }

@@ -38,8 +38,8 @@ export interface PageEvents {
   shown: []
   /** No window shows the page any more. */
   hidden: []
-  /** A busy page tells of a press when it gets to it: `age` milliseconds later. */
-  'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown'; age: number }]
+  /** A busy page tells of a press late: `at` is when it was, in ms since 1970. */
+  'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown'; at: number }]
   /** What all frames logged since the last time, uncaught errors included; of a flood only the end. */
   'console-messages': [lines: ConsoleLine[]]
   /** The page, or the one that opened it, asks for its end. */
@@ -101,8 +101,8 @@ export interface KeyInput {
   shift: boolean
   control: boolean
   meta: boolean
-  /** For how many ms a busy page has let the press wait. */
-  age: number
+  /** When the user pressed it, in ms since 1970. A busy page tells of it late. */
+  at: number
 }
 
 export interface ContextMenuFacts {

@@ -1,3 +1,4 @@
+import { timeOf } from '../shared/engineKeys.ts'
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { COMPOSITION } from '../shared/typing.ts'
 import { watchContextMenu } from './contextMenu.ts'
@@ -57,8 +58,7 @@ addEventListener(
   'pointerdown',
   event => {
     if (!event.isTrusted) return
-    const age = performance.now() - event.timeStamp
-    send({ type: 'press', isTouch: event.pointerType === 'touch', age })
+    send({ type: 'press', isTouch: event.pointerType === 'touch', at: timeOf(event) })
     // The buttons at a mouse's side go through the history.
     if (event.button < 3) send({ type: 'userActs' })
   },

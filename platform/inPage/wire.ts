@@ -13,7 +13,7 @@ export type FromFrame =
   /** The user writes a letter or a word out of several keys, such as an accent and its letter. */
   | { type: 'composition'; isOpen: boolean }
   | { type: 'focus'; hasFocus: boolean }
-  | { type: 'press'; isTouch: boolean; age: number }
+  | { type: 'press'; isTouch: boolean; at: number }
   /** A click or a key that is the page's own; the program's input for the page counts too. */
   | { type: 'userActs' }
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */

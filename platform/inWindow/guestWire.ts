@@ -46,8 +46,8 @@ export interface ElementCommands {
   focus(id: string, asked?: number): void
   /** Which part of the interface gave the guest the keyboard, if no press or the page itself did. Says so only once. */
   givenBy(id: string): 'menu' | 'other' | undefined
-  /** The user has pressed a button in the guest so many ms ago, and so taken the keyboard there. */
-  takeKeyboard(id: string, age: number): void
+  /** The user has pressed a button in the guest at this time, in ms since 1970, and so taken the keyboard there. */
+  takeKeyboard(id: string, pressedAt: number): void
   /** Gives the keyboard to the interface, unless the user has taken it elsewhere already. */
   loseKeyboard(id: string): void
   /** Gives whether the window now holds the mouse for the guest. */

@@ -3,7 +3,7 @@ import { GuestElement } from './guestElement.ts'
 import { reportGuests } from './guestEvents.ts'
 import { type GuestCommands, type GuestEvent, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
-import { keepFocusFromLateGuests } from './lateFocus.ts'
+import { isOvertaken, keepFocusFromLateGuests } from './lateFocus.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
 import { watchSandboxed } from './sandboxed.ts'
@@ -72,7 +72,7 @@ export function ownGuests(
     keyboardHolder = null
     given = null
   })
-  const letGoOfFocus = keepFocusFromLateGuests(owner => {
+  const focusKeeper = keepFocusFromLateGuests(owner => {
     returnedTo = owner
   })
 
@@ -82,11 +82,17 @@ export function ownGuests(
     element.focus({ preventScroll: true })
   }
 
+  /** After a press the window can believe that a guest has the keyboard which it has lost: `focus` alone does nothing then. */
+  function giveKeyboardAgain(element: HTMLElement): void {
+    element.blur()
+    giveKeyboard(element)
+  }
+
   // Of a guest that has just been shown the engine still hands a press to the window, which would take the keyboard away.
   addEventListener('mousedown', event => {
     if (!isPage(event.target)) return
     event.preventDefault()
-    giveKeyboard(event.target)
+    giveKeyboardAgain(event.target)
   })
 
   async function make(id: string, partition: string, bounds: Rectangle): Promise<GuestElement> {
@@ -157,7 +163,7 @@ export function ownGuests(
       if (document.activeElement?.closest('[role="menu"]')) return
       if (keyboardHolder && interfaceFocused > asked) return
       if (holdsPointer(elementOf(id))) return
-      letGoOfFocus()
+      focusKeeper.letGo()
       const guest = guests.get(id)
       if (guest?.cover) guest.cover.focus()
       else if (guest) giveKeyboard(guest.element)
@@ -168,9 +174,17 @@ export function ownGuests(
       const isMenu = lastInInterface instanceof Element && lastInInterface.closest('[role="menu"]')
       return isMenu ? 'menu' : 'other'
     },
-    takeKeyboard(id, age) {
-      if (given === elementOf(id)) given = null
-      letGoOfFocus(age)
+    takeKeyboard(id, pressedAt) {
+      const { element, isShown } = guests.get(id) ?? {}
+      const holder = document.activeElement
+      if (given === element) given = null
+      // The engine aims a press by what it drew last, which can be a page that the user has just left.
+      if (element && isShown && !isOvertaken(pressedAt)) {
+        focusKeeper.letGo()
+        // What a key before the press has opened can have taken the keyboard after it.
+        if (!isPage(holder)) giveKeyboard(element)
+      } else if (isPage(holder) && holder !== element) giveKeyboardAgain(holder)
+      else focusKeeper.takeBack()
     },
     loseKeyboard(id) {
       const element = elementOf(id)

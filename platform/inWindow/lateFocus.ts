@@ -1,17 +1,27 @@
+import { timeOf } from '../shared/engineKeys.ts'
 import { type ControlledFrame, GUEST_TAG, isGuest } from './controlledFrame.ts'
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
 const FOCUS_SETTLES = 30
 
+/** When the user last pressed a key or a button for the interface, in ms since 1970 like all times here. */
+let usedAt = 0
+
+/** To be told of a key for the interface that went elsewhere: a busy page is late to pass it on. */
+export function noteUse(at: number): void {
+  usedAt = Math.max(usedAt, at)
+}
+
+/** Whether the user has turned to the interface since they pressed in a page at this time. */
+export const isOvertaken = (pressedAt: number): boolean => pressedAt < usedAt
+
 /**
  * The engine's word that a guest has the keyboard can cross the window's own, that a menu, a dialog or a field has taken
- * it since, and win. So can a press that a busy page gets to late. This returns the keyboard, and tells so first. The
- * result is to be called when a guest is given it on purpose, which the user may have done some ms ago.
+ * it since, and win. So can a press that a busy page gets to late. This returns the keyboard, and tells so first.
  */
-export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void): (age?: number) => void {
+export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) {
   /** What has taken the keyboard last. */
   let owner: HTMLElement | undefined
-  let ownedSince = 0
   /** Until this is there, the engine may still act on what came before. */
   let answer: Promise<unknown> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -39,19 +49,23 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void):
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || isGuest(target)) return
     owner = target
-    ownedSince = performance.now()
     expectLateMoves()
   })
   addEventListener('blur', () => {
     if (answer && isGuest(document.activeElement)) returnSoon()
   })
 
-  return (age = 0) => {
-    if (performance.now() - age > ownedSince) {
+  for (const type of ['keydown', 'pointerdown']) addEventListener(type, event => noteUse(timeOf(event)), true)
+
+  return {
+    /** A guest is given the keyboard on purpose. */
+    letGo(): void {
       owner = undefined
-      return
-    }
-    expectLateMoves()
-    returnSoon()
+    },
+    /** A guest takes it that should not. */
+    takeBack(): void {
+      expectLateMoves()
+      returnSoon()
+    },
   }
 }

@@ -26,10 +26,10 @@ test('the keyboard returns to the frame that the user pressed in last, after ano
   const messages = new FrameMessages(
     {} as PageView,
     live,
-    { tell() {} } as unknown as Navigation,
+    { tellAtOnce() {} } as unknown as Navigation,
     {} as Questions,
   )
-  const press = (frame: FrameDocument) => messages.receive({ type: 'press', isTouch: false, age: 0 }, frame)
+  const press = (frame: FrameDocument) => messages.receive({ type: 'press', isTouch: false, at: 0 }, frame)
   const focus = (frame: FrameDocument, hasFocus: boolean) =>
     messages.receive({ type: 'focus', hasFocus }, frame)
   press(one)

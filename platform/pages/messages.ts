@@ -159,9 +159,12 @@ export class FrameMessages {
         if (!this.isRemoteControlled) this.#inUse.onFocus(document, message.hasFocus)
         break
       case 'press':
-        this.#live.guest.command('takeKeyboard', Number(message.age))
+        this.#live.guest.command('takeKeyboard', Number(message.at))
         if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
-        tell('input-event', { type: message.isTouch ? 'touchStart' : 'mouseDown', age: Number(message.age) })
+        this.#navigation.tellAtOnce('input-event', {
+          type: message.isTouch ? 'touchStart' : 'mouseDown',
+          at: Number(message.at),
+        })
         break
       case 'userActs':
         if (this.#live.guest.passedEntries.onUserActs()) this.#navigation.readHistorySoon()

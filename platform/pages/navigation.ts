@@ -114,7 +114,7 @@ export class Navigation {
     if (!this.isQuiet) this.#inOrder(() => this.#raise(name, ...args))
   }
 
-  /** For the user's keys, which neither wait for a load nor fall silent with it. */
+  /** For the user's keys and presses, which neither wait for a load nor fall silent with it. */
   tellAtOnce: Raise = (name, ...args) => this.#raise(name, ...args)
 
   #watch(): void {

@@ -64,6 +64,9 @@ export function plainKey({ key, code }: { key: string; code: string }): string {
   return character && (isForeign || /\d/.test(character)) ? character.toLowerCase() : key.toLowerCase()
 }
 
+/** When an input was, in ms since 1970: unlike `timeStamp` alike for all pages. */
+export const timeOf = ({ timeStamp }: Event): number => Date.now() - (performance.now() - timeStamp)
+
 export const keyInputOf = (event: KeyboardEvent): KeyInput => ({
   type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
   key: event.key,
@@ -73,7 +76,7 @@ export const keyInputOf = (event: KeyboardEvent): KeyInput => ({
   shift: event.shiftKey,
   control: event.ctrlKey,
   meta: event.metaKey,
-  age: performance.now() - event.timeStamp,
+  at: timeOf(event),
 })
 
 const isMac = navigator.platform.startsWith('Mac')

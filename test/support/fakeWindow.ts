@@ -5,6 +5,8 @@ import { startRecord } from './startRecord.ts'
 export function fakeWindow(wanted: Partial<StartRecord> = {}): void {
   globalThis.corvellaWindow = {
     isPage: () => false,
+    noteUse() {},
+    isOvertaken: () => false,
     endpoint: {
       send() {},
       invoke: async () => undefined as never,

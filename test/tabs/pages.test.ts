@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { after, test } from 'node:test'
+import { xdotool } from '../support/browser.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
 import { IS_EDITING, showsTabs } from '../support/tabs.ts'
 import { address, browser, open, shownAddress, testInBrowser } from './inBrowser.ts'
@@ -70,6 +71,39 @@ test('a page that a link opens in a tab of its own has the keyboard', async () =
   browser.press('Tab')
   browser.type('typed')
   await page.until(`field.value === 'typed'`)
+})
+
+test('a click right after the key for another tab leaves the keyboard with the page that comes', async () => {
+  await open('two')
+  const [one, two] = [await browser.findPage('/one'), await browser.findPage('/two')]
+  for (const pause of [0.02, 0.03, 0.04, 0.05]) {
+    browser.press('ctrl+2')
+    await showsTabs(browser, 'one', '[two]')
+    await two.click('#field')
+    await one.evaluate(`field.focus(); field.value = ''`)
+    // The engine still hands the press to the page that goes, or to the window.
+    xdotool('key', 'ctrl+1', 'sleep', pause, 'click', 1, 'sleep', 0.3, 'type', 'typed')
+    await one.until(`field.value === 'typed'`)
+  }
+})
+
+test('a busy page has the keyboard when a click in it came after the key for the find bar, and not before', async () => {
+  const page = await browser.findPage('/one')
+  await page.click('#field')
+  const press = ['click', 1]
+  const find = ['key', 'ctrl+f']
+  const isFinding = `!document.getElementById('findinpage-bar').hidden`
+  for (const [inputs, hasPage] of [
+    [[...find, 'sleep', 0.1, ...press], true],
+    [[...press, 'sleep', 0.1, ...find], false],
+  ] as const) {
+    await page.evaluate('setTimeout(() => { for (const end = Date.now() + 500; Date.now() < end; ); }); 0')
+    xdotool(...inputs)
+    await browser.until(`${isFinding} && corvellaWindow.isPage(document.activeElement) === ${hasPage}`)
+    await page.click('#field')
+    browser.press('Escape')
+    await browser.until(`!(${isFinding})`)
+  }
 })
 
 for (const name of ['consentHere', 'consentElsewhere']) {

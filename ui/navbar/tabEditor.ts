@@ -13,7 +13,6 @@ const input = document.getElementById('tab-editor-input') as HTMLInputElement
 let star: HTMLElement | undefined
 let shield: HTMLElement | undefined
 let isShown = false
-let shownSince = 0
 /** The page's address, if the editor was opened with it. */
 let offered: string | undefined
 
@@ -39,7 +38,6 @@ export const tabEditor = {
   /** Opens on a tab of the shown task, with its address or with another text to start from. */
   show(tabId: string, editingValue = '', showsResults = true): void {
     container.hidden = false
-    if (!isShown) shownSince = performance.now()
     isShown = true
     if (star) neighbours.bookmarkStar?.update(tabId, star)
     if (shield) contentBlockingToggle.update(tabId, shield)
@@ -95,9 +93,9 @@ export const tabEditor = {
       if (key === 'url' && isUntouched && tabId === tabs.getSelected() && addressOf(tabId) !== offered)
         tabEditor.show(tabId)
     })
-    // A press in a page can be told after the key that followed it has opened the editor, or another tab.
-    webviews.bindEvent('input-event', (tabId, { age }) => {
-      if (tabId === webviews.selectedId && performance.now() - age > shownSince) tabEditor.hide()
+    // A press in a page can be told after the one that followed it has opened the editor, or another tab.
+    webviews.bindEvent('input-event', (tabId, { at }) => {
+      if (tabId === webviews.selectedId && !corvellaWindow.isOvertaken(at)) tabEditor.hide()
     })
     addEventListener('focusin', ({ target }) => {
       if (target instanceof Element && target.closest('.popover')) tabEditor.hide()

@@ -14,6 +14,8 @@ const stop = mock.fn()
 
 globalThis.corvellaWindow = {
   isPage: () => false,
+  noteUse() {},
+  isOvertaken: () => false,
   endpoint: {
     send,
     invoke: async () => undefined,

@@ -7,6 +7,10 @@ declare global {
     readonly endpoint: WindowEndpoint
     readonly start: StartRecord
     isPage(target: unknown): boolean
+    /** To be told when the user pressed a key of the interface that has not come to the window itself, in ms since 1970. */
+    noteUse(at: number): void
+    /** Whether the user has turned to the interface since they pressed in a page at this time. */
+    isOvertaken(pressedAt: number): boolean
   }
 }
 

@@ -6,6 +6,7 @@ import {
   fixedKeyMap,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
+import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
 import { takeReservedKey } from '../elements/topLayer.ts'
 import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
@@ -50,7 +51,7 @@ const shortcuts: Shortcut[] = []
 /** Each works in one dialog, which is named by a selector. */
 const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
-/** When a key or a press last reached the window without any page. */
+/** When a key or a press last reached the window without any page, in ms since 1970. */
 let heardAt = 0
 
 const context = () => document.body.dataset.context || 'default'
@@ -64,20 +65,21 @@ const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shor
 const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog:modal, .menu-layer'))
 
 const hear = () => {
-  heardAt = performance.now()
+  heardAt = Date.now()
 }
 
 /**
  * The window's own keys and presses overtake those that a busy page holds up. These were not meant for the tab or the
  * field that the user has turned to since.
  */
-function isOvertaken(tabId: string, age: number): boolean {
+function isOvertaken(tabId: string, at: number): boolean {
   const hasTurned = tabId !== webviews.selectedId || webviews.typingField() !== undefined
-  return hasTurned && performance.now() - age < heardAt
+  return hasTurned && at < heardAt
 }
 
 function onReservedKey(pressed: PressedKey): void {
   hear()
+  corvellaWindow.noteUse(heardAt)
   if (takeReservedKey(pressed)) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
@@ -133,9 +135,10 @@ async function isForPage(tabId: string, combination: string): Promise<boolean> {
   }
 }
 
-function onKeyInPage(tabId: string, pressed: PressedKey): void {
+function onKeyInPage(tabId: string, pressed: KeyInput): void {
   for (const shortcut of pressedShortcuts(pressed)) {
     if (!mayRun(shortcut)) continue
+    corvellaWindow.noteUse(pressed.at)
     const { combination, run } = shortcut
     if (!isTyping(combination)) run(combination)
     else isForPage(tabId, combination).then(isTaken => !isTaken && run(combination))
@@ -182,7 +185,7 @@ export const keybindings = {
 addEventListener('keydown', onKeyInWindow, true)
 addEventListener('pointerdown', hear, true)
 webviews.bindEvent('before-input-event', (tabId, input) => {
-  if (input.type === 'keyDown' && !isOvertaken(tabId, input.age)) onKeyInPage(tabId, input)
+  if (input.type === 'keyDown' && !isOvertaken(tabId, input.at)) onKeyInPage(tabId, input)
 })
 ipc.on('reservedKey', pressed => onReservedKey({ ...pressed, code: '' }))
 navigator.keyboard?.getLayoutMap().then(
