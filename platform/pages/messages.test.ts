@@ -26,7 +26,7 @@ test('the keyboard returns to the frame that the user pressed in last, after ano
   const messages = new FrameMessages(
     {} as PageView,
     live,
-    { tellAtOnce() {} } as unknown as Navigation,
+    { tell() {}, tellAtOnce() {} } as unknown as Navigation,
     {} as Questions,
   )
   const press = (frame: FrameDocument) => messages.receive({ type: 'press', isTouch: false, at: 0 }, frame)
