@@ -4,7 +4,7 @@ import { COMPOSITION } from '../shared/typing.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
-import { isUsersDoing, watchHeldKeys } from './keyboardLoan.ts'
+import { areKeysHeld, isUsersDoing, isUsersPress, watchHeldKeys } from './keyboardLoan.ts'
 import { keepWheelFromEngine, watchKeys } from './keys.ts'
 import { keepListeners } from './lastingListeners.ts'
 import { askBeforeLeaving } from './leaving.ts'
@@ -58,7 +58,8 @@ addEventListener(
   'pointerdown',
   event => {
     if (!event.isTrusted) return
-    send({ type: 'press', isTouch: event.pointerType === 'touch', at: timeOf(event) })
+    const isBesideProgram = areKeysHeld() && isUsersPress(event)
+    send({ type: 'press', isTouch: event.pointerType === 'touch', at: timeOf(event), isBesideProgram })
     // The buttons at a mouse's side go through the history.
     if (event.button < 3) send({ type: 'userActs' })
   },

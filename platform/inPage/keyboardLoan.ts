@@ -1,5 +1,8 @@
 import { holdKey, isOwnKey } from '../shared/heldKeys.ts'
-import { send } from './line.ts'
+import { receive, send } from './line.ts'
+
+/** In CSS pixels: a zoomed page rounds them. */
+const SAME_POINT = 1.5
 
 const programsKeys = new WeakSet<KeyboardEvent>()
 
@@ -10,6 +13,7 @@ export const isProgramsKey = (event: KeyboardEvent): boolean => programsKeys.has
 let heldUntil = 0
 let ownKey: string | undefined
 let usesMouse = false
+let programsPoint: { x: number; y: number } | undefined
 /** The program's own key passes once on its way down, and once on its way up. */
 let passes = new Set<string>()
 
@@ -24,6 +28,15 @@ const isUsersMouse = (event: Event): boolean =>
 export const isUsersDoing = (event: Event): boolean =>
   event.isTrusted && (!isProgramsDoing(event) || isUsersMouse(event))
 
+const isAtProgramsPoint = ({ clientX, clientY }: MouseEvent): boolean =>
+  programsPoint !== undefined &&
+  Math.hypot(clientX - programsPoint.x, clientY - programsPoint.y) <= SAME_POINT
+
+/** Knows the user's press from the program's at the same moment. Only the top frame is told where that will be. */
+export const isUsersPress = (event: PointerEvent): boolean =>
+  isUsersDoing(event) ||
+  (event.isTrusted && event.pointerType === 'mouse' && window === window.top && !isAtProgramsPoint(event))
+
 export const hasOwnKeyCome = (): boolean => !passes.has('keydown')
 
 export const areKeysHeld = (): boolean => heldUntil === Number.POSITIVE_INFINITY
@@ -33,6 +46,7 @@ export function holdKeys(exceptOwn?: string, withMouse = false): void {
   heldUntil = Number.POSITIVE_INFINITY
   ownKey = exceptOwn
   usesMouse = withMouse
+  programsPoint = undefined
   passes = new Set(['keydown', 'keyup'])
 }
 
@@ -42,6 +56,9 @@ export function releaseKeys({ isInPlace }: { isInPlace: boolean }): void {
 }
 
 export function watchHeldKeys(): void {
+  receive('programPresses', point => {
+    programsPoint = point
+  })
   /** The page has heard them go down. */
   const down = new Set<string>()
   const onKey = (event: KeyboardEvent) => {

@@ -4,7 +4,7 @@ import {
   hasOwnKeyCome,
   holdKeys,
   isProgramsDoing,
-  isUsersDoing,
+  isUsersPress,
   releaseKeys,
 } from './keyboardLoan.ts'
 import { expectLateMoves, fieldLeftLate, isField, watchPresses } from './lateMoves.ts'
@@ -33,8 +33,10 @@ export function shareFocus(): () => void {
   let isWithProgram = false
   /** The user has pressed a key here or in an inner frame, or gone to a field. Else the program keeps the focus. */
   let isUsed = false
-  /** The user has gone to another field during the program's input. */
+  /** The last press during the program's input was the user's. */
   let hasUserMoved = false
+  /** Where that press takes the focus is still to be noted. */
+  let isPlaceDue = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
 
@@ -61,6 +63,15 @@ export function shareFocus(): () => void {
     isBackInPlace = true
   }
 
+  function notePlace(): void {
+    if (!isPlaceDue) return
+    isPlaceDue = false
+    if (hasUserMoved) {
+      goToUsersPlace = rememberFocus()
+      isUsed ||= isField(focusedElement())
+    } else goToProgramsPlace = rememberFocus()
+  }
+
   receive('loanBegins', ({ key, usesMouse, isLeft }): UsersPresence => {
     holdKeys(key, usesMouse)
     hasUserMoved = false
@@ -73,10 +84,12 @@ export function shareFocus(): () => void {
     return hasLeft ? 'left' : 'none'
   })
   receive('giveToProgram', () => {
+    notePlace()
     hideLoss('halfWritten')
     goToProgramsPlace?.()
   })
   receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
+    notePlace()
     if (!hasUserMoved)
       goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
     if (isLosing) await untilLost(() => document.hasFocus())
@@ -124,12 +137,12 @@ export function shareFocus(): () => void {
   addEventListener(
     'pointerdown',
     event => {
-      if (!areKeysHeld() || !isUsersDoing(event)) return
-      hasUserMoved = true
+      if (!event.isTrusted || !areKeysHeld()) return
+      notePlace()
+      hasUserMoved = isUsersPress(event)
+      isPlaceDue = true
       // The press moves the focus only once all have heard of it.
-      setTimeout(() => {
-        goToUsersPlace = rememberFocus()
-      })
+      setTimeout(notePlace)
     },
     true,
   )

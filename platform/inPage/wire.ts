@@ -13,7 +13,8 @@ export type FromFrame =
   /** The user writes a letter or a word out of several keys, such as an accent and its letter. */
   | { type: 'composition'; isOpen: boolean }
   | { type: 'focus'; hasFocus: boolean }
-  | { type: 'press'; isTouch: boolean; at: number }
+  /** `isBesideProgram` for the user's own during the program's input. */
+  | { type: 'press'; isTouch: boolean; at: number; isBesideProgram: boolean }
   /** A click or a key that is the page's own; the program's input for the page counts too. */
   | { type: 'userActs' }
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
@@ -64,6 +65,8 @@ export type ToFrame =
    * and the focus is where the program's script has put it.
    */
   | { type: 'loanBegins'; key: string | undefined; usesMouse: boolean; isLeft: boolean }
+  /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
+  | { type: 'programPresses'; x: number; y: number }
   /** The focus goes to where the program's last input left it. */
   | { type: 'giveToProgram' }
   /**

@@ -77,7 +77,8 @@ export interface LoanCommands {
   hasKeyboard(id: string): boolean
   /** `ownKey` is the one that the program is about to press there. */
   beginLoan(id: string, ownKey?: string): LoanStart
-  giveBack(): void
+  /** With `isUsers` the user has gone to the guest meanwhile, which then keeps the keyboard. */
+  giveBack(isUsers: boolean): void
   /** For when the page has not got that key. Gives whether it had come to the interface. */
   dropOwnKey(): boolean
   /** Types the text that was held back, and gives the keys that only the main process can press. */

@@ -7,6 +7,8 @@ import type { LoanCommands } from './guestWire.ts'
 interface Loan {
   guest: HTMLElement
   lender: Element | null
+  /** Where the user has gone since: the program's press can take the keyboard from there once more. */
+  usersNext?: Element
   hadFocus: boolean
   ownKey: string | undefined
   held: HeldKey[]
@@ -47,12 +49,23 @@ export function lendKeyboard(
 
   // Menus close, and fields store their text, when they lose the focus.
   for (const type of ['blur', 'focus', 'focusin', 'focusout', 'change']) {
-    addEventListener(type, event => loan && event.stopImmediatePropagation(), true)
+    addEventListener(
+      type,
+      event => {
+        if (!loan) return
+        if (type === 'focusin' && event.target !== loan.guest) loan.usersNext = event.target as Element
+        event.stopImmediatePropagation()
+      },
+      true,
+    )
   }
 
-  function giveBack(): void {
-    if (!loan || loan.lender === loan.guest) return
-    const { guest, lender } = loan
+  function giveBack(isUsers = false): void {
+    if (!loan) return
+    const { guest, usersNext } = loan
+    if (isUsers) loan.lender = guest
+    const lender = !isUsers && usersNext?.checkVisibility() ? usersNext : loan.lender
+    if (lender === guest) return
     // Whoever has taken the keyboard meanwhile, such as the page's own dialog, keeps it.
     const holder = [guest, document.body].includes(document.activeElement as HTMLElement)
       ? lender

@@ -29,7 +29,8 @@ test('the keyboard returns to the frame that the user pressed in last, after ano
     { tell() {}, tellAtOnce() {} } as unknown as Navigation,
     {} as Questions,
   )
-  const press = (frame: FrameDocument) => messages.receive({ type: 'press', isTouch: false, at: 0 }, frame)
+  const press = (frame: FrameDocument) =>
+    messages.receive({ type: 'press', isTouch: false, at: 0, isBesideProgram: false }, frame)
   const focus = (frame: FrameDocument, hasFocus: boolean) =>
     messages.receive({ type: 'focus', hasFocus }, frame)
   press(one)

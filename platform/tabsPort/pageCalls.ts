@@ -108,14 +108,13 @@ export async function callPage(
 
   async function prepareInput(input: Params): Promise<() => Promise<undefined>> {
     if (method !== 'Input.dispatchMouseEvent') return () => relay(input)
-    const toPage = () => relay({ ...input, ...remote.mousePoint(Number(input.x), Number(input.y)) })
+    const point = { x: Number(input.x), y: Number(input.y) }
+    const isPress = loanFor(method, input) !== undefined
+    const toPage = async () =>
+      relay({ ...input, ...(isPress ? await remote.aim(point) : remote.mousePoint(point)) })
     if (tab.page.window) return toPage
     const start = tab.live.guest.session
-    const {
-      session: found,
-      x,
-      y,
-    } = await frameAtPoint(tab.live.frames, { session: start, x: Number(input.x), y: Number(input.y) })
+    const { session: found, x, y } = await frameAtPoint(tab.live.frames, { session: start, ...point })
     return found === start ? toPage : () => relay({ ...input, x, y }, found)
   }
 

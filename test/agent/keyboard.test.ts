@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
-import type { TabPage } from '../support/browser.ts'
+import { type TabPage, xdotool } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
 import { editAddress, openTab } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -21,6 +21,7 @@ const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   <button onclick="log.push(confirm('Sure?'))">Ask</button>
   <button onpointerdown="document.title = 'pressed'" onclick="for (const end = Date.now() + 2000; Date.now() < end; );">Slow</button>
   <textarea id="draft" onfocus="select()"></textarea>
+  <button onmouseenter="document.title = 'approached'; for (const end = Date.now() + 800; Date.now() < end; );">Near</button>
   <script>
     log = []
     addEventListener('keydown', ({ key, target }) => target === draft || log.push(key), true)
@@ -161,6 +162,32 @@ test('keys that are no text, and shortcuts, are handed on too', async () => {
   assert.deepEqual(await page.evaluate('log'), [])
 })
 
+for (const [when, id, title] of [
+  ['just before', 6, 'approached'],
+  ['just after', 4, 'pressed'],
+] as const) {
+  test(`where the user clicks ${when} the agent does, in its page or beside it`, async () => {
+    const clickBeside = async (click: () => unknown) => {
+      await page.evaluate(`document.title = draft.value = ''`)
+      await browser.until(`!document.querySelector('.tab-item[title^="${title}"]')`)
+      const clicking = browser.tool('click', { id })
+      await browser.until(`document.querySelector('.tab-item[title^="${title}"]')`)
+      await click()
+      assert.match(await clicking, /^Clicked/)
+    }
+    await browser.click('.agent-input')
+    await page.hover('#draft')
+    await clickBeside(() => xdotool('click', 1))
+    browser.type('page')
+    await becomes(() => page.evaluate('draft.value'), 'page')
+
+    await clickBeside(() => browser.click('.agent-input'))
+    browser.press('ctrl+a')
+    browser.type('panel')
+    await becomes(() => browser.evaluate(`document.querySelector('.agent-input').value`), 'panel')
+  })
+}
+
 test('in the address bar, also when the page asks something, and then for its question', async () => {
   const text = () => browser.evaluate<string>(`document.getElementById('tab-editor-input').value`)
   await editAddress(browser)
@@ -231,6 +258,7 @@ test("an address is opened though the agent's own Enter still keeps its page bus
   await openTab(browser, `${site.address}/next`)
   await browser.findPage('/next')
   browser.press('ctrl+w')
+  await browser.until(`!document.querySelector('.tab-item[title^="next"]')`)
   await pressing
 })
 

@@ -128,7 +128,10 @@ async function lend(
   signal?.throwIfAborted()
 
   const held: HeldKey[] = []
-  const hold = (message: FromFrame) => {
+  /** The user's own in the page meanwhile. */
+  const presses: [FromFrame, FrameDocument][] = []
+  const hold = (message: FromFrame, document: FrameDocument) => {
+    if (message.type === 'press' && message.isBesideProgram) presses.push([message, document])
     if (message.type !== 'heldKey') return
     const { key, code, keyCode, modifiers, time } = { ...message.held }
     held.push({
@@ -161,10 +164,15 @@ async function lend(
     hasMoved = loan === 'moved'
     await untilDelivered(page, input())
   } finally {
-    await callWindow(window, 'giveBack').catch(swallow)
+    const hasUserCome = presses.length > 0
+    await callWindow(window, 'giveBack', hasUserCome).catch(swallow)
     // A page that is made to believe that it has the keyboard does not lose it.
-    const isLosing = hasMoved && !isMinimized && !messages.isFocusFeigned
+    const isLosing = hasMoved && !hasUserCome && !isMinimized && !messages.isFocusFeigned
     const hasKeyCome = await tellFrames(page, { type: 'inputEnds', isLosing }, RETURN_LIMIT)
+    const press = presses.at(-1)
+    // The word of it has crossed the keyboard on its way back.
+    if (press && !hasUserCome) guest.command('focus')
+    if (press) usersFrame = press[1]
     // A page that the key has sent elsewhere no longer answers.
     if (key !== undefined && hasKeyCome.every(hasCome => hasCome === false))
       hasMissed = (await callWindow(window, 'dropOwnKey').catch(swallow)) ?? false
@@ -179,6 +187,7 @@ async function lend(
     frames.off('message', hold)
     messages.isRemoteControlled = false
     if (usersFrame) messages.readFocus(usersFrame)
+    if (press) messages.receive(...press)
     pressAgain(window, toPress)
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()

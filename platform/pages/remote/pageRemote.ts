@@ -135,11 +135,19 @@ export class PageRemote {
   }
 
   /** A point of the page as the engine's mouse takes it, which differs while the page is shown as a smaller device. */
-  mousePoint(x: number, y: number): Point {
+  mousePoint({ x, y }: Point): Point {
     const { device } = this.#inspector
     // The device's page isn't zoomed, but the mouse still is.
     const scale = device ? device.scale / this.#zoom() : 1
     return { x: x * scale, y: y * scale }
+  }
+
+  /** Like `mousePoint`, for a press that comes next: the page then knows it from one of the user's. */
+  async aim({ x, y }: Point): Promise<Point> {
+    const { frames } = await this.#running()
+    if (frames.main)
+      await frames.ask(frames.main, { type: 'programPresses', x, y }, LOCATE_LIMIT).catch(swallow)
+    return this.mousePoint({ x, y })
   }
 
   /**
@@ -152,7 +160,7 @@ export class PageRemote {
       const look = async () => {
         const place = await withinLimit(locate(), LOCATE_LIMIT)
         if (!place) throw new Error('The page did not answer in time, and nothing was clicked.')
-        return this.mousePoint(place.x, place.y)
+        return this.aim(place)
       }
       const click = async () => {
         // Menus focus what the mouse is over.
