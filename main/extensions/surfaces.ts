@@ -11,6 +11,7 @@ import { idFromUrl } from '../../platform/extensions/shared/wire.ts'
 import { coverStandIn } from '../../platform/extensions/tabPage.ts'
 import type { FrameDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
+import { typingInPages } from '../../platform/pages/remote/typing.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -287,6 +288,14 @@ export const pageMethods: Methods = {
     // Keys come only to a page that is shown and has the keyboard.
     const { page, win } = surfaceOf(line) ?? {}
     if (page?.window && win?.isFocused) page.emit('before-input-event', toKeyInput(input))
+  },
+  'page.typing'({ line }) {
+    const { win } = surfaceOf(line) ?? {}
+    if (win) typingInPages(win).noteKey()
+  },
+  'page.composition'({ line }, isOpen) {
+    const { win } = surfaceOf(line) ?? {}
+    if (win) typingInPages(win).noteComposition(isOpen === true)
   },
   'page.focus'({ line }, hasFocus) {
     const { page, win } = surfaceOf(line) ?? {}

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { pinnedButton, profileWith, writeExtension } from '../extensions/support.ts'
 import { type BrowserWithTools, startWithTools } from '../support/agentTools.ts'
 import { type TabPage, xdotool } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
@@ -82,6 +83,12 @@ async function openForTask(name: string): Promise<TabPage> {
   return browser.findPage(`/${name}`)
 }
 
+const extension = writeExtension(
+  'Notes',
+  { action: { default_popup: 'popup.html' } },
+  { 'popup.html': `<!doctype html><body style="width: 200px">${NOTES}` },
+)
+
 before(async () => {
   site = await openSite({
     form: FORM,
@@ -109,7 +116,10 @@ before(async () => {
     besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
     inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
   })
-  browser = await startWithTools()
+  browser = await startWithTools({
+    userDataPath: profileWith([extension]),
+    settings: { extPinned: [extension.id] },
+  })
   await browser.tool('navigate', { url: `${site.address}/notes` })
   await browser.tool('new_tab', { url: `${site.address}/form` })
   page = await browser.findPage('/form')
@@ -242,6 +252,22 @@ test('the agent waits until the user has chosen from an open list', async () => 
   browser.press('Down', 'Return')
   await becomes(() => page.evaluate('[size.value, log]'), ['M', ['click']])
   await clicking
+})
+
+test('the agent waits for a pause in what the user types into the popup of an extension', async () => {
+  page = await openForTask('form')
+  await page.evaluate(`addEventListener('click', () => { clickedAt = Date.now() })`)
+  await browser.click(pinnedButton(extension))
+  const popup = await browser.findInExtension('popup.html')
+  await popup.until('document.hasFocus()')
+  await popup.evaluate(`addEventListener('keydown', () => { lastKeyAt = Date.now() })`)
+  const typing = promisify(execFile)('xdotool', ['type', '--delay', '60', 'without a pause'])
+  await popup.until(`notes.value !== ''`)
+  assert.match(await browser.tool('click', { id: 2 }), /^Clicked/)
+  await typing
+  await becomes(() => popup.evaluate('notes.value'), 'without a pause')
+  assert.ok((await page.evaluate<number>('clickedAt')) > (await popup.evaluate<number>('lastKeyAt')))
+  browser.press('Escape')
 })
 
 test("far down in a page the agent's click hits its target, though the user's letters scroll back", async () => {

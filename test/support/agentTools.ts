@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { build } from 'esbuild'
-import { type Browser, freePort, startBrowser } from './browser.ts'
+import { type Browser, type BrowserOptions, freePort, startBrowser } from './browser.ts'
 import { within } from './wait.ts'
 
 export interface BrowserWithTools extends Browser {
@@ -11,7 +11,7 @@ export interface BrowserWithTools extends Browser {
 }
 
 /** Starts the program as `agentToolsProgram.ts` extends it. */
-export async function startWithTools(): Promise<BrowserWithTools> {
+export async function startWithTools(options?: BrowserOptions): Promise<BrowserWithTools> {
   const folder = mkdtempSync(join(tmpdir(), 'corvella-tools-'))
   const program = join(folder, 'dist', 'withTools.js')
   cpSync('dist', join(folder, 'dist'), { recursive: true })
@@ -26,7 +26,12 @@ export async function startWithTools(): Promise<BrowserWithTools> {
   })
   const port = await freePort()
   const environment = { TOOLS_PORT: String(port), CORVELLA_VERSION: '0.0.0' }
-  const browser = await startBrowser({ program, environment, settings: { agentEngine: 'api' } })
+  const browser = await startBrowser({
+    ...options,
+    program,
+    environment,
+    settings: { ...options?.settings, agentEngine: 'api' },
+  })
   return {
     ...browser,
     async tool(name, input = {}) {

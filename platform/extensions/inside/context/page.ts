@@ -1,4 +1,5 @@
 import { afterPage, isWithinWindow, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
+import { COMPOSITION } from '../../../shared/typing.ts'
 import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
 import { globals, handle, tell } from '../line.ts'
 import { whenKept } from './runtime.ts'
@@ -52,6 +53,7 @@ function handOverInput(hasOwnWindow: boolean): void {
     'keydown',
     event => {
       if (!event.isTrusted) return
+      tell('page.typing')
       if (!hasOwnWindow || !isWithinWindow(event)) keepFromEngine(event)
       // In a text field Control with an arrow goes from word to word.
       const isHeld = event.altKey || ((event.ctrlKey || event.metaKey) && !event.key.startsWith('Arrow'))
@@ -60,6 +62,8 @@ function handOverInput(hasOwnWindow: boolean): void {
     },
     true,
   )
+  for (const type of COMPOSITION)
+    addEventListener(type, () => tell('page.composition', type !== 'compositionend'), true)
   if (!hasOwnWindow) {
     addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
   }
