@@ -22,7 +22,7 @@ const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   <button onclick="log.push(confirm('Sure?'))">Ask</button>
   <button onpointerdown="document.title = 'pressed'" onclick="for (const end = Date.now() + 2000; Date.now() < end; );">Slow</button>
   <textarea id="draft" onfocus="select()"></textarea>
-  <button onmouseenter="document.title = 'approached'; for (const end = Date.now() + 800; Date.now() < end; );">Near</button>
+  <button onpointerenter="document.title = 'approached'" onmouseenter="for (const end = Date.now() + 800; Date.now() < end; );">Near</button>
   <script>
     log = []
     addEventListener('keydown', ({ key, target }) => target === draft || log.push(key), true)
@@ -261,11 +261,11 @@ test('the agent waits for a pause in what the user types into the popup of an ex
   const popup = await browser.findInExtension('popup.html')
   await popup.until('document.hasFocus()')
   await popup.evaluate(`addEventListener('keydown', () => { lastKeyAt = Date.now() })`)
-  const typing = promisify(execFile)('xdotool', ['type', '--delay', '60', 'without a pause'])
+  const typing = promisify(execFile)('xdotool', ['type', '--delay', '50', 'without a pause between words'])
   await popup.until(`notes.value !== ''`)
   assert.match(await browser.tool('click', { id: 2 }), /^Clicked/)
   await typing
-  await becomes(() => popup.evaluate('notes.value'), 'without a pause')
+  await becomes(() => popup.evaluate('notes.value'), 'without a pause between words')
   assert.ok((await page.evaluate<number>('clickedAt')) > (await popup.evaluate<number>('lastKeyAt')))
   browser.press('Escape')
 })
