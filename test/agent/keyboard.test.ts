@@ -178,6 +178,7 @@ for (const [when, id, title] of [
 ] as const) {
   test(`where the user clicks ${when} the agent does, in its page or beside it`, async () => {
     const clickBeside = async (click: () => unknown) => {
+      await page.hover('#draft')
       await page.evaluate(`document.title = draft.value = ''`)
       await browser.until(`!document.querySelector('.tab-item[title^="${title}"]')`)
       const clicking = browser.tool('click', { id })
@@ -186,7 +187,6 @@ for (const [when, id, title] of [
       assert.match(await clicking, /^Clicked/)
     }
     await browser.click('.agent-input')
-    await page.hover('#draft')
     await clickBeside(() => xdotool('click', 1))
     browser.type('page')
     await becomes(() => page.evaluate('draft.value'), 'page')
