@@ -51,8 +51,6 @@ const shortcuts: Shortcut[] = []
 /** Each works in one dialog, which is named by a selector. */
 const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
-/** When a key or a press last reached the window without any page, in ms since 1970. */
-let heardAt = 0
 
 const context = () => document.body.dataset.context || 'default'
 
@@ -64,22 +62,17 @@ const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shor
 /** Menus and modal dialogs have the keyboard to themselves. A page's question can always be left behind. */
 const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog:modal, .menu-layer'))
 
-const hear = () => {
-  heardAt = Date.now()
-}
-
 /**
  * The window's own keys and presses overtake those that a busy page holds up. These were not meant for the tab or the
  * field that the user has turned to since.
  */
 function isOvertaken(tabId: string, at: number): boolean {
   const hasTurned = tabId !== webviews.selectedId || webviews.typingField() !== undefined
-  return hasTurned && at < heardAt
+  return hasTurned && corvellaWindow.isOvertaken(at)
 }
 
 function onReservedKey(pressed: PressedKey): void {
-  hear()
-  corvellaWindow.noteUse(heardAt)
+  corvellaWindow.noteUse(Date.now())
   if (takeReservedKey(pressed)) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
@@ -88,7 +81,6 @@ function onKeyInWindow(event: KeyboardEvent): void {
   const { key, code } = event
   const { activeElement } = document
   if (!event.isTrusted) return
-  hear()
   if (key === 'Escape' && activeElement?.closest('.popover')) return
   const pressed = {
     key,
@@ -183,7 +175,6 @@ export const keybindings = {
 }
 
 addEventListener('keydown', onKeyInWindow, true)
-addEventListener('pointerdown', hear, true)
 webviews.bindEvent('before-input-event', (tabId, input) => {
   if (input.type === 'keyDown' && !isOvertaken(tabId, input.at)) onKeyInPage(tabId, input)
 })
