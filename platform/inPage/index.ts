@@ -2,6 +2,7 @@ import { timeOf } from '../shared/engineKeys.ts'
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { COMPOSITION } from '../shared/typing.ts'
 import { watchContextMenu } from './contextMenu.ts'
+import { followDrags } from './drags.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
 import { areKeysHeld, isUsersDoing, isUsersPress, watchHeldKeys } from './keyboardLoan.ts'
@@ -38,6 +39,7 @@ watchContextMenu()
 answerForPasswords()
 openLinksAsThePage()
 if (isTopFrame) {
+  followDrags()
   watchHead()
   watchMemory()
   relayPageWorld(channel)

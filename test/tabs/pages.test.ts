@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { after, test } from 'node:test'
-import { xdotool } from '../support/browser.ts'
+import { xdotool } from '../support/pointer.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
 import { IS_EDITING, showsTabs } from '../support/tabs.ts'
+import { keepTrying } from '../support/wait.ts'
 import { address, browser, open, shownAddress, testInBrowser } from './inBrowser.ts'
 
 const FIELD = '<input id="field">'
@@ -13,6 +14,12 @@ const SHOWS_TEXT = `<script>
   onkeypress = ({ key }) => { document.title = 'page ' + key }
 </script>`
 const LEAVES = `<script>onkeydown = ({ key }) => { if (key === 'Escape') parent.focus() }</script>`
+const TELLS_DRAG = `<script>
+  const tell = name => ({ target, clientY }) => top.postMessage({ [name]: target.localName + ' ' + Math.sign(clientY) }, '*')
+  onmousemove = event => event.buttons && tell('over')(event)
+  onmouseup = tell('end')
+</script>`
+const HEARS_DRAG = '<script>drag = {}; onmessage = ({ data }) => Object.assign(drag, data)</script>'
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -31,6 +38,11 @@ const pages = {
     <button id="end" style="position: fixed; top: 0; right: 40%" onclick="document.exitFullscreen()">End</button>`,
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
+  long: `<pre>${'words\n'.repeat(1000)}<b>here</b>${'\nwords'.repeat(1000)}</pre>
+    ${HEARS_DRAG}${TELLS_DRAG}`,
+  board: `<p>card</p><iframe src="OTHER/basket" style="position: fixed; top: 100px; left: 0; width: 100%"></iframe>
+    ${HEARS_DRAG}${TELLS_DRAG}`,
+  basket: `<section style="height: 100vh"></section>${TELLS_DRAG}`,
 }
 
 let site: Site
@@ -212,6 +224,53 @@ for (const name of ['editsHere', 'editsElsewhere', 'plays']) {
     await page.until(`own.value === 'secret'`)
   })
 }
+
+test('a drag goes on past the edge of the page, and ends there', async () => {
+  await open('long')
+  const page = await browser.findPage('/long')
+  await page.evaluate(`document.querySelector('b').scrollIntoView({ block: 'center' })`)
+  await page.hover('b')
+  const [bottom, start] = await page.evaluate<[number, number]>(
+    `[Math.round(document.querySelector('b').getBoundingClientRect().bottom), scrollY]`,
+  )
+  xdotool('mousedown', 1)
+  try {
+    xdotool('mousemove_relative', '--', 0, -30)
+    await page.until(`drag.over === 'pre 1'`)
+    xdotool('mousemove_relative', '--', 0, 10 - bottom)
+    await page.until(
+      `drag.over === 'html -1' && scrollY < ${start - 100} && String(getSelection()).length > 100`,
+    )
+  } finally {
+    xdotool('mouseup', 1)
+  }
+  await page.until(`drag.end === 'html -1'`)
+  const scrolled = await page.evaluate(`new Promise(resolve => {
+    const before = scrollY
+    const wait = frames => frames ? requestAnimationFrame(() => wait(frames - 1)) : resolve(scrollY - before)
+    wait(10)
+  })`)
+  assert.equal(scrolled, 0)
+})
+
+test('a frame of another site gets what is dragged into it', async () => {
+  await open('board')
+  const page = await browser.findPage('/board')
+  await page.hover('p')
+  xdotool('mousedown', 1)
+  try {
+    xdotool('mousemove_relative', 9, 0)
+    await page.until(`drag.over === 'p 1'`)
+    xdotool('mousemove_relative', 0, 120)
+    await keepTrying('the frame feels the drag', () => {
+      xdotool('mousemove_relative', 1, 0)
+      return page.evaluate(`drag.over === 'section 1'`)
+    })
+  } finally {
+    xdotool('mouseup', 1)
+  }
+  await page.until(`drag.end === 'section 1'`)
+})
 
 test("what a key opens ends the page's full screen, and gets the letters", async () => {
   await open('film')
