@@ -34,9 +34,9 @@ export class GuestElement {
     this.setBounds(bounds)
     // The page's own frames tell what was clicked; the menu for it is the interface's.
     this.#listen(this.element.contextMenus, 'show', event => event.preventDefault())
-    this.on('loadcommit', ({ isTopLevel }) => {
-      // The engine forgets the zoom whenever the page changes to another site.
-      if (isTopLevel && this.#zoom !== 1) this.setZoom(this.#zoom)
+    this.on('loadcommit', () => {
+      // The engine forgets the zoom when the page changes to another site, and when a PDF loads into a frame of it.
+      if (this.#zoom !== 1) this.setZoom(this.#zoom)
     })
   }
 
