@@ -28,7 +28,7 @@ export interface SearchbarItem {
   /** What the row opens: an address, or words as they would be typed. */
   url?: string
   click?: (event: MouseEvent) => void
-  /** Lets the user remove the row, by a swipe or the middle mouse button. */
+  /** Lets the user remove the row, by a swipe, the middle mouse button or Shift+Delete. */
   delete?: (row: HTMLElement) => void
   /** Offers the removal as a button too, in place of `button`. */
   showDeleteButton?: boolean
@@ -121,6 +121,12 @@ function bindRemoval(row: HTMLElement, remove: () => void): void {
   )
   row.addEventListener('auxclick', event => {
     if (event.button === 1) remove()
+  })
+  row.addEventListener('keydown', ({ key, shiftKey }) => {
+    if (key !== 'Delete' || !shiftKey) return
+    const next = row.nextElementSibling ?? row.previousElementSibling
+    remove()
+    if (next instanceof HTMLElement) next.focus()
   })
 }
 
