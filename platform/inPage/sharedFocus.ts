@@ -39,6 +39,8 @@ export function shareFocus(): () => void {
   let isPlaceDue = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
+  /** What has got the focus by the user's last key or press. */
+  let usersElement: HTMLElement | undefined
 
   watchPresses()
   // Ahead of what hides the loss.
@@ -72,14 +74,16 @@ export function shareFocus(): () => void {
     } else goToProgramsPlace = rememberFocus()
   }
 
-  receive('loanBegins', ({ key, usesMouse, isLeft }): UsersPresence => {
+  receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript }): UsersPresence => {
     holdKeys(key, usesMouse)
     hasUserMoved = false
     const hasLeft = isUsed && !isWithProgram
-    if (!isWithProgram) goToUsersPlace = rememberFocus()
+    const focused = focusedElement()
+    const isPlaced = isAfterScript && focused !== usersElement
+    if (isPlaced) goToProgramsPlace = rememberFocus()
+    if (!isWithProgram) goToUsersPlace = rememberFocus(isPlaced ? usersElement : focused)
     isWithProgram = true
     if (isLeft) return 'none'
-    const focused = focusedElement()
     if (isUsed && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
     return hasLeft ? 'left' : 'none'
   })
@@ -133,6 +137,10 @@ export function shareFocus(): () => void {
     if (!event.isTrusted || isProgramsDoing(event)) return
     isWithProgram = false
     isUsed ||= event instanceof KeyboardEvent || isField(focusedElement())
+    // A key such as Tab moves the focus only once all have heard of it.
+    setTimeout(() => {
+      usersElement = focusedElement()
+    })
   }
   addEventListener(
     'pointerdown',

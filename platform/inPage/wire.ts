@@ -62,9 +62,16 @@ export type ToFrame =
   /**
    * The page borrows the keyboard for the program's own input, which is this key, the mouse or a script, and holds all
    * other keys. Answers a `UsersPresence`. `isLeft`: the page believes that it has the keyboard, but the user is elsewhere,
-   * and the focus is where the program's script has put it.
+   * and the focus is where the program's script has put it. With `isAfterScript` it is there too if it is not where the
+   * user pressed last.
    */
-  | { type: 'loanBegins'; key: string | undefined; usesMouse: boolean; isLeft: boolean }
+  | {
+      type: 'loanBegins'
+      key: string | undefined
+      usesMouse: boolean
+      isLeft: boolean
+      isAfterScript: boolean
+    }
   /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
   | { type: 'programPresses'; x: number; y: number }
   /** The focus goes to where the program's last input left it. */

@@ -93,7 +93,7 @@ export async function callPage(
       }),
     )
 
-  async function carryOut(): Promise<object | undefined> {
+  async function carryOut(isAfterScript = false): Promise<object | undefined> {
     const replacement = Object.hasOwn(REPLACED, method) ? REPLACED[method] : undefined
     if (replacement) return (await replacement(attachment, params, context)) ?? {}
     if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId) remote.expectLoad()
@@ -103,7 +103,8 @@ export async function callPage(
     // With this code a key that the page leaves alone runs the engine's own command, on the window.
     const { nativeVirtualKeyCode: _, ...input } = params
     if (typeof input.key === 'string') input.key = keyAsSeen(input.key)
-    return remote.sendInput(() => prepareInput(input), loanFor(method, input))
+    const loan = loanFor(method, input)
+    return remote.sendInput(() => prepareInput(input), loan && { ...loan, isAfterScript })
   }
 
   async function prepareInput(input: Params): Promise<() => Promise<undefined>> {
@@ -123,5 +124,5 @@ export async function callPage(
   if (namesOwnWorld(attachment, params)) throw new Error('Cannot find context with specified id')
   if (!WORK.test(method)) return carryOut()
   attachment.hasWorked = true
-  return remote.turns.call(kindOf(method), () => remote.work(carryOut))
+  return remote.turns.call(kindOf(method), isAfterScript => remote.work(() => carryOut(isAfterScript)))
 }

@@ -37,6 +37,8 @@ export interface LoanOptions {
   /** The key that the input presses, as the page will see it. */
   key?: string
   usesMouse?: boolean
+  /** The program's script may have put the focus where the input is to go. */
+  isAfterScript?: boolean
   /** Once it has fired, input that still waits for its turn is not sent. */
   signal?: AbortSignal | undefined
 }
@@ -119,7 +121,7 @@ function pressAgain({ session }: NativeWindow, keys: HeldKey[] = []): void {
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
-  { key, usesMouse = false, signal }: LoanOptions,
+  { key, usesMouse = false, isAfterScript = false, signal }: LoanOptions,
 ) {
   const { guest, frames, messages } = page
   const { window } = guest
@@ -154,7 +156,8 @@ async function lend(
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
     const isLeft = messages.isFocusFeigned && !(await hasKeyboard(guest))
-    const presences = await tellFrames(page, { type: 'loanBegins', key, usesMouse, isLeft }, FRAME_LIMIT)
+    const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript }
+    const presences = await tellFrames(page, begin, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
     if (usersFrame || presences.includes('left'))
       await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)

@@ -41,11 +41,15 @@ export class Turns {
     return turn
   }
 
-  /** Makes a client's call: at once unless a turn is being taken, as clients rely on the order of their calls. */
-  async call<Value>(kind: ClientCall, make: () => Promise<Value>): Promise<Value> {
+  /**
+   * Makes a client's call: at once unless a turn is being taken, as clients rely on the order of their calls. `make` is
+   * told whether the call before was a script, which can have moved the focus.
+   */
+  async call<Value>(kind: ClientCall, make: (isAfterScript: boolean) => Promise<Value>): Promise<Value> {
     if (this.#hasBegun || (this.#turn && this.#beginsStep(kind))) await withinLimit(this.#turn, HOLD_LIMIT)
+    const { script, mouse, text } = this.#lastCalls
     this.#note(kind)
-    return make().finally(() => this.#note(kind))
+    return make(script > Math.max(mouse, text)).finally(() => this.#note(kind))
   }
 
   /** A client that never pauses is stopped there. After a click, the text for the field may be still to come. */
