@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { redactPasswords, rememberPassword } from './redaction.ts'
 
-test('a password that a page has got is struck from text, JSON and addresses', () => {
-  const password = 'a "ü+/(1'
+test('a password that a page has got is struck from text, HTML, JSON and addresses', () => {
+  const password = 'a "ü+/(&<1'
   const address = `http://shop.test/in?${new URLSearchParams({ user: 'ada', code: password })}`
   assert.equal(redactPasswords(address), address)
   rememberPassword(password)
@@ -12,6 +12,8 @@ test('a password that a page has got is struck from text, JSON and addresses', (
     [`/in/${encodeURIComponent(password)}/2`, '/in/REDACTED/2'],
     [`You wrote ${password}.`, 'You wrote REDACTED.'],
     [JSON.stringify({ password }), '{"password":"REDACTED"}'],
+    [JSON.stringify(JSON.stringify({ password })), '"{\\"password\\":\\"REDACTED\\"}"'],
+    ['<p title="a &quot;ü+/(&amp;&lt;1">', '<p title="REDACTED">'],
   ]
   for (const [text, redacted] of cases) assert.equal(redactPasswords(text), redacted)
 })

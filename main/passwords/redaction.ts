@@ -11,11 +11,22 @@ const FLAG = /^(true|false|\d)$/
 /** By the passwords that pages have got, or that were saved, since the program's start. They are not kept anywhere else. */
 const patterns = new Map<string, RegExp>()
 
-/** Matches a character as it stands in text, in JSON or in an address. */
+const ENTITIES: Partial<Record<string, string[]>> = {
+  '&': ['&amp;'],
+  '<': ['&lt;'],
+  '>': ['&gt;'],
+  '"': ['&quot;', '&#34;'],
+  "'": ['&#39;', '&#x27;'],
+}
+
+const inJSON = (text: string) => JSON.stringify(text).slice(1, -1)
+
+/** Matches a character as it stands in text, in HTML, in an address, or in JSON, which can be a text within JSON. */
 function written(char: string): string {
   if (/[a-z\d]/i.test(char)) return char
   const encoded = [...Buffer.from(char)].map(byte => `%${byte.toString(16).padStart(2, '0')}`).join('')
-  const forms = [char, JSON.stringify(char).slice(1, -1), encoded, encoded.toUpperCase()]
+  const forms = [char, inJSON(char), inJSON(inJSON(char)), encoded, encoded.toUpperCase()]
+  forms.push(...(ENTITIES[char] ?? []))
   if (char === ' ') forms.push('+')
   return `(?:${forms.map(form => form.replace(/[^\p{L}\d]/gu, '\\$&')).join('|')})`
 }
