@@ -14,6 +14,8 @@ export const ISOLATED_WORLD = 1847
 const SCRIPT_LIMIT = 15_000
 const ANSWER_LIMIT = 60_000
 const ANSWER_POLL = 100
+/** Another program in the page, such as Playwright, answers its dialogs at once. */
+const PROGRAMS_ANSWER = 300
 /** A connected program has no task that began at a certain time. */
 const LATELY = 60_000
 
@@ -65,10 +67,11 @@ export class PageCall {
     page.on('destroyed', onClosed).on('render-process-gone', onCrashed)
     const onStopped = () => end(signal?.reason)
     signal?.addEventListener('abort', onStopped)
-    const stop = onDialog(
-      page,
-      shown => waitsForDialogs || end(aboutDialog('The page opened a dialog', shown)),
-    )
+    const stop = onDialog(page, async shown => {
+      if (waitsForDialogs) return
+      await sleep(PROGRAMS_ANSWER)
+      if (dialogOf(page) === shown) end(aboutDialog('The page opened a dialog', shown))
+    })
     try {
       if (dialog) await call.sleep(0)
       return await work(call)
