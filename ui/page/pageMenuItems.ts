@@ -41,6 +41,8 @@ export function linkItems(click: PageClick): MenuItem[] {
   const link = linkOf(click)
   const { tab } = click
   if (!isInReach(link, click)) return []
+  // A mail address or a script is no page: a tab would search the web for it.
+  if (!urlParser.isURL(link)) return [heading(link)]
   return [
     heading(link),
     ...(tab.private ? [] : [{ label: l('openInNewTab'), click: () => openTab(link, false) }]),

@@ -21,6 +21,7 @@ const addresses: Record<string, string> = {
   'http://example.com/a': 'https://example.com/a',
   'https://example.com': 'https://example.com',
   'file:///home/a.html': 'file:///home/a.html',
+  'blob:https://example.com/1': 'blob:https://example.com/1',
 
   'foo.co.za': 'https://foo.co.za',
   'пример.рф/путь': 'https://пример.рф/путь',

@@ -16,7 +16,7 @@ const autoUpgraded = new Set<string>()
 /** Hosts that failed over HTTPS in this window. */
 const httpOnlyHosts = new Set<string>()
 
-const isURL = (text: string): boolean => protocolRegex.test(text) || /^(?:about|chrome|data):/.test(text)
+const isURL = (text: string): boolean => protocolRegex.test(text) || /^(?:about|blob|chrome|data):/.test(text)
 const isURLMissingProtocol = (text: string): boolean => !protocolRegex.test(text)
 const isInternalURL = (url: string): boolean => url.startsWith('zuli://')
 
