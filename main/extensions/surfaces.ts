@@ -291,7 +291,7 @@ export const pageMethods: Methods = {
   },
   'page.typing'({ line }) {
     const { win } = surfaceOf(line) ?? {}
-    if (win) typingInPages(win).noteKey()
+    if (win) typingInPages(win).noteKeyInExtension()
   },
   'page.composition'({ line }, isOpen) {
     const { win } = surfaceOf(line) ?? {}

@@ -64,7 +64,8 @@ export class Departure {
     this.#program = 'leaves'
   }
 
-  async #noteWhoLeaves(): Promise<void> {
+  /** To be told before a load of the browser's or of a DevTools client's, which is not the program's unless that said so. */
+  async noteWhoLeaves(): Promise<void> {
     const isUser = this.#program === 'acts'
     // It goes on in the page if the user keeps that.
     this.#program = this.#program === 'leaves' ? 'acts' : undefined
@@ -94,7 +95,7 @@ export class Departure {
   async isAllowed(offset = 0): Promise<boolean> {
     const { frames } = this.#live
     await this.#dialogs.leave()
-    await this.#noteWhoLeaves()
+    await this.noteWhoLeaves()
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     // One that is busy can't say: the user decides.
     if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT, true)) return this.#mayLeave()

@@ -1,19 +1,22 @@
 /** Who stops that long in the middle of a word has left it. */
 const LEFT = 10_000
+/** Within a sentence pauses are shorter. */
+const SENTENCE_PAUSE = 1000
 /** What the engine tells of it, after each of its keys. */
 export const COMPOSITION = ['compositionstart', 'compositionupdate', 'compositionend']
 
 export interface Typing {
   /** The time since the user's last key, in ms. None while several keys make up a letter or a word. */
   quiet: number
-  /** They write such letters, which nothing may come between. */
+  /** They write such letters, or in a place where nothing may come between. */
   composes: boolean
 }
 
 export class TypingWatch implements Typing {
   #lastKey = Number.NEGATIVE_INFINITY
   #isComposing = false
-  composes = false
+  #hasComposed = false
+  #sentenceUntil = Number.NEGATIVE_INFINITY
 
   /** A document that goes in the middle of a word doesn't tell of its end: the next key can belong to no word, too. */
   noteKey(): void {
@@ -21,13 +24,27 @@ export class TypingWatch implements Typing {
     this.#lastKey = performance.now()
   }
 
+  /** Keys for a page of an extension can't be handed on in their order: whoever writes there ends the sentence first. */
+  noteKeyInExtension(): void {
+    this.noteKey()
+    this.#sentenceUntil = this.#lastKey + SENTENCE_PAUSE
+  }
+
   noteComposition(isOpen: boolean): void {
     this.#isComposing = isOpen
-    this.composes = true
+    this.#hasComposed = true
+  }
+
+  get #isInSentence(): boolean {
+    return performance.now() < this.#sentenceUntil
+  }
+
+  get composes(): boolean {
+    return this.#hasComposed || this.#isInSentence
   }
 
   get quiet(): number {
     const time = performance.now() - this.#lastKey
-    return this.#isComposing && time < LEFT ? 0 : time
+    return (this.#isComposing && time < LEFT) || this.#isInSentence ? 0 : time
   }
 }

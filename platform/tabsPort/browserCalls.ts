@@ -154,7 +154,7 @@ export function browserCalls(context: PortContext, attachments: Attachments): Br
       await attaching.get(tab)
       await whenEmpty(tab)
       if (url && url !== 'about:blank') {
-        tab.page.remote.expectLoad()
+        await tab.page.remote.expectLoad()
         tab.page.load(String(url))
       }
       return { targetId: tab.targetId }

@@ -38,7 +38,7 @@ const REPLACED: Record<string, Replacement> = {
   'Page.bringToFront': ({ tab }, _, { actions }) => actions.activate(tab.page),
   'Page.close': ({ tab }, _, context) => closeTab(context, tab),
   async 'Page.reload'({ tab: { page } }, { ignoreCache }) {
-    page.remote.expectLoad()
+    await page.remote.expectLoad()
     if (ignoreCache) page.reloadIgnoringCache().catch(swallow)
     else await page.reload()
   },
@@ -96,7 +96,8 @@ export async function callPage(
   async function carryOut(isAfterScript = false): Promise<object | undefined> {
     const replacement = Object.hasOwn(REPLACED, method) ? REPLACED[method] : undefined
     if (replacement) return (await replacement(attachment, params, context)) ?? {}
-    if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId) remote.expectLoad()
+    if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId)
+      await remote.expectLoad()
     if (method === 'Debugger.enable') attachment.ownWorld.expectDebugger()
     if (method === 'Page.captureScreenshot') await remote.whenDrawn()
     if (!method.startsWith('Input.')) return relay(params)

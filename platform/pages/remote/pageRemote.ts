@@ -119,8 +119,10 @@ export class PageRemote {
   }
 
   /** The next load is such a program's. Should it fail, the tab keeps the engine's error page and stays on the web. */
-  expectLoad(): void {
-    this.#runningNow()?.navigation.expectOutsideLoad()
+  async expectLoad(): Promise<void> {
+    const page = this.#runningNow()
+    page?.navigation.expectOutsideLoad()
+    await page?.departure.noteWhoLeaves()
   }
 
   /** Draws the page, unseen if it is hidden, until the result is called. Only a drawn page takes input or gives pictures. */
