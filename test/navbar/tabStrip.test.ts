@@ -144,6 +144,8 @@ test('a file dropped on the strip opens in a background tab, and on the address 
 
 test('a link dropped on the free part of the strip opens', async () => {
   await open('link')
+  // Until then a press there takes hold of nothing.
+  await (await browser.findPage('/link')).hover('a')
   await browser.drag('controlledframe[src$="/link"]', '#navbar')
   await browser.until(`document.querySelector('.tab-item:nth-child(3) .title').textContent === 'linked'`)
 })
