@@ -195,7 +195,7 @@ test('a permission is changed from the popover on, and a change that fails is pu
 
 test("emptying a site's cache brings a late file from the server again, and keeps the cookies", async () => {
   const page = await visit(browser, `${web.origin('cached')}/in`)
-  await visit(browser, `${web.origin('cached')}/`)
+  await visit(browser, `${web.origin('cached')}/next`)
   const LATE = `fetch('/late').then(answer => answer.text())`
   assert.deepEqual([await page.evaluate(LATE), await page.evaluate(LATE)], ['1', '1'])
   await page.evaluate('self.isOld = true')
