@@ -5,6 +5,7 @@ import { keepKeysFromEngine } from './engineKeys.ts'
 import { endFullScreenForInterface } from './fullScreen.ts'
 import { ownGuests } from './guests.ts'
 import { GUESTS } from './guestWire.ts'
+import { isKeyboardLent } from './keyboardLoan.ts'
 import { isOvertaken, noteUse } from './lateFocus.ts'
 import { reportPlace } from './place.ts'
 import { BINDING, type FromPage, RECEIVER, START, type ToPage } from './wire.ts'
@@ -26,7 +27,7 @@ const send = (message: FromPage) => toMain(JSON.stringify(message))
 const { endpoint, receive } = createEndpoint(send)
 Object.defineProperty(globalThis, RECEIVER, { value: (message: ToPage) => receive(message) })
 Object.defineProperty(globalThis, 'corvellaWindow', {
-  value: Object.freeze({ endpoint, start, isPage, noteUse, isOvertaken }),
+  value: Object.freeze({ endpoint, start, isPage, noteUse, isOvertaken, isKeyboardLent }),
 })
 
 // Lets the main process decide when the user closes the window.

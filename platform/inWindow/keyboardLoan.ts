@@ -20,12 +20,16 @@ const LOAN_LIMIT = 8000
 /** Neither a page's process, nor a key that was meant for another place, may answer one of the window's questions. */
 const isQuestion = (element: Element | null) => Boolean(element?.closest('dialog, button'))
 
+let loan: Loan | undefined
+
+/** Meanwhile the focus tells nothing of where the user is, and must stay. */
+export const isKeyboardLent = (): boolean => loan !== undefined
+
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
 export function lendKeyboard(
   elementOf: (id: string) => ControlledFrame | undefined,
   giveKeyboard: (element: HTMLElement) => void,
 ): LoanCommands {
-  let loan: Loan | undefined
   const typing = new TypingWatch()
   let timer: ReturnType<typeof setTimeout> | undefined
 

@@ -112,6 +112,8 @@ before(async () => {
       <script>log = []</script>`,
     busy: `<script>onkeydown = () => (document.title = 'pressed')
       onkeyup = () => { for (const end = Date.now() + 1000; Date.now() < end; ); }</script>`,
+    besideBusy: `<iframe src="OTHER/alwaysBusy"></iframe><script>log = []; onkeydown = ({ key }) => log.push(key)</script>`,
+    alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); })</script>`,
     besideFrame: `${MENU}<iframe src="/inner"></iframe>`,
     besideSite: `${MENU}<iframe src="OTHER/inner"></iframe>`,
     inner: '<textarea id="notes" style="position: fixed; inset: 0; width: 100%"></textarea>',
@@ -267,6 +269,18 @@ test('the agent waits for a pause in what the user types into the popup of an ex
   await typing
   await becomes(() => popup.evaluate('notes.value'), 'without a pause between words')
   assert.ok((await page.evaluate<number>('clickedAt')) > (await popup.evaluate<number>('lastKeyAt')))
+  browser.press('Escape')
+})
+
+test("the popup of an extension leaves the keyboard to the agent's key until the page has it", async () => {
+  page = await openForTask('besideBusy')
+  await browser.click(pinnedButton(extension))
+  const popup = await browser.findInExtension('popup.html')
+  await popup.until('document.hasFocus()')
+  assert.match(await browser.tool('press_key', { key: 'x' }), /^Pressed/)
+  assert.deepEqual(await page.evaluate('log'), ['x'])
+  browser.type('on')
+  await becomes(() => popup.evaluate('notes.value'), 'on')
   browser.press('Escape')
 })
 

@@ -7,6 +7,7 @@ export function fakeWindow(wanted: Partial<StartRecord> = {}): void {
     isPage: () => false,
     noteUse() {},
     isOvertaken: () => false,
+    isKeyboardLent: () => false,
     endpoint: {
       send() {},
       invoke: async () => undefined as never,

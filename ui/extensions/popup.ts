@@ -61,7 +61,7 @@ function takeKeyboard(frame: HTMLIFrameElement): void {
 
 /** A frame's element is not told that it has lost the keyboard. */
 function followFocus(): void {
-  if (shown?.since === undefined) return
+  if (shown?.since === undefined || corvellaWindow.isKeyboardLent()) return
   const { frame, since } = shown
   const { activeElement } = document
   // With the pointer still here, nobody has pressed in the page.

@@ -16,6 +16,7 @@ globalThis.corvellaWindow = {
   isPage: () => false,
   noteUse() {},
   isOvertaken: () => false,
+  isKeyboardLent: () => false,
   endpoint: {
     send,
     invoke: async () => undefined,

@@ -11,6 +11,8 @@ declare global {
     noteUse(at: number): void
     /** Whether the user has turned to the interface since they pressed in a page at this time. */
     isOvertaken(pressedAt: number): boolean
+    /** Whether a program's input has the keyboard for a moment: the focus tells nothing then, and must stay. */
+    isKeyboardLent(): boolean
   }
 }
 
