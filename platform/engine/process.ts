@@ -46,6 +46,8 @@ const CALLING_HOME = [
 ]
 /** The engine keeps a process ready for a page of a kind that we never show: neither windows nor guests can use it. */
 const SPARE_PROCESS = 'SpareRendererForSitePerProcess'
+/** The notice on how to leave full screen names the app first, whose name can't be seen: only a dash is. */
+const NAME_IN_NOTICE = 'FullscreenBubbleShowOrigin'
 /** For the services that have no switch. The engine refuses this port before it asks any server or proxy. */
 const NOWHERE = 'https://nowhere.invalid:1/'
 
@@ -78,7 +80,7 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     '--disable-sync',
     '--disable-domain-reliability',
     '--allow-browser-signin=false',
-    `--disable-features=${[...CALLING_HOME, SPARE_PROCESS].join(',')}`,
+    `--disable-features=${[...CALLING_HOME, SPARE_PROCESS, NAME_IN_NOTICE].join(',')}`,
     `--gaia-url=${NOWHERE}`,
     `--gcm-checkin-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
