@@ -12,7 +12,7 @@ test('a password that a page has got is struck from text, HTML, JSON and address
     [`/in/${encodeURIComponent(password)}/2`, '/in/REDACTED/2'],
     [`You wrote ${password}.`, 'You wrote REDACTED.'],
     [JSON.stringify({ password }), '{"password":"REDACTED"}'],
-    [JSON.stringify(JSON.stringify({ password })), '"{\\"password\\":\\"REDACTED\\"}"'],
+    [JSON.stringify(JSON.stringify(JSON.stringify(password))), String.raw`"\"\\\"REDACTED\\\"\""`],
     ['<p title="a &quot;ü+/(&amp;&lt;1">', '<p title="REDACTED">'],
   ]
   for (const [text, redacted] of cases) assert.equal(redactPasswords(text), redacted)

@@ -19,16 +19,18 @@ const ENTITIES: Partial<Record<string, string[]>> = {
   "'": ['&#39;', '&#x27;'],
 }
 
-const inJSON = (text: string) => JSON.stringify(text).slice(1, -1)
+/** As patterns: each JSON around a text doubles the backslashes in it. */
+const NESTED: Partial<Record<string, string>> = { '"': '\\\\+"', '\\': '\\\\+' }
 
-/** Matches a character as it stands in text, in HTML, in an address, or in JSON, which can be a text within JSON. */
+/** Matches a character as it stands in text, in HTML, in an address, or in JSON, however deep that is nested. */
 function written(char: string): string {
   if (/[a-z\d]/i.test(char)) return char
   const encoded = [...Buffer.from(char)].map(byte => `%${byte.toString(16).padStart(2, '0')}`).join('')
-  const forms = [char, inJSON(char), inJSON(inJSON(char)), encoded, encoded.toUpperCase()]
+  const forms = [char, JSON.stringify(char).slice(1, -1), encoded, encoded.toUpperCase()]
   forms.push(...(ENTITIES[char] ?? []))
   if (char === ' ') forms.push('+')
-  return `(?:${forms.map(form => form.replace(/[^\p{L}\d]/gu, '\\$&')).join('|')})`
+  const escaped = forms.map(form => form.replace(/[^\p{L}\d]/gu, '\\$&'))
+  return `(?:${[...escaped, NESTED[char] ?? []].flat().join('|')})`
 }
 
 export function rememberPassword(password: string): void {
