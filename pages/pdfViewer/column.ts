@@ -71,6 +71,12 @@ export class Column {
     this.updateVisiblePages()
   }
 
+  /** Waits for the sizes of the pages before it, which would else push it away as they come. */
+  async openAt(index: number): Promise<void> {
+    await Promise.all(this.sheets.slice(0, index).map(sheet => sheet.load().catch(console.warn)))
+    this.showPage(index)
+  }
+
   updateVisiblePages(): void {
     this.#findPagesInSight()
     this.#updateCachedPages()

@@ -14,13 +14,13 @@ async function selectedIn(sheet: Sheet, selection: Range): Promise<string> {
   return words.textContent
 }
 
-/** Far from the reader a page has no words that the engine could copy. */
+/** The engine copies nothing from a page that is out of sight. */
 export function copyWholePages(sheets: readonly Sheet[]): void {
   function onCopy(event: Event): void {
     const selection = getSelection()
     const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
     const selected = sheets.filter(({ element }) => range?.intersectsNode(element))
-    if (!range || selected.every(({ text }) => text.isLaidOut)) return
+    if (!range || selected.every(({ element }) => element.matches('.in-sight'))) return
     event.preventDefault()
     event.stopPropagation()
     const words = Promise.all(selected.map(sheet => selectedIn(sheet, range)))

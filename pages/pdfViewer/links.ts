@@ -5,6 +5,7 @@ import { EventBus, PDFLinkService } from './library.ts'
 interface Column {
   readonly currentPage: number
   showPage(index: number): void
+  openAt(index: number): Promise<void>
 }
 
 /** Follows the links of a document: within it by scrolling, and out of it only to the web. */
@@ -30,7 +31,7 @@ export class Links extends PDFLinkService {
     const wanted = new URLSearchParams(hash)
     const page = Number(wanted.get('page'))
     const [name = ''] = wanted.keys()
-    if (page > 0) this.#column.showPage(page - 1)
+    if (page > 0) this.#column.openAt(page - 1)
     else this.goToDestination(wanted.get('nameddest') ?? name).catch(console.warn)
   }
 

@@ -79,6 +79,11 @@ async function open(url: string): Promise<TabPage> {
   return viewerOf(url)
 }
 
+async function copies(pages: number): Promise<void> {
+  const book = Array.from({ length: pages }, (_, index) => `Page ${index + 1} of the book`)
+  await becomes(() => String(pasted('UTF8_STRING')), [...book, 'zebra'].join('\n'))
+}
+
 async function enterPage(page: TabPage, text: string): Promise<void> {
   await page.click('#page-counter')
   await page.until(`document.activeElement.matches('input') && document.hasFocus()`)
@@ -94,6 +99,8 @@ test('a PDF behind a login opens with its text, and is saved and printed', async
   await page.click('.textLayer span')
   await page.evaluate(`getSelection().selectAllChildren(document.querySelector('.textLayer'))`)
   assert.equal(await page.evaluate('getSelection().toString().trim()'), 'Page 1 of the book')
+  browser.press('ctrl+a', 'ctrl+c')
+  await copies(3)
 
   await page.evaluate(
     `print = () => { globalThis.printed = [...document.images].map(image => image.naturalWidth) }`,
@@ -172,8 +179,7 @@ test('find and copy reach pages that were never drawn, and find marks the word i
   await page.until(`!document.body.matches('.finding') && document.hasFocus()`)
 
   browser.press('ctrl+a', 'ctrl+c')
-  const book = Array.from({ length: 300 }, (_, index) => `Page ${index + 1} of the book`)
-  await becomes(() => String(pasted('UTF8_STRING')), [...book, 'zebra'].join('\n'))
+  await copies(300)
 
   // It is too long to be printed.
   browser.press('ctrl+p')
