@@ -1,7 +1,7 @@
 /** Who stops that long in the middle of a word has left it. */
 const LEFT = 10_000
 /** Within a sentence pauses are shorter. */
-const SENTENCE_PAUSE = 1000
+const SENTENCE_PAUSE = 700
 /** What the engine tells of it, after each of its keys. */
 export const COMPOSITION = ['compositionstart', 'compositionupdate', 'compositionend']
 

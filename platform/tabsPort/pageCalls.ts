@@ -54,6 +54,9 @@ const REPLACED: Record<string, Replacement> = {
   'Emulation.setFocusEmulationEnabled': async () => {},
 }
 
+/** What is pressed in one page may be released in the next. */
+const BEGINS_INPUT = /^(mousePressed|keyDown|rawKeyDown|char)$/
+
 /** What the input needs: the keyboard for a key, which is empty for a text, or the mouse, which only takes it. */
 function loanFor(method: string, { type, key }: Params): LoanOptions | undefined {
   if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? '') }
@@ -85,6 +88,7 @@ export async function callPage(
 ): Promise<object | undefined> {
   const { session, tab } = attachment
   const { remote } = tab.page
+  const { main: document } = tab.live.frames
   const relay = (sent: Params, to = session) =>
     new Promise<undefined>(resolve =>
       to.relay(method, sent, outcome => {
@@ -105,7 +109,17 @@ export async function callPage(
     const { nativeVirtualKeyCode: _, ...input } = params
     if (typeof input.key === 'string') input.key = keyAsSeen(input.key)
     const loan = loanFor(method, input)
-    return remote.sendInput(() => prepareInput(input), loan && { ...loan, isAfterScript })
+    const prepare = async () => {
+      const send = await prepareInput(input)
+      return () => {
+        // It can have waited for the user's pause, and the client has gone on to another page.
+        const isLate = document && document !== tab.live.frames.main
+        if (isLate && BEGINS_INPUT.test(String(input.type)))
+          throw new Error('The page for this input has gone')
+        return send()
+      }
+    }
+    return remote.sendInput(prepare, loan && { ...loan, isAfterScript })
   }
 
   async function prepareInput(input: Params): Promise<() => Promise<undefined>> {
