@@ -149,8 +149,9 @@ export const everydayPages: Record<string, Act> = {
       agent: navigator.userAgent,
       brands: [navigator.userAgentData.brands, (await seen(''))[0]['sec-ch-ua']],
       isTop: top === self,
-      // Three of them are absent here, as the engine refuses them in a tab.
-      globals: Object.getOwnPropertyNames(window).filter(name => !/^show(OpenFile|SaveFile|Directory)Picker$/.test(name)).sort(),
+      // Four of them are absent here, as the engine refuses a tab what they promise.
+      globals: Object.getOwnPropertyNames(window)
+        .filter(name => !/^(show(OpenFile|SaveFile|Directory)Picker|documentPictureInPicture)$/.test(name)).sort(),
     }`,
   },
 }
