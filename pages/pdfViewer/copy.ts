@@ -1,11 +1,11 @@
 import type { Sheet } from './sheet.ts'
 
-/** Of a page in which the selection begins or ends, only that part. */
+/** Of a page in whose text the selection begins or ends, only that part. */
 async function selectedIn(sheet: Sheet, selection: Range): Promise<string> {
   const { element, text } = sheet
-  const begins = element.contains(selection.startContainer)
-  const ends = element.contains(selection.endContainer)
-  if (!text.isLaidOut || !(begins || ends)) return sheet.readWords()
+  const begins = text.holds(selection.startContainer)
+  const ends = text.holds(selection.endContainer)
+  if (!begins && !ends) return sheet.readWords()
   const part = selection.cloneRange()
   if (!begins) part.setStart(element, 0)
   if (!ends) part.setEnd(element, element.childNodes.length)

@@ -28,16 +28,16 @@ export class SheetText {
     this.#block.className = 'text-block'
   }
 
-  /** Whether its words can be selected. */
-  get isLaidOut(): boolean {
-    return this.#layer?.div.isConnected ?? false
+  /** Whether a node is one of the words that can be selected. */
+  holds(node: Node): boolean {
+    return this.#layer?.div.contains(node) ?? false
   }
 
   /** A line for each element that the layer has, so that a search counts the same in both. */
   async read(page: PDFPageProxy): Promise<void> {
     const { items } = await page.getTextContent({ disableNormalization: true })
     this.#block.textContent = items.map(item => ('str' in item ? item.str : '')).join('\n')
-    if (!this.isLaidOut) this.#container.append(this.#block)
+    if (!this.#layer?.div.isConnected) this.#container.append(this.#block)
   }
 
   async showLayer(pdfPage: PDFPageProxy, viewport: PageViewport): Promise<void> {

@@ -242,9 +242,10 @@ test('Playwright and a connected app type in one page at once, each into its own
       isTyping = false
     })
     let typed = ''
-    for (; isTyping; typed += 'ab') {
+    // The click can put the caret between two of them.
+    for (; isTyping; typed += 'bb') {
       await page.click('#two')
-      await page.keyboard.type('ab')
+      await page.keyboard.type('bb')
     }
     assert.match(await typing, /^Typed/)
     assert.deepEqual(await page.evaluate('[sent, one.value, two.value]'), [['app'], 'app', typed])
