@@ -8,15 +8,15 @@ export const COMPOSITION = ['compositionstart', 'compositionupdate', 'compositio
 export interface Typing {
   /** The time since the user's last key, in ms. None while several keys make up a letter or a word. */
   quiet: number
-  /** They write such letters, or in a place where nothing may come between. */
+  /** They write such letters, which nothing may come between. */
   composes: boolean
 }
 
 export class TypingWatch implements Typing {
   #lastKey = Number.NEGATIVE_INFINITY
   #isComposing = false
-  #hasComposed = false
   #sentenceUntil = Number.NEGATIVE_INFINITY
+  composes = false
 
   /** A document that goes in the middle of a word doesn't tell of its end: the next key can belong to no word, too. */
   noteKey(): void {
@@ -32,15 +32,11 @@ export class TypingWatch implements Typing {
 
   noteComposition(isOpen: boolean): void {
     this.#isComposing = isOpen
-    this.#hasComposed = true
+    this.composes = true
   }
 
   get #isInSentence(): boolean {
     return performance.now() < this.#sentenceUntil
-  }
-
-  get composes(): boolean {
-    return this.#hasComposed || this.#isInSentence
   }
 
   get quiet(): number {
