@@ -6,10 +6,10 @@ import { documentAddress, loadDocument, markShown } from '../shared/viewer/docum
 import { byId } from '../shared/viewer/settingsMenu.ts'
 import { Column } from './column.ts'
 import { fitControls, introduceControls, startControls, startPageCounter } from './controls.ts'
-import { copyWholePages } from './copy.ts'
 import { openPDF } from './library.ts'
 import { MAX_PRINTED_PAGES, printSheets } from './print.ts'
 import { startProgress, withProgress } from './progressBar.ts'
+import { copyWholePages, keepAnchorShown } from './selection.ts'
 
 const SLOW_OPENING = 3000
 const SCROLL_INTERVAL = 50
@@ -66,6 +66,7 @@ async function showPDF(address: URL): Promise<Column> {
     await column.show()
     followWindow(column)
     copyWholePages(column.sheets)
+    keepAnchorShown()
     column.links.setHash(address.hash.slice(1))
     introduceControls()
     markShown()

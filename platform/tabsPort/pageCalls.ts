@@ -59,9 +59,10 @@ const BEGINS_INPUT = /^(mousePressed|keyDown|rawKeyDown|char)$/
 
 /** What the input needs: the keyboard for a key, which is empty for a text, or the mouse, which only takes it. */
 function loanFor(method: string, { type, key }: Params): LoanOptions | undefined {
-  if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? '') }
+  const endsPress = type === 'keyUp' || type === 'mouseReleased'
+  if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? ''), endsPress }
   if (method === 'Input.insertText' || method === 'Input.imeSetComposition') return { key: '' }
-  return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : { usesMouse: true }
+  return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : { usesMouse: true, endsPress }
 }
 
 function kindOf(method: string): ClientCall {

@@ -37,6 +37,8 @@ export interface LoanOptions {
   /** The key that the input presses, as the page will see it. */
   key?: string
   usesMouse?: boolean
+  /** Lets go of what the input before has pressed, which can't wait for the user's pause: a page counts the time. */
+  endsPress?: boolean
   /** The program's script may have put the focus where the input is to go. */
   isAfterScript?: boolean
   /** Once it has fired, input that still waits for its turn is not sent. */
@@ -121,12 +123,14 @@ function pressAgain({ session }: NativeWindow, keys: HeldKey[] = []): void {
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
-  { key, usesMouse = false, isAfterScript = false, signal }: LoanOptions,
+  { key, usesMouse = false, endsPress = false, isAfterScript = false, signal }: LoanOptions,
 ) {
   const { guest, frames, messages } = page
   const { window } = guest
-  await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT, COMPOSING_LIMIT)
-  await waitForChoice(window)
+  if (!endsPress) {
+    await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT, COMPOSING_LIMIT)
+    await waitForChoice(window)
+  }
   signal?.throwIfAborted()
 
   const held: HeldKey[] = []

@@ -14,6 +14,18 @@ async function selectedIn(sheet: Sheet, selection: Range): Promise<string> {
   return words.textContent
 }
 
+/** The engine moves the beginning of a selection out of a page that is hidden. */
+export function keepAnchorShown(): void {
+  let holder: Element | null | undefined
+  document.addEventListener('selectionchange', () => {
+    const page = getSelection()?.anchorNode?.parentElement?.closest('.page-container')
+    if (page === holder) return
+    holder?.classList.remove('holds-anchor')
+    page?.classList.add('holds-anchor')
+    holder = page
+  })
+}
+
 /** The engine copies nothing from a page that is out of sight. */
 export function copyWholePages(sheets: readonly Sheet[]): void {
   function onCopy(event: Event): void {
