@@ -126,15 +126,10 @@ export async function dragBetween(page: Page, start: Point, end: Point): Promise
       await page.evaluate(listenForDrag(place))
       xdotool('mousemove', place.x, place.y)
       // Over a frame or a drag region the page feels nothing.
-      const isFelt = () => Promise.race([page.evaluate<boolean>(FELT), sleep(250, false, { ref: false })])
-      const isHeld = step === DRAG_STEPS
-      for (
-        const started = Date.now();
-        !(await isFelt()) && isHeld && Date.now() - started < POINTER_LIMIT;
-      ) {
-        // A hand is never quite still, and nobody is told of one that is.
-        xdotool('mousemove', place.x + 1, place.y, 'mousemove', place.x, place.y)
-      }
+      await Promise.race([
+        page.evaluate(FELT),
+        sleep(step === DRAG_STEPS ? POINTER_LIMIT : 250, false, { ref: false }),
+      ])
     }
     await page.evaluate(LISTS_HAVE_SETTLED)
   } finally {
