@@ -35,12 +35,9 @@ export class TypingWatch implements Typing {
     this.composes = true
   }
 
-  get #isInSentence(): boolean {
-    return performance.now() < this.#sentenceUntil
-  }
-
   get quiet(): number {
-    const time = performance.now() - this.#lastKey
-    return (this.#isComposing && time < LEFT) || this.#isInSentence ? 0 : time
+    const now = performance.now()
+    const time = now - this.#lastKey
+    return (this.#isComposing && time < LEFT) || now < this.#sentenceUntil ? 0 : time
   }
 }
