@@ -111,7 +111,7 @@ export async function callPage(
     if (typeof input.key === 'string') input.key = keyAsSeen(input.key)
     const loan = loanFor(method, input)
     const prepare = async () => {
-      const send = await prepareInput(input)
+      const send = await prepareInput(input, loan !== undefined)
       return () => {
         // It can have waited for the user's pause, and the client has gone on to another page.
         const isLate = document && document !== tab.live.frames.main
@@ -123,10 +123,9 @@ export async function callPage(
     return remote.sendInput(prepare, loan && { ...loan, isAfterScript })
   }
 
-  async function prepareInput(input: Params): Promise<() => Promise<undefined>> {
+  async function prepareInput(input: Params, isPress: boolean): Promise<() => Promise<undefined>> {
     if (method !== 'Input.dispatchMouseEvent') return () => relay(input)
     const point = { x: Number(input.x), y: Number(input.y) }
-    const isPress = loanFor(method, input) !== undefined
     const toPage = async () =>
       relay({ ...input, ...(isPress ? await remote.aim(point) : remote.mousePoint(point)) })
     if (tab.page.window) return toPage
