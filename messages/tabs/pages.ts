@@ -44,7 +44,7 @@ export interface PageMembers {
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
-  /** Told before the page's menu takes the keyboard, and once for each time when it has closed or does not come. */
+  /** Answered when the page's menu may take the keyboard. To be told once more when it has closed or does not come. */
   setMenuOpen(isOpen: boolean): void
   showInstead(url: string): void
   stop(): void

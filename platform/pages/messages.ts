@@ -25,6 +25,9 @@ const isSignOfUser = (message: FromFrame) =>
 const isPress = (message: FromFrame) =>
   message.type === 'press' || (message.type === 'key' && message.input.type === 'keyDown')
 
+/** A page that is busy by the time its menu opens may notice it, rather than keep the user waiting. */
+const BELIEF_LIMIT = 300
+
 /** Makes the page's events of what the script in its frames reports. */
 export class FrameMessages {
   readonly #page: PageView
@@ -35,6 +38,8 @@ export class FrameMessages {
   readonly #focused = new Set<string>()
   /** How many make the page believe that it has the keyboard. */
   #feigners = 0
+  /** Settles when the page has heard of them. */
+  #belief: Promise<unknown> | undefined
   /** For each menu that is open or on its way. */
   readonly #menuEnds: (() => void)[] = []
   readonly #inUse: FrameInUse
@@ -101,12 +106,16 @@ export class FrameMessages {
     }
   }
 
-  /** In other browsers a page notices nothing of its menu. */
-  setMenuOpen(isOpen: boolean): void {
-    // What the chosen item does in the page, which was asked for just before, still finds it as it was.
-    if (!isOpen) setImmediate(() => this.#menuEnds.shift()?.())
+  /** In other browsers a page notices nothing of its menu. Settles when that may take the keyboard. */
+  async setMenuOpen(isOpen: boolean): Promise<void> {
+    if (!isOpen) {
+      // What the chosen item does in the page, which was asked for just before, still finds it as it was.
+      setImmediate(() => this.#menuEnds.shift()?.())
+      return
+    }
     // The engine returns the keyboard to the top frame: an inner one has to notice the loss to get it back.
-    else this.#menuEnds.push(this.menu?.document.isMainFrame ? this.#keepMainFocused() : () => {})
+    this.#menuEnds.push(this.menu?.document.isMainFrame ? this.#keepMainFocused() : () => {})
+    await this.#belief
   }
 
   #keepMainFocused(): () => void {
@@ -122,7 +131,10 @@ export class FrameMessages {
   }
 
   #emulateFocus(enabled: boolean): void {
-    this.#live.guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled })
+    const { session } = this.#live.guest
+    this.#belief = session
+      .send('Emulation.setFocusEmulationEnabled', { enabled }, BELIEF_LIMIT)
+      .catch(swallow)
   }
 
   /** Whether a frame has got the keyboard for real, while it was made to believe so or was not heard. */

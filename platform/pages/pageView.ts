@@ -381,8 +381,8 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** As long as its menu has the keyboard, the page believes to have it. */
-  setMenuOpen(isOpen: boolean): void {
-    this.#residence.running?.messages.setMenuOpen(isOpen)
+  async setMenuOpen(isOpen: boolean): Promise<void> {
+    await this.#residence.running?.messages.setMenuOpen(isOpen)
   }
 
   /** In the field or selection that has the page's focus. */

@@ -1,6 +1,7 @@
 import type { ContextMenuFacts } from '../../messages/tabs/pageEvents.ts'
 import { openMenu } from '../elements/menu.ts'
 import { tabs } from '../tabState/tabState.ts'
+import { swallow } from '../util/debug.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { pageMenuSections } from './pageMenuSections.ts'
 
@@ -12,9 +13,10 @@ export const webviewMenu = {
     const tab = tabRecord(tabId)
     if (!tab) return
     const click = ++clicks
-    webviews.call(tabId, 'setMenuOpen', true)
+    const mayOpen = webviews.callAsync(tabId, 'setMenuOpen', true).catch(swallow)
     try {
       const sections = await Promise.all(pageMenuSections.map(section => section({ ...facts, tab })))
+      await mayOpen
       // Some take their time, such as the words for a misspelt one.
       if (click !== clicks || tabId !== tabs.getSelected()) return
       await openMenu(sections, place)
