@@ -4,6 +4,7 @@ import { unlockPointer } from './pointerLock.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { Rectangle } from './wire.ts'
 
+const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/'
 /** Some of it keeps off what the engine does to the style of a popover. */
 const STYLE =
   'position:absolute;border:0;margin:0;padding:0;overflow:visible;pointer-events:auto;visibility:hidden'
@@ -34,9 +35,9 @@ export class GuestElement {
     this.setBounds(bounds)
     // The page's own frames tell what was clicked; the menu for it is the interface's.
     this.#listen(this.element.contextMenus, 'show', event => event.preventDefault())
-    this.on('loadcommit', () => {
-      // The engine forgets the zoom when the page changes to another site, and when a PDF loads into a frame of it.
-      if (this.#zoom !== 1) this.setZoom(this.#zoom)
+    this.on('loadcommit', ({ isTopLevel, url }) => {
+      // The engine forgets the zoom when the page changes to another site, and when its PDF viewer loads into a frame.
+      if (this.#zoom !== 1 && (isTopLevel || url.startsWith(PDF_VIEWER))) this.setZoom(this.#zoom)
     })
   }
 
