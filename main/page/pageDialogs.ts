@@ -31,8 +31,15 @@ export function onDialog(page: PageView, listener: (dialog: ShownDialog) => void
   return () => listeners.delete(listener)
 }
 
-/** Every window gets a tab's question, as any of them may come to show the tab; the first answer counts. */
-async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnswer | undefined> {
+/**
+ * Every window gets a tab's question, as any of them may come to show the tab; the first answer counts. None is needed
+ * once the signal has fired.
+ */
+async function ask(
+  page: PageView,
+  request: ShownDialog,
+  signal?: AbortSignal,
+): Promise<PageDialogAnswer | undefined> {
   const appWindow = neighbours.corvApps?.windowOf(page)
   const tabId = appWindow ? String(page.id) : getTabIDFromWebContents(page)
   if (tabId === undefined) return undefined
@@ -53,6 +60,7 @@ async function ask(page: PageView, request: ShownDialog): Promise<PageDialogAnsw
     end = () => resolve(undefined)
   })
   for (const event of needsNoAnswer) page.once(event, end)
+  signal?.addEventListener('abort', end)
   try {
     return await Promise.any([...answers, ended])
   } finally {
@@ -81,11 +89,11 @@ export async function showDialog(page: PageView, dialog: PageDialog): Promise<Di
   return answer
 }
 
-const askAbout = (page: PageView, type: 'leave' | 'resend') =>
-  ask(page, { type, message: '', defaultText: '', site: '', canSilence: false })
+const askAbout = (page: PageView, type: 'leave' | 'resend', signal?: AbortSignal) =>
+  ask(page, { type, message: '', defaultText: '', site: '', canSilence: false }, signal)
 
-export const mayLeave = async (page: PageView): Promise<boolean> =>
-  (await askAbout(page, 'leave'))?.isAccepted ?? true
+export const mayLeave = async (page: PageView, signal: AbortSignal): Promise<boolean> =>
+  (await askAbout(page, 'leave', signal))?.isAccepted ?? true
 
 export const maySendAgain = async (page: PageView): Promise<boolean> =>
   (await askAbout(page, 'resend'))?.isAccepted ?? false

@@ -3,13 +3,17 @@ import type { PageRequest, Verdict } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
+import { isRequested } from './history.ts'
 import type { LivePage } from './livePage.ts'
+import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { askedOnce, type Questions } from './questions.ts'
 import type { SentForm, SentForms } from './sentForms.ts'
 
 /** A page that hangs can be left unasked. */
 const ANSWER_LIMIT = 1000
+/** Clients of the DevTools port answer at once, or not at all. */
+const CLIENTS_ANSWER = 300
 
 /**
  * What the user is asked before a page goes: whether to give up unsaved work, and whether to send a form again. The
@@ -20,9 +24,12 @@ export class Departure {
   readonly #live: LivePage
   readonly #questions: Questions
   readonly #dialogs: Dialogs
+  readonly #navigation: Navigation
   readonly sentForms: SentForms
   #hasUnsavedWork = false
-  readonly #mayLeave = askedOnce(() => this.#questions.ask('leave', true, this.#page))
+  /** Whether it is a client of the DevTools port that leaves the page now. */
+  #isClients = false
+  readonly #mayLeave = askedOnce(() => this.#askToLeave())
   /** The document whose service worker may answer in place of a request. */
   #withWorker: FrameDocument | undefined
   /** A program that works in the page. The next load of the browser's is the user's unless the program has said so. */
@@ -31,15 +38,26 @@ export class Departure {
   /** Until the user next keeps the page, which ends the load that was to replace it. */
   whenStaying = this.#nextStay()
 
-  constructor(page: PageView, live: LivePage, questions: Questions, dialogs: Dialogs, sentForms: SentForms) {
+  constructor(
+    page: PageView,
+    live: LivePage,
+    questions: Questions,
+    dialogs: Dialogs,
+    navigation: Navigation,
+    sentForms: SentForms,
+  ) {
     this.#page = page
     this.#live = live
     this.#questions = questions
     this.#dialogs = dialogs
+    this.#navigation = navigation
     this.sentForms = sentForms
     const { frames, guest } = live
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') this.#hasUnsavedWork = true
+      if (type !== 'beforeunload') return
+      this.#hasUnsavedWork = true
+      // The engine tells of a load of the browser's first, and of the page's own only after this.
+      this.#noteClient(navigation.awaitsDocument)
     })
     frames.on('committed', ({ isMainFrame }) => {
       if (!isMainFrame) return
@@ -49,7 +67,9 @@ export class Departure {
     frames.on('message', ({ type }, document) => {
       if (!document.isMainFrame) return
       if (type === 'hasWorker') this.#withWorker = document
-      if (type === 'mayLeave') this.#askAndRelease(document)
+      if (type !== 'mayLeave') return
+      this.#noteClient(false)
+      this.#askAndRelease(document)
     })
   }
 
@@ -76,6 +96,14 @@ export class Departure {
     await Promise.all(frames.all().map(tell))
   }
 
+  #noteClient(isBrowsersLoad: boolean): void {
+    // What the user has written beside one of our own programs stays theirs to give up.
+    const isPagesLoad = !isBrowsersLoad && this.#program === undefined
+    this.#isClients = isBrowsersLoad
+      ? this.#navigation.isOutsideLoad
+      : isPagesLoad && this.#page.remote.isLeaving
+  }
+
   /** For a request for the top frame's next document. */
   judge(request: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
     const detour = this.#live.guest.detour.of(request.id)
@@ -96,15 +124,45 @@ export class Departure {
     const { frames } = this.#live
     await this.#dialogs.leave()
     await this.noteWhoLeaves()
+    this.#noteClient(true)
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     // One that is busy can't say: the user decides.
     if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT, true)) return this.#mayLeave()
     const document = this.#withWorker
-    if (!document || document !== frames.main) return true
-    const losesWork = await frames
+    return !document || document !== frames.main || this.#askAhead(document, offset)
+  }
+
+  /**
+   * Before a client ends the page, or loads `url` there. The page itself is asked where no request will come that could
+   * wait for the answer.
+   */
+  async isAllowedToClient(url?: string): Promise<boolean> {
+    const { main } = this.#live.frames
+    const isHeld = url !== undefined && isRequested(url) && main !== this.#withWorker
+    if (isHeld || !main) return true
+    this.#isClients = true
+    return this.#askAhead(main, 0)
+  }
+
+  async #askAhead(document: FrameDocument, offset: number): Promise<boolean> {
+    const losesWork = await this.#live.frames
       .ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
       .catch(swallow)
     return losesWork !== true || this.#askAndRelease(document)
+  }
+
+  /** A client that leaves the page can answer in the user's place, who sees nothing of a question that it answers at once. */
+  async #askToLeave(): Promise<boolean> {
+    let answer = (_mayLeave: boolean) => {}
+    const answered = new Promise<boolean>(resolve => {
+      answer = resolve
+    })
+    const isHeard = this.#isClients && this.#page.remote.tellLeaving({ answer, answered })
+    if (isHeard && (await withinLimit(answered, CLIENTS_ANSWER)) !== undefined) return answered
+    const over = new AbortController()
+    answered.then(() => over.abort())
+    this.#questions.ask('leave', true, this.#page, over.signal).then(answer)
+    return answered
   }
 
   async #ask(losesWork: boolean, form: SentForm | undefined): Promise<Verdict | undefined> {

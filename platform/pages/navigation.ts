@@ -96,6 +96,11 @@ export class Navigation {
     this.#outsideLoad = 'next'
   }
 
+  /** Whether the browser loads the next page for such a program: the load that is under way, or else the one to come. */
+  get isOutsideLoad(): boolean {
+    return this.#outsideLoad === (this.awaitsDocument ? 'present' : 'next')
+  }
+
   /** Only the element knows of a load that failed. */
   onFailure(event: Extract<GuestEvent, { type: 'failed' }>): void {
     const { url, isMainFrame } = event

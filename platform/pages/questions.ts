@@ -12,8 +12,11 @@ export interface PageQuestions {
   dialog(page: PageView, dialog: PageDialog): Answer<DialogAnswer | undefined>
   /** Whether what covers the page in its tab has unsaved work. */
   hasUnsavedCover(page: PageView): Answer<boolean>
-  /** The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. */
-  leave(page: PageView): Answer<boolean>
+  /**
+   * The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. The
+   * signal fires when somebody else has answered.
+   */
+  leave(page: PageView, signal: AbortSignal): Answer<boolean>
   /** A reload would send the form again that brought the page: may it? */
   resend(page: PageView): Answer<boolean>
   permission(page: PageView, request: PermissionRequest): Answer<boolean>

@@ -50,7 +50,7 @@ export function runPage(
   })
   const dialogs = new Dialogs(engine, page, live, () => navigation.tellAtOnce('dialog-closed'))
   const sentForms = new SentForms(page, guest, questions, devTools)
-  const departure = new Departure(page, live, questions, dialogs, sentForms)
+  const departure = new Departure(page, live, questions, dialogs, navigation, sentForms)
   const permissions = new PagePermissions(context, page, live)
 
   // Not in the order of the other events, behind which the new document's first question would come too early.

@@ -1,7 +1,9 @@
 import type { Protocol } from 'devtools-protocol'
 import { namesReservedHost } from '../internalPages.ts'
+import type { PageView } from '../pages/pageView.ts'
 import type { Session } from '../protocol/session.ts'
 import type { PortContext } from './context.ts'
+import { LeaveDialog } from './leaveDialog.ts'
 import { OwnWorld } from './ownWorld.ts'
 import { isWebAddress, NO_TARGET, type Params } from './rules.ts'
 import type { WebTab } from './webTabs.ts'
@@ -14,7 +16,7 @@ export interface Attachment {
   /** The session on which it was announced; absent for the connection itself. */
   readonly parentId: string | undefined
   readonly ownWorld: OwnWorld
-  /** The client has done more with the tab than to look at it. */
+  readonly leaveDialog: LeaveDialog
   hasWorked?: boolean
 }
 
@@ -45,6 +47,11 @@ export class Attachments {
 
   all(): Attachment[] {
     return [...this.#all.values()]
+  }
+
+  /** Whether the client has done more in the page than to look at it. */
+  hasWorkedIn(page: PageView): boolean {
+    return this.all().some(({ tab, hasWorked }) => hasWorked && tab.page === page)
   }
 
   /** Gives the new session's id. */
@@ -80,14 +87,25 @@ export class Attachments {
     for (const each of this.all()) if (each.tab === tab && each.targetId === tab.targetId) this.detach(each)
   }
 
-  #add(added: Omit<Attachment, 'ownWorld'>): void {
-    const { session } = added
-    const attachment = { ...added, ownWorld: new OwnWorld(session) }
+  #add(added: Omit<Attachment, 'ownWorld' | 'leaveDialog'>): void {
+    const { session, tab, targetId } = added
+    const tell = (method: string, params: Params) => {
+      if (this.#all.has(session.id)) this.send(method, params, session.id)
+    }
+    const leaveDialog = new LeaveDialog(tell)
+    const attachment: Attachment = { ...added, ownWorld: new OwnWorld(session), leaveDialog }
     this.#all.set(session.id, attachment)
-    session.onEnd(() => this.#forget(attachment))
+    const stopAnswering = tab.page.remote.onLeaving(question => {
+      const isHeard = targetId === tab.targetId && this.hasWorkedIn(tab.page)
+      if (isHeard) leaveDialog.open(question, targetId, tab.page.url)
+      return isHeard
+    })
+    session.onEnd(() => {
+      stopAnswering()
+      this.#forget(attachment)
+    })
     session.onEvery((method, params) => {
-      if (this.#all.has(session.id) && this.#passes(attachment, method, params))
-        this.send(method, params, session.id)
+      if (this.#all.has(session.id) && this.#passes(attachment, method, params)) tell(method, params)
     })
   }
 
@@ -104,7 +122,8 @@ export class Attachments {
       return this.#takeChild(attachment, params as unknown as Protocol.Target.AttachedToTargetEvent)
     // Its end is told when the session ends.
     if (method.startsWith('Target.')) return false
-    if (attachment.ownWorld.hides(method, params)) return false
+    if (attachment.ownWorld.hides(method, params) || attachment.leaveDialog.hides(method, params))
+      return false
     if (method !== 'Fetch.requestPaused') return true
     // Whoever answers such a request makes a page with the rights of the browser's own.
     const { requestId, request } = params as unknown as Protocol.Fetch.RequestPausedEvent

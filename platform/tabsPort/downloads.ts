@@ -31,8 +31,7 @@ export function clientDownloads(attachments: Attachments) {
   const running = new Map<unknown, Download>()
 
   const claim: DownloadClaim = (download, page, begun) => {
-    const isClients = attachments.all().some(({ tab, hasWorked }) => hasWorked && tab.page === page)
-    if (!wish || !isClients || !page?.remote.isDriven) return false
+    if (!wish || !page?.remote.isDriven || !attachments.hasWorkedIn(page)) return false
     const { guid } = begun
     const { wantsEvents } = wish
     const tell = (method: string, params: Params) =>

@@ -36,7 +36,13 @@ type Replacement = (attachment: Attachment, params: Params, context: PortContext
 /** The engine would do these with the window around the guest, or lead to pages that are not the web's. */
 const REPLACED: Record<string, Replacement> = {
   'Page.bringToFront': ({ tab }, _, { actions }) => actions.activate(tab.page),
-  'Page.close': ({ tab }, _, context) => closeTab(context, tab),
+  // Answered at once, as the client may first have to say that the page may go.
+  async 'Page.close'({ tab }, _, context) {
+    const close = async () => {
+      if (await tab.page.remote.mayLeave()) await closeTab(context, tab)
+    }
+    close().catch(swallow)
+  },
   async 'Page.reload'({ tab: { page } }, { ignoreCache }) {
     await page.remote.expectLoad()
     if (ignoreCache) page.reloadIgnoringCache().catch(swallow)
@@ -46,6 +52,7 @@ const REPLACED: Record<string, Replacement> = {
   async 'Page.navigateToHistoryEntry'(attachment, { entryId }) {
     const entry = (await webHistory(attachment)).entries.find(({ id }) => id === entryId)
     if (!entry) throw new Error('No entry with passed id')
+    await attachment.tab.page.remote.expectLoad()
     await attachment.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   },
   // The engine would no longer say which scripts are the browser's own.
@@ -101,8 +108,13 @@ export async function callPage(
   async function carryOut(isAfterScript = false): Promise<object | undefined> {
     const replacement = Object.hasOwn(REPLACED, method) ? REPLACED[method] : undefined
     if (replacement) return (await replacement(attachment, params, context)) ?? {}
-    if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId)
+    if (method === 'Page.handleJavaScriptDialog' && attachment.leaveDialog.answer(params.accept === true))
+      return {}
+    if (method === 'Page.navigate' && (params.frameId ?? tab.targetId) === tab.targetId) {
       await remote.expectLoad()
+      if (!(await remote.mayLeave(String(params.url))))
+        return { frameId: tab.targetId, errorText: 'net::ERR_ABORTED' }
+    }
     if (method === 'Debugger.enable') attachment.ownWorld.expectDebugger()
     if (method === 'Page.captureScreenshot') await remote.whenDrawn()
     if (!method.startsWith('Input.')) return relay(params)

@@ -14,6 +14,7 @@ import { openSite, type Site } from '../support/site.ts'
 import { editAddress, openTab, showsTabs, visit } from '../support/tabs.ts'
 import {
   type BrowserWithPort,
+  connectBare,
   connectPlaywright,
   SETTINGS_TAB,
   startWithTabsPort,
@@ -30,6 +31,7 @@ let site: Site
 let browser: BrowserWithPort
 
 const at = (name: string) => `${site.address}/${name}`
+const LEAVE_DIALOG = `document.querySelector('.page-dialog')`
 const ADDRESS_FIELD = `document.querySelector('#tab-editor-input')`
 
 async function isGreen(picture: Uint8Array): Promise<boolean> {
@@ -49,6 +51,8 @@ before(async () => {
     inner: '<input>',
     fields: `<form onsubmit="sent.push(one.value); return false"><input id="one"></form><input id="two">
       <script>sent = []</script>`,
+    draft: `<textarea id="text"></textarea><a id="next" href="next">Next</a>
+      <script>onbeforeunload = event => event.preventDefault()</script>`,
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -269,3 +273,66 @@ test('Playwright works in one tab while the user does in another that is in full
     assert.ok(await isGreen(await page.screenshot()))
     await film.until(`document.fullscreenElement && chat.value === 'the user types'`)
   }))
+
+test('whoever leaves a page with unsaved work is asked: Playwright by its dialog, the user by one in the window', () =>
+  withPlaywright(async (_, page) => {
+    await page.bringToFront()
+    const write = async () => {
+      await page.goto(at('draft'))
+      const draft = await browser.findPage('/draft')
+      await draft.click('#text')
+      browser.type('words')
+      await draft.until(`text.value === 'words'`)
+      return draft
+    }
+    const ways: Record<string, () => Promise<unknown>> = {
+      goto: () => page.goto(at('next')),
+      'to an empty page': () => page.goto('about:blank'),
+      reload: () => page.reload(),
+      back: () => page.goBack(),
+      link: () => page.click('#next'),
+      close: () => page.close({ runBeforeUnload: true }),
+    }
+    await write()
+    for (const [name, leave] of Object.entries(ways)) {
+      const asked = page.waitForEvent('dialog')
+      const left = leave().catch(() => {})
+      const dialog = await asked
+      assert.equal(dialog.type(), 'beforeunload', name)
+      await dialog.dismiss()
+      await left
+      assert.equal(await page.inputValue('#text'), 'words', name)
+    }
+    // Without a listener Playwright lets the page go by itself.
+    await page.goto(at('next'))
+
+    const draft = await write()
+    page.on('dialog', dialog => dialog.accept())
+    await draft.click('#next')
+    await browser.until(`${LEAVE_DIALOG}?.checkVisibility()`)
+    await browser.click('.page-dialog .button:not(.primary)')
+    await browser.until(`!${LEAVE_DIALOG}`)
+    assert.equal(await page.inputValue('#text'), 'words')
+    await page.reload()
+  }))
+
+test('a client can answer late, when the user is asked too, and no other client can in its place', async () => {
+  const connect = async () => {
+    const client = await connectBare(`ws://${browser.host}/devtools/browser/1`)
+    const [{ targetId }] = (await client.send('Target.getTargets')).targetInfos
+    const { sessionId } = await client.send('Target.attachToTarget', { targetId, flatten: true })
+    await client.send('Page.enable', {}, sessionId)
+    const answer = () => client.send('Page.handleJavaScriptDialog', { accept: true }, sessionId)
+    return { client, sessionId, answer }
+  }
+  const [{ client, sessionId, answer }, other] = [await connect(), await connect()]
+  const draft = await visit(browser, at('draft'))
+  await draft.click('#text')
+  const loaded = client.send('Page.navigate', { url: at('next') }, sessionId)
+  await browser.until(`${LEAVE_DIALOG}?.checkVisibility()`)
+  await assert.rejects(other.answer(), /No dialog is showing/)
+  await answer()
+  await browser.until(`!${LEAVE_DIALOG}`)
+  await loaded
+  for (const each of [client, other.client]) each.socket.close()
+})

@@ -34,6 +34,13 @@ interface Point {
   y: number
 }
 
+/** Whether a page with unsaved work may be left. */
+export interface LeaveQuestion {
+  answer(mayLeave: boolean): void
+  /** Settles with the answer, whoever has given it. */
+  answered: Promise<boolean>
+}
+
 /**
  * Works a page in the user's place, whether it is shown or not. The page can't tell the input from the user's, and the
  * user can go on typing elsewhere.
@@ -45,6 +52,8 @@ export class PageRemote {
   readonly #inspector: PageInspector
   readonly #zoom: () => number
   readonly #periods = new WeakMap<RunningPage, WorkPeriod>()
+  /** Programs that answer in the user's place when they leave the page. Each says whether it has taken up the question. */
+  readonly #leaveListeners = new Set<(question: LeaveQuestion) => boolean>()
   #lastWork = Number.NEGATIVE_INFINITY
   #lastInput: Promise<unknown> = Promise.resolve()
   #actedAt = Number.NEGATIVE_INFINITY
@@ -65,6 +74,16 @@ export class PageRemote {
   get isDriven(): boolean {
     const { lastPress = Number.POSITIVE_INFINITY } = this.#runningNow()?.messages ?? {}
     return this.#lastWork > lastPress && performance.now() - this.#lastWork < DRIVEN_FOR
+  }
+
+  /**
+   * Whether it is such a program that sends the page elsewhere now. Where the user has just clicked, a script that only
+   * looks at the page says nothing.
+   */
+  get isLeaving(): boolean {
+    const { lastPress = Number.POSITIVE_INFINITY } = this.#runningNow()?.messages ?? {}
+    const isAfterClick = performance.now() - lastPress < ACT_LINGERS
+    return this.isDriven && (!isAfterClick || this.#actedAt > lastPress)
   }
 
   /** What the page does now may come of a program's click or key. */
@@ -123,6 +142,21 @@ export class PageRemote {
     const page = this.#runningNow()
     page?.navigation.expectOutsideLoad()
     await page?.departure.noteWhoLeaves()
+  }
+
+  /** Before such a program ends the page, or loads `url` there. False when the page is kept. */
+  async mayLeave(url?: string): Promise<boolean> {
+    return this.#runningNow()?.departure.isAllowedToClient(url) ?? true
+  }
+
+  onLeaving(listener: (question: LeaveQuestion) => boolean): () => void {
+    this.#leaveListeners.add(listener)
+    return () => this.#leaveListeners.delete(listener)
+  }
+
+  /** Whether anybody may answer it. */
+  tellLeaving(question: LeaveQuestion): boolean {
+    return [...this.#leaveListeners].map(listener => listener(question)).includes(true)
   }
 
   /** Draws the page, unseen if it is hidden, until the result is called. Only a drawn page takes input or gives pictures. */
