@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { namesReservedHost } from '../internalPages.ts'
 import type { PageView } from '../pages/pageView.ts'
 import type { Session } from '../protocol/session.ts'
+import { ClickTarget } from './clickTarget.ts'
 import type { PortContext } from './context.ts'
 import { LeaveDialog } from './leaveDialog.ts'
 import { OwnWorld } from './ownWorld.ts'
@@ -17,6 +18,8 @@ export interface Attachment {
   readonly parentId: string | undefined
   readonly ownWorld: OwnWorld
   readonly leaveDialog: LeaveDialog
+  /** One for the tab with all its frames, as the mouse is the whole page's. */
+  readonly clickTarget: ClickTarget
   hasWorked?: boolean
 }
 
@@ -87,13 +90,14 @@ export class Attachments {
     for (const each of this.all()) if (each.tab === tab && each.targetId === tab.targetId) this.detach(each)
   }
 
-  #add(added: Omit<Attachment, 'ownWorld' | 'leaveDialog'>): void {
+  #add(added: Omit<Attachment, 'ownWorld' | 'leaveDialog' | 'clickTarget'>): void {
     const { session, tab, targetId } = added
     const tell = (method: string, params: Params) => {
       if (this.#all.has(session.id)) this.send(method, params, session.id)
     }
     const leaveDialog = new LeaveDialog(tell)
-    const attachment: Attachment = { ...added, ownWorld: new OwnWorld(session), leaveDialog }
+    const clickTarget = this.all().find(each => each.tab === tab)?.clickTarget ?? new ClickTarget()
+    const attachment: Attachment = { ...added, ownWorld: new OwnWorld(session), leaveDialog, clickTarget }
     this.#all.set(session.id, attachment)
     const stopAnswering = tab.page.remote.onLeaving(question => {
       const isHeard = targetId === tab.targetId && this.hasWorkedIn(tab.page)

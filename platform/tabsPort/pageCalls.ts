@@ -94,9 +94,11 @@ export async function callPage(
   attachment: Attachment,
   { method, params, answer }: PageCall,
 ): Promise<object | undefined> {
-  const { session, tab } = attachment
+  const { session, tab, clickTarget } = attachment
   const { remote } = tab.page
   const { main: document } = tab.live.frames
+  clickTarget.note(method, params)
+  const checkClick = method === 'Input.dispatchMouseEvent' ? clickTarget.take() : undefined
   const relay = (sent: Params, to = session) =>
     new Promise<undefined>(resolve =>
       to.relay(method, sent, outcome => {
@@ -129,6 +131,7 @@ export async function callPage(
         const isLate = document && document !== tab.live.frames.main
         if (isLate && BEGINS_INPUT.test(String(input.type)))
           throw new Error('The page for this input has gone')
+        checkClick?.(String(input.type))
         return send()
       }
     }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
 import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import type { BrowserContext, Page } from 'playwright-core'
@@ -336,3 +338,17 @@ test('a client can answer late, when the user is asked too, and no other client 
   await loaded
   for (const each of [client, other.client]) each.socket.close()
 })
+
+test('a click waits for the pause of a user who types elsewhere, and never comes once Playwright has given it up', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('fields'))
+    await page.evaluate(`clicks = []; addEventListener('click', event => clicks.push(event.target.id))`)
+    await editAddress(browser)
+    const typing = promisify(execFile)('xdotool', ['type', '--delay', '60', 'without a pause '.repeat(4)])
+    await browser.until(`${ADDRESS_FIELD}.value.startsWith('with')`)
+    await assert.rejects(page.click('#one', { timeout: 500 }), /Timeout/)
+    await page.click('#two')
+    await typing
+    assert.deepEqual(await page.evaluate('clicks'), ['two'])
+    browser.press('Escape')
+  }))
