@@ -347,7 +347,9 @@ test('a click waits for the pause of a user who types elsewhere, and never comes
     const typing = promisify(execFile)('xdotool', ['type', '--delay', '60', 'without a pause '.repeat(4)])
     await browser.until(`${ADDRESS_FIELD}.value.startsWith('with')`)
     await assert.rejects(page.click('#one', { timeout: 500 }), /Timeout/)
-    await page.click('#two')
+    const { x, y } = (await page.locator('#two').boundingBox())!
+    // Unlike a click by name, this one keeps none back that comes before it.
+    await page.mouse.click(x + 5, y + 5)
     await typing
     assert.deepEqual(await page.evaluate('clicks'), ['two'])
     browser.press('Escape')
