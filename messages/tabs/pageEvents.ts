@@ -32,6 +32,8 @@ export interface PageEvents {
   'before-input-event': [input: KeyInput]
   /** A character, or "\b", that was meant for the field that a shortcut has just opened. */
   'typed-ahead': [text: string]
+  /** The user drags a link or the like, perhaps out of the page. */
+  'drag-started': []
   'render-process-gone': [details: { reason: string; exitCode: number }]
   focus: []
   /** A window has begun to show the page. */
@@ -71,6 +73,7 @@ export const RELAYED_EVENTS = [
   'before-input-event',
   'typed-ahead',
   'input-event',
+  'drag-started',
   'render-process-gone',
   'focus',
   'close-requested',

@@ -68,6 +68,8 @@ addEventListener(
   { capture: true, passive: true },
 )
 
+addEventListener('dragstart', event => event.isTrusted && send({ type: 'dragStarts' }), true)
+
 /** Chromium would start the other program unasked. */
 const LOADS_HERE =
   /^(https?|about|blob|data|javascript|view-source|chrome|chrome-error|chrome-extension|file):/i

@@ -20,6 +20,8 @@ export type FromFrame =
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
   | { type: 'heldKey'; held: HeldKey }
+  /** The user drags a link or the like, perhaps out of the page. */
+  | { type: 'dragStarts' }
   | { type: 'title'; title: string }
   | { type: 'icons'; icons: string[] }
   | { type: 'themeColor'; color: string | null }

@@ -36,8 +36,9 @@ addEventListener('beforeunload', event => {
   // By then the engine has asked, if only for a frame in this page: it asks once for all of them.
   setTimeout(() => send({ type: 'askedToLeave' }))
 })
-// The interface must never be replaced by a file or link dropped on it.
-for (const type of ['dragover', 'drop']) {
+// The interface must never be replaced by a file or link dropped on it. The engine refuses a drop by the answer to the
+// event before the last, which can be the first on this element: a quick hand would lose what it drops.
+for (const type of ['dragenter', 'dragover', 'drop']) {
   addEventListener(type, event => {
     if (!event.defaultPrevented) event.preventDefault()
   })

@@ -184,6 +184,9 @@ export class FrameMessages {
       case 'addsEntry':
         this.#live.guest.passedEntries.onPageAdds()
         break
+      case 'dragStarts':
+        this.#navigation.tellAtOnce('drag-started')
+        break
       case 'title':
         // The engine's own error page is not shown.
         if (this.#navigation.hasFailed) break

@@ -42,7 +42,8 @@ const server = createServer((request, response) => {
   } else {
     response.setHeader('Content-Type', 'text/html')
     response.end(`<!doctype html><title>${name}</title><link rel="icon" href="icon.svg">
-      ${name === 'music' ? '<audio src="tone.wav" autoplay loop></audio>' : ''}`)
+      ${name === 'music' ? '<audio src="tone.wav" autoplay loop></audio>' : ''}
+      ${name === 'link' ? '<a href="linked" style="position: fixed; inset: 0">Drag me</a>' : ''}`)
   }
 })
 const { port, close } = await listen(server)
@@ -139,6 +140,14 @@ test('a file dropped on the strip opens in a background tab, and on the address 
   writeFileSync(other, '')
   await browser.dropFile(other, '#omnibox')
   await shows(other)
+})
+
+test('a link that a quick hand drops on the free part of the strip opens', async () => {
+  await open('link')
+  // Until then a press there takes hold of nothing.
+  await (await browser.findPage('/link')).hover('a')
+  await browser.drag('controlledframe[src$="/link"]', '#navbar', 2)
+  await browser.until(`document.querySelector('.tab-item:nth-child(3) .title').textContent === 'linked'`)
 })
 
 test('forty tabs stay in reach', async () => {

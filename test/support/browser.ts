@@ -27,8 +27,8 @@ export interface Browser {
   press(...keys: string[]): void
   /** Clicks the middle of the first element that a selector finds; buttons count from the left. */
   click(selector: string, button?: 1 | 2 | 3): Promise<void>
-  /** Moves from one element to another with the button held. */
-  drag(from: string, to: string): Promise<void>
+  /** Moves from one element to another with the button held. In a few steps it jumps, as a quick hand does. */
+  drag(from: string, to: string, steps?: number): Promise<void>
   /** Drops a file of this computer on an element, as from a file manager. */
   dropFile(path: string, selector: string): Promise<void>
   /** Waits for a page of the window, by the end of its address and, where twins may be open, what is true in it. */
@@ -352,10 +352,10 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     type: text => xdotool('type', '--delay', 20, '--', text),
     press: (...keys) => xdotool('key', '--delay', 20, ...keys),
     click: clickIn(page),
-    async drag(from, to) {
+    async drag(from, to, steps) {
       const start = await pointAt(page, from, fromWindow(page))
       const end = await middleOfElement(page, to).then(fromWindow(page))
-      await dragBetween(page, start, end)
+      await dragBetween(page, start, end, steps)
     },
     async dropFile(path, selector) {
       await pointAt(page, selector, fromWindow(page))

@@ -98,8 +98,6 @@ export async function movePointerInto(
   })
 }
 
-const DRAG_STEPS = 20
-
 /** Lists look under the pointer by a timer, and not while their items slide. */
 const LISTS_HAVE_SETTLED = `(async () => {
   for (let calm = 0; calm < 3; ) {
@@ -116,21 +114,24 @@ const listenForDrag = (place: Point) =>
   `${FELT} = Promise.race([${next('pointermove')}, ${next('dragover', isNear('screen', place))}]); 0`
 
 /** Drags from where the pointer is, at the page's pace: a busy one would be let go of halfway. */
-export async function dragBetween(page: Page, start: Point, end: Point): Promise<void> {
+export async function dragBetween(page: Page, start: Point, end: Point, steps = 20): Promise<void> {
+  const moveTo = async (place: Point, limit: number) => {
+    await page.evaluate(listenForDrag(place))
+    xdotool('mousemove', place.x, place.y)
+    // Over a frame or a drag region the page feels nothing.
+    await Promise.race([page.evaluate(FELT), sleep(limit, false, { ref: false })])
+  }
+  const placeAfter = (step: number): Point => ({
+    x: Math.round(start.x + ((end.x - start.x) * step) / steps),
+    y: Math.round(start.y + ((end.y - start.y) * step) / steps),
+  })
   xdotool('mousedown', 1)
   try {
-    for (let step = 1; step <= DRAG_STEPS; step++) {
-      const along = (axis: keyof Point) =>
-        Math.round(start[axis] + ((end[axis] - start[axis]) * step) / DRAG_STEPS)
-      const place = { x: along('x'), y: along('y') }
-      await page.evaluate(listenForDrag(place))
-      xdotool('mousemove', place.x, place.y)
-      // Over a frame or a drag region the page feels nothing.
-      await Promise.race([
-        page.evaluate(FELT),
-        sleep(step === DRAG_STEPS ? POINTER_LIMIT : 250, false, { ref: false }),
-      ])
-    }
+    for (let step = 1; step < steps; step++) await moveTo(placeAfter(step), 250)
+    const last = placeAfter(steps)
+    await moveTo(last, POINTER_LIMIT)
+    // The engine lets a drop in by what the page has answered to the movement before.
+    for (const x of [last.x + 1, last.x]) await moveTo({ ...last, x }, 250)
     await page.evaluate(LISTS_HAVE_SETTLED)
   } finally {
     xdotool('mouseup', 1)

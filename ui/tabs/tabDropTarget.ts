@@ -22,10 +22,13 @@ function open(address: string): void {
 function openDragAreas(): void {
   const { classList } = document.documentElement
   const close = () => classList.remove('takes-drops')
-  addEventListener('dragenter', () => {
+  const open = () => {
     classList.add('takes-drops')
     addEventListener('pointermove', close, { once: true })
-  })
+  }
+  addEventListener('dragenter', open)
+  // On its way from the page to the tab strip a quick hand may enter nothing else.
+  webviews.bindEvent('drag-started', open)
 }
 
 /** Files and links that the user drops on the tab strip open as tabs. */
