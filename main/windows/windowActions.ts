@@ -12,7 +12,7 @@ const openedBy = new WeakMap<NativeWindow, NativeWindow>()
 
 /** A window leaves full screen the way it came. */
 function setFullScreen(isOn: boolean, window: NativeWindow): Promise<void> {
-  if (!isOn) return window.setState(maximizedBefore.has(window) ? 'maximized' : 'normal')
+  if (!isOn) return window.setState(maximizedBefore.delete(window) ? 'maximized' : 'normal')
   if (window.state === 'maximized') maximizedBefore.add(window)
   else maximizedBefore.delete(window)
   return window.setState('fullscreen')

@@ -11,6 +11,7 @@ import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
+import { windowState } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { typeInNewWindow } from './typedAhead.ts'
@@ -75,7 +76,11 @@ export const menuRenderer = {
   viewSource: onSelectedTab(tabId => browserParity.viewSource(tabId)),
   inspectPage: onSelectedTab(tabId => webviews.call(tabId, 'toggleDevTools')),
 
-  toggleFullScreen: (): void => ipc.send('setFullScreen', !document.body.classList.contains('fullscreen')),
+  toggleFullScreen(): void {
+    // A page that fills the screen leaves the window its own state, which has then nothing to change.
+    if (document.fullscreenElement && !windowState.isFullScreen) document.exitFullscreen().catch(swallow)
+    else ipc.send('setFullScreen', !windowState.isFullScreen)
+  },
 
   initialize(): void {
     // The main process opens what other programs hand to the browser, for the user to see at once.
