@@ -99,9 +99,9 @@ export async function callPage(
   const { main: document } = tab.live.frames
   clickTarget.note(method, params)
   const checkClick = method === 'Input.dispatchMouseEvent' ? clickTarget.take() : undefined
-  const relay = (sent: Params, to = session) =>
+  const relay = (sent: Params) =>
     new Promise<undefined>(resolve =>
-      to.relay(method, sent, outcome => {
+      session.relay(method, sent, outcome => {
         answer(outcome)
         resolve(undefined)
       }),
@@ -135,18 +135,23 @@ export async function callPage(
         return send()
       }
     }
-    return remote.sendInput(prepare, loan && { ...loan, isAfterScript })
+    // The engine confirms a key wherever it went: whether the page has got it shows only at the end of the loan.
+    const outcome = await remote.sendInput(prepare, loan && { ...loan, isAfterScript })
+    if (outcome) answer(outcome)
+    return undefined
   }
 
-  async function prepareInput(input: Params, isPress: boolean): Promise<() => Promise<undefined>> {
-    if (method !== 'Input.dispatchMouseEvent') return () => relay(input)
+  async function prepareInput(input: Params, isPress: boolean): Promise<() => Promise<RelayedAnswer>> {
+    const send = (sent: Params, to = session) =>
+      new Promise<RelayedAnswer>(resolve => to.relay(method, sent, resolve))
+    if (method !== 'Input.dispatchMouseEvent') return () => send(input)
     const point = { x: Number(input.x), y: Number(input.y) }
     const toPage = async () =>
-      relay({ ...input, ...(isPress ? await remote.aim(point) : remote.mousePoint(point)) })
+      send({ ...input, ...(isPress ? await remote.aim(point) : remote.mousePoint(point)) })
     if (tab.page.window) return toPage
     const start = tab.live.guest.session
     const { session: found, x, y } = await frameAtPoint(tab.live.frames, { session: start, ...point })
-    return found === start ? toPage : () => relay({ ...input, x, y }, found)
+    return found === start ? toPage : () => send({ ...input, x, y }, found)
   }
 
   if (method === 'Target.setAutoAttach') return relay({ ...params, flatten: true })

@@ -55,6 +55,8 @@ before(async () => {
       <script>sent = []</script>`,
     draft: `<textarea id="text"></textarea><a id="next" href="next">Next</a>
       <script>onbeforeunload = event => event.preventDefault()</script>`,
+    besideBusy: `<iframe src="OTHER/alwaysBusy"></iframe><script>log = []; onkeydown = ({ key }) => log.push(key)</script>`,
+    alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); })</script>`,
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -118,6 +120,22 @@ test('Playwright works in a tab that is not selected, while the user types in th
     await shown.until('globalThis.wasClicked')
     await page.evaluate('globalThis.isDone = true')
     await atWork
+  }))
+
+test('a key that the window keeps the page from getting fails', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('besideBusy'))
+    await browser.evaluate(`globalThis.taking = setInterval(() => {
+      if (!corvellaWindow.isKeyboardLent()) return
+      document.activeElement.blur()
+      window.focus()
+    })`)
+    await assert
+      .rejects(page.keyboard.press('x'), /cannot get the keyboard/)
+      .finally(() => browser.evaluate('clearInterval(taking)'))
+    await page.keyboard.press('y')
+    assert.deepEqual(await page.evaluate('log'), ['y'])
+    await page.goto(at('form'))
   }))
 
 test("a reload is the page's, by whichever call or key", () =>
