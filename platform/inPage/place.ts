@@ -51,3 +51,14 @@ export function rememberCaret(element: HTMLElement | undefined): () => void {
     else selection.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
   }
 }
+
+export function isCaretAtStart(element: HTMLElement): boolean {
+  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)
+    return element.selectionStart === 0 && element.selectionEnd === 0
+  const selection = getSelection()
+  if (!selection?.isCollapsed || !element.contains(selection.anchorNode)) return false
+  const before = document.createRange()
+  before.setStart(element, 0)
+  before.setEnd(selection.anchorNode!, selection.anchorOffset)
+  return before.toString() === ''
+}

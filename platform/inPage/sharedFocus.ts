@@ -9,7 +9,14 @@ import {
 } from './keyboardLoan.ts'
 import { expectLateMoves, fieldLeftLate, isField, watchPresses } from './lateMoves.ts'
 import { receive } from './line.ts'
-import { focusedElement, hasFocusItself, isFrame, rememberFocus } from './place.ts'
+import {
+  focusedElement,
+  hasFocusItself,
+  isCaretAtStart,
+  isFrame,
+  rememberCaret,
+  rememberFocus,
+} from './place.ts'
 import type { UsersPresence } from './wire.ts'
 
 /** The focus goes from one process to another by way of a third. */
@@ -22,6 +29,13 @@ async function untilLost(hasFocus: () => boolean): Promise<void> {
     await new Promise(resolve => setTimeout(resolve, LOSS_POLL))
 }
 
+/** Nothing where the focus is in another frame, which goes to it itself. */
+function rememberHere(): (() => boolean) | undefined {
+  const focused = focusedElement()
+  const isHere = focused ? document.hasFocus() && !isFrame(focused) : window === window.top
+  return isHere ? rememberFocus() : undefined
+}
+
 /**
  * A page has only one focus, and the user and a program may both work in it. Each of them finds it where they had it,
  * and the page does not notice that it changes hands. The result is to be called when the user works in an inner frame.
@@ -29,6 +43,11 @@ async function untilLost(hasFocus: () => boolean): Promise<void> {
 export function shareFocus(): () => void {
   let goToUsersPlace = rememberFocus()
   let goToProgramsPlace = window === window.top ? rememberFocus() : undefined
+  /** Where the program's last input has left its caret. */
+  let programsElement: HTMLElement | undefined
+  let restoreProgramsCaret = () => {}
+  /** Since then the focus has gone to the user. */
+  let hasLostCaret = false
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
   /** The user has pressed a key here or in an inner frame, or gone to a field. Else the program keeps the focus. */
@@ -54,6 +73,7 @@ export function shareFocus(): () => void {
 
   function giveToUser(): void {
     if (!isWithProgram) return
+    hasLostCaret = true
     hideLoss('complete')
     // A dialog of the page may keep it from them until the program has closed that.
     isWithProgram = !goToUsersPlace()
@@ -74,15 +94,24 @@ export function shareFocus(): () => void {
     } else goToProgramsPlace = rememberFocus()
   }
 
+  /** Playwright goes to its field anew for each key, and puts the caret to the start of one that lacks the focus. */
+  function noteScriptsPlace(): void {
+    const focused = focusedElement()
+    if (hasLostCaret && focused && focused === programsElement && isCaretAtStart(focused))
+      restoreProgramsCaret()
+    goToProgramsPlace = rememberHere()
+  }
+
   receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript }): UsersPresence => {
     holdKeys(key, usesMouse)
     hasUserMoved = false
     const hasLeft = isUsed && !isWithProgram
     const focused = focusedElement()
-    const isPlaced = isAfterScript && focused !== usersElement
-    if (isPlaced) goToProgramsPlace = rememberFocus()
-    if (!isWithProgram) goToUsersPlace = rememberFocus(isPlaced ? usersElement : focused)
+    const isMoved = isAfterScript && focused !== usersElement
+    if (isMoved) noteScriptsPlace()
+    else if (!isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
+    hasLostCaret = false
     if (isLeft) return 'none'
     if (isUsed && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
     return hasLeft ? 'left' : 'none'
@@ -94,8 +123,11 @@ export function shareFocus(): () => void {
   })
   receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
     notePlace()
-    if (!hasUserMoved)
-      goToProgramsPlace = window === window.top || document.hasFocus() ? rememberFocus() : undefined
+    if (!hasUserMoved) {
+      goToProgramsPlace = rememberHere()
+      programsElement = focusedElement()
+      restoreProgramsCaret = rememberCaret(programsElement)
+    }
     if (isLosing) await untilLost(() => document.hasFocus())
     return hasOwnKeyCome()
   })
@@ -109,6 +141,7 @@ export function shareFocus(): () => void {
     return isInPlace
   })
   receive('loseToUser', async () => {
+    hasLostCaret = true
     hideLoss('complete')
     await untilLost(hasFocusItself)
     isWithProgram = false
@@ -120,6 +153,10 @@ export function shareFocus(): () => void {
 
   /** What the page focuses late is the program's next place, and the user stays in theirs. */
   function onLoss(event: FocusEvent): void {
+    const [left] = event.composedPath()
+    // The engine moves the caret only after this.
+    if (left === usersElement && !isWithProgram && !areKeysHeld())
+      goToUsersPlace = rememberFocus(usersElement)
     const field = fieldLeftLate(event)
     if (!event.isTrusted || !event.relatedTarget || !field) return
     goToUsersPlace = rememberFocus(field)
@@ -127,7 +164,7 @@ export function shareFocus(): () => void {
     loseUnnoticed(field, 'halfWritten')
     holdKeys()
     queueMicrotask(() => {
-      goToProgramsPlace = rememberFocus()
+      noteScriptsPlace()
       giveToUser()
       releaseKeys({ isInPlace: true })
     })

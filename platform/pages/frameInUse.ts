@@ -23,7 +23,9 @@ export class FrameInUse {
   #returnedAt = Number.NEGATIVE_INFINITY
   /** Settles when it is where the user had it there. */
   #handedOn: Promise<void> | undefined
+  /** When and in which frame the user last pressed a key or a button. */
   pressedAt = Number.NEGATIVE_INFINITY
+  pressedIn: FrameDocument | undefined
   /** The inner frame in which the user last pressed, until the top frame has noted which of its frames is in use. */
   #pressedId = ''
 
@@ -41,7 +43,9 @@ export class FrameInUse {
   }
 
   /** To be told where the user presses a key or a button. The focus can come there later. */
-  onPress({ isMainFrame, frameId }: FrameDocument): void {
+  onPress(document: FrameDocument): void {
+    const { isMainFrame, frameId } = document
+    this.pressedIn = document
     this.#innerId = isMainFrame ? '' : frameId
     this.#pressedId = this.#innerId
     this.pressedAt = performance.now()

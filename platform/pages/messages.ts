@@ -78,6 +78,11 @@ export class FrameMessages {
     return this.#inUse.pressedAt
   }
 
+  /** The frame for that. */
+  get lastPressedIn(): FrameDocument | undefined {
+    return this.#inUse.pressedIn
+  }
+
   get isFocusFeigned(): boolean {
     return this.#feigners > 0
   }

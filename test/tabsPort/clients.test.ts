@@ -50,13 +50,14 @@ async function withPlaywright(work: (context: BrowserContext, page: Page) => Pro
 before(async () => {
   site = await openSite({
     form: FORM,
-    inner: '<input>',
+    inner: '<input style="position: fixed; inset: 0">',
     fields: `<form onsubmit="sent.push(one.value); return false"><input id="one"></form><input id="two">
       <script>sent = []</script>`,
     draft: `<textarea id="text"></textarea><a id="next" href="next">Next</a>
       <script>onbeforeunload = event => event.preventDefault()</script>`,
     besideBusy: `<iframe src="OTHER/alwaysBusy"></iframe><script>log = []; onkeydown = ({ key }) => log.push(key)</script>`,
     alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); })</script>`,
+    shared: `<textarea></textarea><div contenteditable>-</div><iframe src="OTHER/inner"></iframe>`,
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -253,6 +254,36 @@ test('each field gets the text that is written there, whichever one the user has
     // Playwright puts the caret at the start of a field to which it goes.
     for (const id of ['one', 'two']) await page.press(`#${id}`, '+')
     assert.deepEqual(await page.evaluate('[one.value, two.value]'), ['+one', '+two'])
+  }))
+
+test('Playwright finds its caret again from key to key in a page in which the user types, and they theirs', () =>
+  withPlaywright(async (_, page) => {
+    const places = ['textarea', 'div', 'iframe']
+    const fieldIn = (place: string) =>
+      place === 'iframe' ? page.frameLocator(place).locator('input') : page.locator(place)
+    const read = (place: string) =>
+      fieldIn(place).evaluate(field => ('value' in field ? field.value : field.textContent))
+    for (const users of ['textarea', 'iframe']) {
+      await page.goto(at('shared'))
+      await page.bringToFront()
+      const shared = await browser.findPage('/shared')
+      await shared.click(users)
+      let words = 'so_'
+      browser.type(words)
+      await becomes(() => read(users), words)
+      for (const place of places.filter(place => place !== users)) {
+        const field = fieldIn(place)
+        await field.fill('hello')
+        for (const key of ['Control+a', 'Delete', 'a', 'b', 'c', 'Shift+ArrowLeft', 'd', 'Home'])
+          await field.press(key)
+        await field.pressSequentially('e')
+        assert.equal(await read(place), 'eabd', `${place} beside ${users}`)
+        browser.press('BackSpace')
+        browser.type('n_')
+        words = `${words.slice(0, -1)}n_`
+        await becomes(() => read(users), words)
+      }
+    }
   }))
 
 test('Playwright and a connected app type in one page at once, each into its own field', () =>

@@ -7,7 +7,7 @@ import type { Typing } from '../../shared/typing.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
 import type { FrameDocument } from '../frames.ts'
-import { callWindow, type Guest } from '../guest.ts'
+import { callWindow } from '../guest.ts'
 import type { LivePage } from '../livePage.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { heldKeyEvents } from './keyEvents.ts'
@@ -88,9 +88,6 @@ async function waitForChoice(window: NativeWindow): Promise<void> {
     await sleep(CHOICE_POLL)
 }
 
-const hasKeyboard = async ({ window, id }: Guest): Promise<boolean> =>
-  window.isFocused && (await callWindow(window, 'hasKeyboard', id))
-
 /** Within the page the focus stays in the frame that has it. */
 async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<LoanStart> {
   const { frames, guest } = page
@@ -159,10 +156,14 @@ async function lend(
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
-    const isLeft = messages.isFocusFeigned && !(await hasKeyboard(guest))
+    // Not by the window's own focus: it can't tell that it has it while its page is made to believe so.
+    const isLeft = messages.isFocusFeigned && !(await callWindow(window, 'hasKeyboard', guest.id))
     const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript }
     const presences = await tellFrames(page, begin, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
+    // The script may have taken the focus from another frame.
+    if (isAfterScript && !isLeft)
+      usersFrame = documents.find(document => document === messages.lastPressedIn) ?? usersFrame
     if (usersFrame || presences.includes('left'))
       await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
     signal?.throwIfAborted()
