@@ -107,8 +107,10 @@ test('a window that is closed while another program is used loses nothing', asyn
     encoding: 'utf8',
   })
   for (const id of ids.trim().split('\n')) other.closeWindow(Number(id))
-  await keepTrying('the end of the program', async () => (await browser!.countWindows().catch(() => 0)) === 0)
+  await keepTrying('the end of the engine', async () => (await browser!.countWindows().catch(() => 0)) === 0)
   other.end()
+  // A start that comes before the end of the program would be left to it, and not be ours.
+  await browser!.close()
   assert.deepEqual(savedTabs(), open)
 })
 
