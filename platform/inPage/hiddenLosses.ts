@@ -20,7 +20,7 @@ export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
   function loseUnnoticed(element: EventTarget, loss: Loss): void {
     unaware.set(element, loss)
     clearTimeout(timer)
-    timer = setTimeout(tellLosses, UNAWARE_LIMIT)
+    timer = setTimeout(() => tellLosses(), UNAWARE_LIMIT)
   }
 
   function tellChange(field: EventTarget): void {
@@ -35,18 +35,20 @@ export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
     } else untold.delete(field)
   }
 
-  function onFocusChange(event: Event, element: EventTarget): void {
+  function onFocusChange(event: FocusEvent, element: EventTarget): void {
     if (unaware.has(element)) {
       event.stopImmediatePropagation()
       if (event.type === 'focusin') unaware.delete(element)
       return
     }
     if (event.type === 'blur') tellChange(element)
-    if (!isProgramsDoing(event)) tellLosses()
+    if (!isProgramsDoing(event)) tellLosses(event.relatedTarget)
   }
 
-  function tellLosses(): void {
+  /** Of all but the one that is about to have the focus again. */
+  function tellLosses(next?: EventTarget | null): void {
     for (const left of unaware.keys()) {
+      if (left === next) continue
       unaware.delete(left)
       if (hasFocusItself() && focusedElement() === left) continue
       tellChange(left)
@@ -65,7 +67,7 @@ export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
         if (type === 'blur' && isProgramsDoing(event) && !document.hasFocus())
           loseUnnoticed(target, 'complete')
         if (type === 'change') onChange(event, target)
-        else onFocusChange(event, target)
+        else onFocusChange(event as FocusEvent, target)
       },
       true,
     )

@@ -48,6 +48,7 @@ export function shareFocus(): () => void {
   let restoreProgramsCaret = () => {}
   /** Since then the focus has gone to the user. */
   let hasLostCaret = false
+  let programsLoss: Loss = 'complete'
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
   /** The user has pressed a key here or in an inner frame, or gone to a field. Else the program keeps the focus. */
@@ -74,7 +75,7 @@ export function shareFocus(): () => void {
   function giveToUser(): void {
     if (!isWithProgram) return
     hasLostCaret = true
-    hideLoss('complete')
+    hideLoss(programsLoss)
     // A dialog of the page may keep it from them until the program has closed that.
     isWithProgram = !goToUsersPlace()
   }
@@ -102,22 +103,22 @@ export function shareFocus(): () => void {
     goToProgramsPlace = rememberHere()
   }
 
-  receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript }): UsersPresence => {
+  receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript, isStepwise }): UsersPresence => {
+    programsLoss = isStepwise ? 'halfWritten' : 'complete'
     holdKeys(key, usesMouse)
     hasUserMoved = false
     const hasLeft = isUsed && !isWithProgram
     const focused = focusedElement()
     const isMoved = isAfterScript && focused !== usersElement
-    if (isMoved) noteScriptsPlace()
-    else if (!isWithProgram) goToUsersPlace = rememberFocus()
+    if (!isMoved && !isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
-    hasLostCaret = false
     if (isLeft) return 'none'
-    if (isUsed && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
+    if (isUsed && !isMoved && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
     return hasLeft ? 'left' : 'none'
   })
-  receive('giveToProgram', () => {
+  receive('giveToProgram', ({ isMoved }) => {
     notePlace()
+    if (isMoved) noteScriptsPlace()
     hideLoss('halfWritten')
     goToProgramsPlace?.()
   })
@@ -125,6 +126,7 @@ export function shareFocus(): () => void {
     notePlace()
     if (!hasUserMoved) {
       goToProgramsPlace = rememberHere()
+      hasLostCaret = false
       programsElement = focusedElement()
       restoreProgramsCaret = rememberCaret(programsElement)
     }
@@ -142,7 +144,7 @@ export function shareFocus(): () => void {
   })
   receive('loseToUser', async () => {
     hasLostCaret = true
-    hideLoss('complete')
+    hideLoss(programsLoss)
     await untilLost(hasFocusItself)
     isWithProgram = false
   })

@@ -73,11 +73,12 @@ export type ToFrame =
       usesMouse: boolean
       isLeft: boolean
       isAfterScript: boolean
+      isStepwise: boolean
     }
   /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
   | { type: 'programPresses'; x: number; y: number }
-  /** The focus goes to where the program's last input left it. */
-  | { type: 'giveToProgram' }
+  /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */
+  | { type: 'giveToProgram'; isMoved: boolean }
   /**
    * The next one finds the focus where it is now. Answers when the page has lost the keyboard, if it is about to, and
    * then tells whether the program's key has come here.

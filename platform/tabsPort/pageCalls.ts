@@ -136,7 +136,7 @@ export async function callPage(
       }
     }
     // The engine confirms a key wherever it went: whether the page has got it shows only at the end of the loan.
-    const outcome = await remote.sendInput(prepare, loan && { ...loan, isAfterScript })
+    const outcome = await remote.sendInput(prepare, loan && { ...loan, isAfterScript, isStepwise: true })
     if (outcome) answer(outcome)
     return undefined
   }

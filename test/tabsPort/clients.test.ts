@@ -286,6 +286,25 @@ test('Playwright finds its caret again from key to key in a page in which the us
     }
   }))
 
+test('what Playwright types after a click beside the user counts as changed once it has left the field', () =>
+  withPlaywright(async (_, page) => {
+    for (const users of ['div', 'iframe']) {
+      await page.goto(at('shared'))
+      await page.bringToFront()
+      const shared = await browser.findPage('/shared')
+      await page.evaluate(`changes = []; onchange = ({ target }) => changes.push(target.value)`)
+      await shared.click(users)
+      browser.type('user')
+      await page.click('textarea')
+      await page.keyboard.type('one')
+      await page.keyboard.press('Space')
+      await page.locator('textarea').press('2')
+      assert.deepEqual(await page.evaluate('changes'), [], users)
+      await page.click('div')
+      assert.deepEqual(await page.evaluate('changes'), ['one 2'], users)
+    }
+  }))
+
 test('Playwright and a connected app type in one page at once, each into its own field', () =>
   withPlaywright(async (_, page) => {
     await page.goto(at('fields'))

@@ -41,6 +41,8 @@ export interface LoanOptions {
   endsPress?: boolean
   /** The program's script may have put the focus where the input is to go. */
   isAfterScript?: boolean
+  /** The program can write a text letter by letter: the page is told of it as changed only when it leaves the field. */
+  isStepwise?: boolean
   /** Once it has fired, input that still waits for its turn is not sent. */
   signal?: AbortSignal | undefined
 }
@@ -120,7 +122,14 @@ function pressAgain({ session }: NativeWindow, keys: HeldKey[] = []): void {
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
-  { key, usesMouse = false, endsPress = false, isAfterScript = false, signal }: LoanOptions,
+  {
+    key,
+    usesMouse = false,
+    endsPress = false,
+    isAfterScript = false,
+    isStepwise = false,
+    signal,
+  }: LoanOptions,
 ) {
   const { guest, frames, messages } = page
   const { window } = guest
@@ -158,14 +167,13 @@ async function lend(
     const documents = frames.all()
     // Not by the window's own focus: it can't tell that it has it while its page is made to believe so.
     const isLeft = messages.isFocusFeigned && !(await callWindow(window, 'hasKeyboard', guest.id))
-    const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript }
+    const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript, isStepwise }
     const presences = await tellFrames(page, begin, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
-    // The script may have taken the focus from another frame.
-    if (isAfterScript && !isLeft)
-      usersFrame = documents.find(document => document === messages.lastPressedIn) ?? usersFrame
+    const isMoved = isAfterScript && !isLeft && !usersFrame
+    if (isMoved) usersFrame = documents.find(document => document === messages.lastPressedIn)
     if (usersFrame || presences.includes('left'))
-      await tellFrames(page, { type: 'giveToProgram' }, FRAME_LIMIT)
+      await tellFrames(page, { type: 'giveToProgram', isMoved }, FRAME_LIMIT)
     signal?.throwIfAborted()
     const loan = await takeKeyboard(page, key)
     if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
