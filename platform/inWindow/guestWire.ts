@@ -44,6 +44,8 @@ export interface ElementCommands {
   setBackground(id: string, color: string): void
   /** What was asked for at this time, in ms since 1970, comes too late when the interface has taken the keyboard since. */
   focus(id: string, asked?: number): void
+  /** For when the engine has lost track of the frame there that has it. */
+  renewFocus(id: string): void
   /** Which part of the interface gave the guest the keyboard, if no press or the page itself did. Says so only once. */
   givenBy(id: string): 'menu' | 'other' | undefined
   /** The user has pressed a button in the guest at this time, in ms since 1970, and so taken the keyboard there. */

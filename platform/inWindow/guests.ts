@@ -168,6 +168,10 @@ export function ownGuests(
       if (guest?.cover) guest.cover.focus()
       else if (guest) giveKeyboard(guest.element)
     },
+    renewFocus(id) {
+      const element = elementOf(id)
+      if (element && document.activeElement === element) giveKeyboardAgain(element)
+    },
     givenBy(id) {
       if (!given || given !== elementOf(id)) return undefined
       given = null

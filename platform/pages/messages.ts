@@ -234,8 +234,10 @@ export class FrameMessages {
 
   /** The keys for a frame that is gone would go to the window, unless its page has chosen another place for them. */
   async #passOnKeyboard(): Promise<void> {
-    const { frames } = this.#live
-    if (frames.main) await frames.evaluate(frames.main, 'document.hasFocus() || window.focus()')
+    const { frames, guest } = this.#live
+    // One that only believes to have the keyboard can't get it by itself.
+    if (this.isFocusFeigned) guest.command('renewFocus')
+    else if (frames.main) await frames.evaluate(frames.main, 'document.hasFocus() || window.focus()')
   }
 
   #setFocus(frameId: string, hasFocus: boolean): void {

@@ -305,6 +305,20 @@ test('what Playwright types after a click beside the user counts as changed once
     }
   }))
 
+test("the page after one in whose frame the user was takes their keys while Playwright's work goes on", () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('shared'))
+    await page.bringToFront()
+    await (await browser.findPage('/shared')).click('iframe')
+    browser.type('a')
+    await becomes(() => page.frameLocator('iframe').locator('input').inputValue(), 'a')
+    await page.goto(at('form'))
+    const form = await browser.findPage('/form')
+    await form.click('input')
+    browser.type('b')
+    await becomes(() => form.evaluate(`document.querySelector('input').value`), 'b')
+  }))
+
 test('Playwright and a connected app type in one page at once, each into its own field', () =>
   withPlaywright(async (_, page) => {
     await page.goto(at('fields'))
