@@ -84,8 +84,14 @@ export type FixedAction = keyof typeof fixed
 /** What every browser has on the same keys; the user can't change them. */
 export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
 
-/** A page may take the keys of these for itself, as an editor does with those for saving and finding. */
-export const YIELDING: ReadonlySet<string> = new Set<FixedAction>([
+/**
+ * A page may take the keys of these for itself, as an editor does with those for saving and finding. What it opens there
+ * would else lose the typing to a field of ours. Reserved keys never get to it.
+ */
+export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
+  'enterEditMode',
+  'runShortcut',
+  'showTabSearch',
   'historyBack',
   'historyForward',
   'saveCurrentPage',

@@ -13,7 +13,7 @@ const pages: Record<string, string> = {
   list: '<select><option>one<option>two</select>',
   hung: `<p ${FILLING} onclick="fetch('hangs'); setTimeout(() => { for (;;); })">text</p>`,
   greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => { event.stopImmediatePropagation(); globalThis.last = event.key }, true)</script>`,
-  editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && event.key === 'f') { event.preventDefault(); value += 'F' }"></textarea>`,
+  editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && 'fk'.includes(event.key)) { event.preventDefault(); value += event.key.toUpperCase() }"></textarea>`,
   // Holds up all that follows the Control key until the server lets it go.
   busy: `<textarea ${FILLING}></textarea><script>
     onkeydown = ({ key }) => { if (key === 'Control') { const wait = new XMLHttpRequest(); wait.open('GET', 'held', false); wait.send() } }
@@ -155,11 +155,13 @@ test("a window of Chromium's that a page lets through is closed", async () => {
   await showsTabs(browser, '[home]')
 })
 
-test('an editor that takes Ctrl+F for itself gets no find bar', async () => {
+test('an editor that takes Ctrl+F and Ctrl+K for itself gets the letters after them', async () => {
   const page = await open('editor')
   browser.press('ctrl+f')
   browser.type('x')
-  await page.until(`document.querySelector('textarea').value === 'Fx'`)
+  browser.press('ctrl+k')
+  browser.type('y')
+  await page.until(`document.querySelector('textarea').value === 'FxKy'`)
   assert.equal(await browser.evaluate(`document.getElementById('findinpage-bar').hidden`), true)
   await closeTab()
 })

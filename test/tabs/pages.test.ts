@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { after, test } from 'node:test'
+import { choose } from '../support/menu.ts'
 import { xdotool } from '../support/pointer.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
 import { IS_EDITING, showsTabs } from '../support/tabs.ts'
@@ -294,6 +295,18 @@ test("what a key opens ends the page's full screen, and gets the letters", async
     browser.type('seen')
     await browser.until(`document.activeElement.value === 'seen'`)
   }
+})
+
+test('the menu of a page in full screen lies above it', async () => {
+  await open('film')
+  const page = await browser.findPage('/film')
+  await page.click('button')
+  await page.until('document.fullscreenElement')
+  await page.click('button', 3)
+  await choose(browser, 'Go Forward')
+  await browser.until(`!document.querySelector('.menu')`)
+  assert.equal(await page.evaluate('document.fullscreenElement?.localName'), 'body')
+  await page.click('#end')
 })
 
 test('a page of another task goes on, and its tab follows', async () => {

@@ -35,7 +35,7 @@ export function closeMenu(): void {
 
 class OpenMenu {
   /** Covers the window, so that a press outside the menu reaches it and not the page below. */
-  readonly #layer = document.createElement('div')
+  readonly #layer = document.createElement('dialog')
   /** The menu and its open submenus, outermost first. */
   readonly #levels: HTMLElement[] = []
   readonly #anchor: Element | undefined
@@ -49,9 +49,13 @@ class OpenMenu {
   constructor(sections: MenuItem[][], at: Point | Element, whenClosed: (chosen?: MenuItem) => void) {
     this.#whenClosed = whenClosed
     this.#layer.className = 'menu-layer'
-    this.#layer.popover = 'manual'
     topHost().append(this.#layer)
-    this.#layer.showPopover()
+    // Over a page in full screen nothing but a modal dialog gets the keyboard.
+    if (document.fullscreenElement) this.#layer.showModal()
+    else {
+      this.#layer.popover = 'manual'
+      this.#layer.showPopover()
+    }
 
     if (at instanceof Element) {
       this.#anchor = at
@@ -71,6 +75,8 @@ class OpenMenu {
     this.#layer.addEventListener('contextmenu', event => this.#onContextMenu(event))
     window.addEventListener('blur', () => setTimeout(() => this.#onBlur(), FOCUS_SETTLES), { signal })
     window.addEventListener('resize', () => this.close(), { signal })
+    // Escape ends a page's full screen before it gets here.
+    document.addEventListener('webkitfullscreenchange', () => this.close(), { signal })
   }
 
   close(chosen?: MenuItem): void {
