@@ -85,13 +85,20 @@ export type FixedAction = keyof typeof fixed
 export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
 
 /**
- * A page may take the keys of these for itself, as an editor does with those for saving and finding. What it opens there
- * would else lose the typing to a field of ours. Reserved keys never get to it.
+ * A page may take the keys of these for itself, as an editor does with those for saving and finding: what it opens would
+ * else lose the typing to a field or dialog of ours. Reserved keys never get to it.
  */
 export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
   'enterEditMode',
   'runShortcut',
   'showTabSearch',
+  'addToFavorites',
+  'showBookmarks',
+  'showHistory',
+  'showPasswords',
+  'showDownloads',
+  'openProfileMenu',
+  'openExtensions',
   'historyBack',
   'historyForward',
   'saveCurrentPage',

@@ -488,7 +488,7 @@ export class PageView extends EventEmitter<PageEvents> {
     if (this.#residence.isIn(window)) await this.#residence.leave(mayComeBack)
   }
 
-  /** The Control key went down or up while the interface had the keyboard. */
+  /** The Control key went down or up where some frames of the page don't hear of it. */
   setControlHeld(isHeld: boolean): void {
     const frames = this.#residence.running?.frames
     for (const document of frames?.all() ?? []) frames?.send(document, { type: 'control', isHeld })
