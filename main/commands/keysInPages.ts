@@ -1,4 +1,4 @@
-import { keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
+import { isTyping, keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
 import { fixedKeyMap, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
 import { platform } from '../../platform/index.ts'
 import { settings } from '../settings/settings.ts'
@@ -23,7 +23,9 @@ export function initialize(): void {
     const keys = Object.entries({ ...userKeyMap(overrides), ...fixedKeyMap }).flatMap(([action, bound]) => {
       const combinations = [bound].flat()
       const yields = YIELDING.has(action)
-      const own = yields ? combinations.map(each => keyOf(each, isMac)) : ownedKeys(combinations, isMac)
+      const own = yields
+        ? combinations.filter(each => !isTyping(each)).map(each => keyOf(each, isMac))
+        : ownedKeys(combinations, isMac)
       return own.map(key => ({
         ...key,
         ...(yields && { yields }),

@@ -45,6 +45,9 @@ class OpenMenu {
   readonly #listening = new AbortController()
   readonly #whenClosed: (chosen: MenuItem | undefined) => void
   #submenuTimer: ReturnType<typeof setTimeout> | undefined
+  #pointer: Point | undefined
+  /** Where that was as a submenu opened. In a narrow window this can open beneath it, and a click there is not meant for it. */
+  #openedAt: Point | undefined
 
   constructor(sections: MenuItem[][], at: Point | Element, whenClosed: (chosen?: MenuItem) => void) {
     this.#whenClosed = whenClosed
@@ -120,6 +123,7 @@ class OpenMenu {
     if (!item?.submenu || row.ariaExpanded === 'true') return
     const { left, top, width, height } = row.getBoundingClientRect()
     row.ariaExpanded = 'true'
+    this.#openedAt = this.#pointer
     this.#show(
       drawMenu([item.submenu], item.label),
       new DOMRect(left + 4, top - 6, width - 8, height + 12),
@@ -148,6 +152,7 @@ class OpenMenu {
   }
 
   #onMove(event: PointerEvent): void {
+    this.#pointer = { x: event.clientX, y: event.clientY }
     const row = rowAt(event)
     if (row === document.activeElement || (event.movementX === 0 && event.movementY === 0)) return
     clearTimeout(this.#submenuTimer)
@@ -165,8 +170,9 @@ class OpenMenu {
   /** Closing waits for the click: during the press the engine would take the focus from the page that just got it. */
   #onClick(event: MouseEvent): void {
     if (event.button === 2) return
+    const isResting = event.clientX === this.#openedAt?.x && event.clientY === this.#openedAt.y
     if (event.target === this.#layer) this.close()
-    else this.#choose(rowAt(event))
+    else if (!isResting) this.#choose(rowAt(event))
   }
 
   #onRelease(event: PointerEvent): void {
