@@ -113,7 +113,11 @@ export function shareFocus(): () => void {
     if (!isMoved && !isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
     if (isLeft) return 'none'
-    if (isUsed && !isMoved && document.hasFocus() && !(focused && isFrame(focused))) return 'here'
+    if (isUsed && !isMoved && document.hasFocus() && !(focused && isFrame(focused))) {
+      // Before any other frame takes it.
+      hideLoss('halfWritten')
+      return 'here'
+    }
     return hasLeft ? 'left' : 'none'
   })
   receive('giveToProgram', ({ isMoved }) => {

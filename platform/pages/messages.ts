@@ -59,7 +59,9 @@ export class FrameMessages {
     const said = live.frames.takeSaid()
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
     live.frames.on('ended', frameId => {
-      if (this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
+      // One that a client has worked beside has told of no focus since.
+      const isUsers = this.isFocusFeigned && this.lastPressedIn?.frameId === frameId
+      if (isUsers || this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
       this.#setFocus(frameId, false)
     })
   }
