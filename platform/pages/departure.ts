@@ -98,10 +98,9 @@ export class Departure {
 
   #noteClient(isBrowsersLoad: boolean): void {
     // What the user has written beside one of our own programs stays theirs to give up.
-    const isPagesLoad = !isBrowsersLoad && this.#program === undefined
     this.#isClients = isBrowsersLoad
       ? this.#navigation.isOutsideLoad
-      : isPagesLoad && this.#page.remote.isLeaving
+      : this.#program === undefined && this.#page.remote.isLeaving
   }
 
   /** For a request for the top frame's next document. */

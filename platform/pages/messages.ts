@@ -166,7 +166,8 @@ export class FrameMessages {
       case 'key':
         if (message.input.type === 'keyDown') typingInPages(this.#live.guest.window).noteKey()
         // Only the frame that has the keyboard hears of it, and the wheel can turn over another.
-        if (message.input.key === 'Control') this.#page.setControlHeld(message.input.type === 'keyDown')
+        if (message.input.key === 'Control' && !message.input.isAutoRepeat)
+          this.#page.setControlHeld(message.input.type === 'keyDown')
         this.#navigation.tellAtOnce('before-input-event', message.input)
         break
       case 'composition':

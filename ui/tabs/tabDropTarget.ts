@@ -22,13 +22,13 @@ function open(address: string): void {
 function openDragAreas(): void {
   const { classList } = document.documentElement
   const close = () => classList.remove('takes-drops')
-  const open = () => {
+  const openAll = () => {
     classList.add('takes-drops')
     addEventListener('pointermove', close, { once: true })
   }
-  addEventListener('dragenter', open)
+  addEventListener('dragenter', openAll)
   // On its way from the page to the tab strip a quick hand may enter nothing else.
-  webviews.bindEvent('drag-started', open)
+  webviews.bindEvent('drag-started', openAll)
 }
 
 /** Files and links that the user drops on the tab strip open as tabs. */
