@@ -72,10 +72,14 @@ export function shareFocus(): () => void {
     if (element && hasFocusItself()) loseUnnoticed(element, loss)
   }
 
-  function giveToUser(): void {
-    if (!isWithProgram) return
+  function leaveProgramsPlace(): void {
     hasLostCaret = true
     hideLoss(programsLoss)
+  }
+
+  function giveToUser(): void {
+    if (!isWithProgram) return
+    leaveProgramsPlace()
     // A dialog of the page may keep it from them until the program has closed that.
     isWithProgram = !goToUsersPlace()
   }
@@ -147,8 +151,7 @@ export function shareFocus(): () => void {
     return isInPlace
   })
   receive('loseToUser', async () => {
-    hasLostCaret = true
-    hideLoss(programsLoss)
+    leaveProgramsPlace()
     await untilLost(hasFocusItself)
     isWithProgram = false
   })
