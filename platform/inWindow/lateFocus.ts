@@ -15,6 +15,9 @@ export function noteUse(at: number): void {
 /** Whether the user has turned to the interface since they pressed in a page at this time. */
 export const isOvertaken = (pressedAt: number): boolean => pressedAt < usedAt
 
+/** While one is open, no guest can be used. */
+const modalDialog = () => [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
+
 /**
  * The engine's word that a guest has the keyboard can cross the window's own, that a menu, a dialog or a field has taken
  * it since, and win. So can a press that a busy page gets to late. This returns the keyboard, and tells so first.
@@ -40,10 +43,17 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
   function returnSoon(): void {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      if (!owner || !isGuest(document.activeElement)) return
-      onReturn(owner)
-      owner.focus({ preventScroll: true })
+      const rightful = ownerInDialog(modalDialog()) ?? owner
+      if (!rightful || !isGuest(document.activeElement)) return
+      onReturn(rightful)
+      rightful.focus({ preventScroll: true })
     }, FOCUS_SETTLES)
+  }
+
+  /** A dialog that opens while the window is still getting the keyboard has the focus without a word of it. */
+  function ownerInDialog(dialog: HTMLElement | undefined): HTMLElement | undefined {
+    if (!dialog || (owner && dialog.contains(owner))) return undefined
+    return dialog.querySelector<HTMLElement>('[autofocus]') ?? dialog
   }
 
   addEventListener('focusin', ({ target }) => {
@@ -52,7 +62,7 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
     expectLateMoves()
   })
   addEventListener('blur', () => {
-    if (answer && isGuest(document.activeElement)) returnSoon()
+    if ((answer || modalDialog()) && isGuest(document.activeElement)) returnSoon()
   })
 
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, event => noteUse(timeOf(event)), true)
