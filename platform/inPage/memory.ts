@@ -10,6 +10,9 @@ const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden]), [autoco
 const SCROLL_TRIES = [0, 250, 750, 1500]
 
 const fields = () => [...document.querySelectorAll<Field>('input, textarea, select')]
+/** Elements that the user writes in as they are. What lies within one comes with it. */
+const editors = () => [...document.querySelectorAll('[contenteditable]:not([contenteditable] *)')]
+const edited = new WeakSet<EventTarget>()
 
 const isSwitch = (field: Field): field is HTMLInputElement =>
   field instanceof HTMLInputElement && (field.type === 'checkbox' || field.type === 'radio')
@@ -39,11 +42,14 @@ function remember(): PageMemory {
     fields: Object.fromEntries(
       changed.map(({ field, index }) => [index, isSwitch(field) ? field.checked : field.value]),
     ),
+    editors: Object.fromEntries(
+      editors().flatMap((editor, index) => (edited.has(editor) ? [[index, editor.innerHTML]] : [])),
+    ),
     storage: readStorage(),
   }
 }
 
-function recall({ url, fields: values, scroll: [x, y] }: PageMemory): void {
+function recall({ url, fields: values, editors: texts, scroll: [x, y] }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
   const present = fields()
@@ -53,6 +59,14 @@ function recall({ url, fields: values, scroll: [x, y] }: PageMemory): void {
     if (typeof value === 'string') field.value = value
     else if (isSwitch(field)) field.checked = value
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+  }
+  const presentEditors = editors()
+  for (const [index, text] of Object.entries(texts)) {
+    const editor = presentEditors[Number(index)]
+    if (!editor) continue
+    // Keeps all but scripts: as text, what was harmless in the page need not be so any more.
+    editor.setHTML(text, { sanitizer: {} })
+    editor.dispatchEvent(new Event('input', { bubbles: true }))
   }
   let isThere = x === 0 && y === 0
   for (const delay of SCROLL_TRIES) {
@@ -66,6 +80,7 @@ function recall({ url, fields: values, scroll: [x, y] }: PageMemory): void {
 
 /** Carries the page's state over to the new load that another window or another engine needs. */
 export function watchMemory(): void {
+  addEventListener('input', ({ target }) => target && edited.add(target), true)
   receive('remember', remember)
   receive('recall', ({ memory }) => recall(memory))
 }

@@ -128,6 +128,8 @@ export interface PageMemory {
   scroll: [x: number, y: number]
   /** What each form field holds, by its place among the page's fields. */
   fields: Record<number, string | boolean>
+  /** The HTML of each editor that the user has written in, by its place among them. */
+  editors: Record<number, string>
   storage: Record<string, string>
 }
 

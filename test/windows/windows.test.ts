@@ -14,7 +14,7 @@ const FIELD = '<input id="field">'
 const pages = {
   home: FIELD,
   first: '<a id="next" href="long">Next</a>',
-  long: `${FIELD}<p style="height:5000px">`,
+  long: `${FIELD}<div id="letter" contenteditable>Dear</div><p style="height:5000px">`,
   links: '<a id="link" href="linked">Link</a>',
   login: `<button id="open" onclick="open('OTHER/provider', 'login', 'width=400,height=300')">Log in</button>
     <script>addEventListener('message', ({ data }) => { document.title = data })</script>`,
@@ -98,7 +98,11 @@ test('a tab moves to a new window with its place in the page, its text and its h
   const page = await browser.findPage('/long')
   await page.click('#field')
   browser.type('kept')
-  await page.until(`field.value === 'kept'`)
+  await page.click('#letter')
+  browser.press('End')
+  browser.type(', Ann')
+  const isWritten = `field.value === 'kept' && letter.textContent === 'Dear, Ann'`
+  await page.until(isWritten)
   await page.evaluate('scrollTo(0, 1234); globalThis.isOld = true')
 
   await browser.click('.tab-item.active', 3)
@@ -106,7 +110,7 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await showsTabs(browser, '[home]')
   other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'long'`)
   // The page that is left behind has the same address until it ends.
-  const isAsLeft = `!globalThis.isOld && scrollY === 1234 && field.value === 'kept'`
+  const isAsLeft = `!globalThis.isOld && scrollY === 1234 && ${isWritten}`
   await keepTrying(isAsLeft, async () => (await browser.findPage('/long')).evaluate(isAsLeft))
   await other.click('#back-button')
   await showsTabs(other, '[first]')
