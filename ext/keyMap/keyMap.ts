@@ -86,7 +86,7 @@ export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
 
 /**
  * A page may take the keys of these for itself, as an editor does with those for saving and finding: what it opens would
- * else lose the typing to a field or dialog of ours. Reserved keys never get to it.
+ * else lose the typing to a field or dialog of ours, or to another page. Reserved keys never get to it.
  */
 export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
   'enterEditMode',
@@ -99,6 +99,12 @@ export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
   'showDownloads',
   'openProfileMenu',
   'openExtensions',
+  'toggleTasks',
+  'switchToNextTask',
+  'switchToPreviousTask',
+  'toggleAgent',
+  'toggleReaderView',
+  'viewPageSource',
   'historyBack',
   'historyForward',
   'saveCurrentPage',

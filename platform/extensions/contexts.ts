@@ -147,6 +147,8 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
     })
     // What the engine itself writes into the console, such as a script that the page's policy has refused.
     session.on('Log.entryAdded', ({ entry: { level, text, url, lineNumber } }) => {
+      // A popup's field gets the keyboard from us, as its page is a frame to the engine.
+      if (text.startsWith('Blocked autofocusing')) return
       if (level === 'error') log(undefined, text, url, lineNumber)
     })
     session.tell('Runtime.enable')

@@ -15,7 +15,7 @@ interface Shown {
   tooltip?: string
   host: string
   path: string
-  /** The page comes from a web site, about which the icon can tell more. */
+  /** It's the address of a web site. */
   isSite?: boolean
 }
 
@@ -31,7 +31,7 @@ const host = document.getElementById('omnibox-host') as HTMLElement
 const path = document.getElementById('omnibox-path') as HTMLElement
 
 /** A lock is for a page that came over a secure connection, not for the notice that none could be made. */
-const FAILED: Partial<Shown> = { icon: 'carbon:information', tooltip: undefined, isSite: false }
+const FAILED: Partial<Shown> = { icon: 'carbon:information', tooltip: undefined }
 
 function describe(address: string): Shown {
   const url = URL.parse(address)
@@ -76,12 +76,15 @@ export const omnibox = {
     const url = tabs.get(selected)?.url ?? ''
     const source = urlParser.getSourceURL(url)
     const address = source === 'zuli://newtab' ? '' : source
-    const shown = address ? { ...describe(address), ...(isErrorPage(url) && FAILED) } : EMPTY
+    const isFailed = isErrorPage(url)
+    const shown = address ? { ...describe(address), ...(isFailed && FAILED) } : EMPTY
 
     pill.classList.toggle('is-empty', !address)
+    pill.classList.toggle('is-site', shown.isSite === true)
     icon.className = `i ${shown.icon}`
     icon.title = shown.tooltip ?? ''
-    if (shown.isSite) icon.dataset.site = '1'
+    // The icon can tell more about a page that came.
+    if (shown.isSite && !isFailed) icon.dataset.site = '1'
     else delete icon.dataset.site
     host.textContent = shown.host
     path.textContent = shown.path
