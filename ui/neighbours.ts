@@ -15,7 +15,10 @@ export interface Neighbours {
     getButtons(tabId: string): HTMLElement[]
     onChange(listener: (tabId: string) => void): void
   }
-  bookmarkStar: TabButton
+  bookmarkStar: TabButton & {
+    /** Ends once the field for tags is there. */
+    press(star: HTMLElement): Promise<void>
+  }
   /** Bookmarks as the HTML text that every browser reads and writes. */
   bookmarkConverter: {
     /** Lets the user choose a file and gives its text; nothing after a cancel. */

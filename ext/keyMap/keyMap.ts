@@ -115,6 +115,24 @@ export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
   'zoomReset',
 ])
 
+/** After these the user types on at once, for the field that they open. */
+export const OPENS_FIELD: ReadonlySet<string> = new Set<Action | FixedAction>([
+  'addTab',
+  'addPrivateTab',
+  'addTask',
+  'addWindow',
+  'enterEditMode',
+  'runShortcut',
+  'findInPage',
+  'showTabSearch',
+  'addToFavorites',
+  'showBookmarks',
+  'showHistory',
+  'showPasswords',
+  'showDownloads',
+  'openExtensions',
+])
+
 const RESERVED: readonly Action[] = [
   'addTab',
   'addPrivateTab',

@@ -1,21 +1,9 @@
 import { isTyping, keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
-import { fixedKeyMap, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
+import { fixedKeyMap, OPENS_FIELD, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
 import { platform } from '../../platform/index.ts'
 import { settings } from '../settings/settings.ts'
 
 const isMac = process.platform === 'darwin'
-
-/** After these the user types on at once. */
-const OPENS_FIELD = new Set([
-  'addTab',
-  'addPrivateTab',
-  'addTask',
-  'addWindow',
-  'enterEditMode',
-  'runShortcut',
-  'findInPage',
-  'showTabSearch',
-])
 
 /** Tells the pages which key presses are the browser's. */
 export function initialize(): void {

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 import { type Browser, keepTrying, type TabPage, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { openTab, showsTabs, startOnPage } from '../support/tabs.ts'
+import { IS_EDITING, openTab, showsTabs, startOnPage } from '../support/tabs.ts'
 
 const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 const pages: Record<string, string> = {
@@ -43,8 +43,8 @@ const timesAsked = (name: string) => asked.filter(each => each === name).length
 const wasAsked = (name: string, times = 1) =>
   keepTrying(`a request for ${name}`, async () => timesAsked(name) >= times)
 const hasTabs = (count: number) => browser.until(`document.querySelectorAll('.tab-item').length === ${count}`)
-const fieldHolds = (id: string, text: string) =>
-  browser.until(`document.activeElement.id === '${id}' && document.activeElement.value === '${text}'`)
+const fieldHolds = (selector: string, text: string) =>
+  browser.until(`document.activeElement.matches('${selector}') && document.activeElement.value === '${text}'`)
 
 /** On another site than the first tab, so that a page that hangs has a process to itself. */
 async function open(name: string): Promise<TabPage> {
@@ -100,7 +100,7 @@ for (const [place, goThere] of Object.entries(places)) {
     for (const key of ['ctrl+t', 'ctrl+shift+p']) {
       browser.press(key)
       await hasTabs(3)
-      await fieldHolds('tab-editor-input', '')
+      await fieldHolds('#tab-editor-input', '')
       browser.press('ctrl+w')
       await hasTabs(2)
     }
@@ -142,7 +142,7 @@ test('the other shortcuts work in a tab that waits for its server', async () => 
   await places['a tab that waits for its server']!()
   await browser.until(`!document.body.matches('.is-edit-mode')`)
   browser.press('ctrl+e')
-  await fieldHolds('tab-editor-input', '!')
+  await fieldHolds('#tab-editor-input', '!')
   await closeTab()
 })
 
@@ -179,10 +179,12 @@ test('Ctrl+Shift+U opens and closes the dock, and writes nothing into the field 
 })
 
 for (const [key, field, opensWith] of [
-  ['ctrl+f', 'findinpage-input', ''],
-  ['ctrl+l', 'tab-editor-input', ''],
-  ['ctrl+k', 'tab-editor-input', ''],
-  ['ctrl+e', 'tab-editor-input', '!'],
+  ['ctrl+f', '#findinpage-input', ''],
+  ['ctrl+l', '#tab-editor-input', ''],
+  ['ctrl+k', '#tab-editor-input', ''],
+  ['ctrl+e', '#tab-editor-input', '!'],
+  ['ctrl+d', '.tag-input', ''],
+  ['ctrl+shift+x', '#ext-install-field', ''],
 ] as const) {
   test(`what is typed after ${key} in a busy page reaches the field`, async () => {
     const page = await open('busy')
@@ -192,18 +194,31 @@ for (const [key, field, opensWith] of [
     letGo()
     await fieldHolds(field, `${opensWith}qxz`)
     assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
+    browser.press('Escape')
+    await browser.until(`!document.querySelector('dialog:modal')`)
     await closeTab()
   })
 }
+
+test('what is typed after ctrl+d in the address bar becomes a tag, and changes no address', async () => {
+  const page = await open('plain')
+  browser.press('ctrl+l')
+  await browser.until(IS_EDITING)
+  xdotool('key', '--delay', '0', 'ctrl+d', 'q', 'x', 'z')
+  await fieldHolds('.tag-input', 'qxz')
+  const address = await browser.evaluate(`document.getElementById('tab-editor-input').value`)
+  assert.equal(address, await page.evaluate('location.href'))
+  await closeTab()
+})
 
 test('the field that ctrl+l opens stays when a busy page tells of an Escape before it', async () => {
   const page = await open('busy')
   asked.length = 0
   xdotool('key', '--delay', '0', 'Control_L', 'Escape', 'ctrl+l')
   await wasAsked('held')
-  await browser.until(`document.activeElement.id === 'tab-editor-input' && document.hasFocus()`)
+  await browser.until(IS_EDITING)
   browser.type('q')
-  await fieldHolds('tab-editor-input', 'q')
+  await fieldHolds('#tab-editor-input', 'q')
   letGo()
   await wasAsked('held', 2)
   letGo()

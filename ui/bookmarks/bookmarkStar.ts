@@ -23,7 +23,7 @@ const isBoundTo = (star: HTMLElement, tabId: string) =>
   star.dataset.tab === tabId && searchbar.associatedInput
 
 /** Saves the page of the tab, and offers tags for it at the top of the result list. */
-async function onClick(star: HTMLElement): Promise<void> {
+async function press(star: HTMLElement): Promise<void> {
   const tabId = star.dataset.tab ?? ''
   const tab = tabs.get(tabId)
   if (!tab || isNewTab(tab)) return
@@ -52,6 +52,8 @@ async function onClick(star: HTMLElement): Promise<void> {
 
 /** The star in the address editor. */
 const bookmarkStar = {
+  press,
+
   create(): HTMLElement {
     const star = make('button', 'icon-button tab-editor-button bookmarks-button ignores-keyboard-focus')
     star.type = 'button'
@@ -59,7 +61,7 @@ const bookmarkStar = {
     star.title = l('addBookmark')
     star.ariaLabel = star.title
     showState(star, false)
-    star.addEventListener('click', () => onClick(star))
+    star.addEventListener('click', () => press(star))
     return star
   },
 

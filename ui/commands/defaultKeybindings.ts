@@ -1,4 +1,5 @@
 import { tabEditor } from '../navbar/tabEditor.ts'
+import { neighbours } from '../neighbours.ts'
 import { onSelectedTab, tabs, tasks } from '../tabState/tabState.ts'
 import { browserParity } from '../tabs/browserParity.ts'
 import { browserUI } from '../tabs/browserUI.ts'
@@ -10,9 +11,9 @@ import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { unlessFocused } from '../windows/focusMode.ts'
 import { keybindings, type NamedAction } from '../windows/keybindings.ts'
+import { receiveTypedAhead } from '../windows/typedAhead.ts'
 import { developmentKeys } from './developmentKeys.ts'
 import { menuRenderer } from './menuRenderer.ts'
-import { receiveTypedAhead } from './typedAhead.ts'
 
 function selectTabAt(index: number): void {
   const tab = tabs.getAtIndex(index)
@@ -54,9 +55,9 @@ function closeAllTabs(): void {
   browserUI.addTab(tabs.add({}, { atEnd: true }))
 }
 
-function addToFavorites(tabId: string): void {
+function addToFavorites(tabId: string): Promise<void> | undefined {
   tabEditor.show(tabId, undefined, false)
-  tabEditor.star?.click()
+  return tabEditor.star && neighbours.bookmarkStar?.press(tabEditor.star)
 }
 
 function copyPageURL(tabId: string): void {
@@ -97,7 +98,7 @@ const leaveEditor = (reload: (tabId: string) => void) =>
     reload(tabId)
   })
 
-const actions: Partial<Record<NamedAction, () => void>> = {
+const actions: Partial<Record<NamedAction, () => unknown>> = {
   quitZuli: () => ipc.send('quit'),
   addTab: menuRenderer.addTab,
   addPrivateTab: menuRenderer.addPrivateTab,

@@ -14,7 +14,7 @@ import { ipc } from '../util/ipc.ts'
 import { windowState } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
-import { typeInNewWindow } from './typedAhead.ts'
+import { typeInNewWindow } from '../windows/typedAhead.ts'
 
 async function savePage(tabId: string): Promise<void> {
   const { url, title, isFileView } = tabs.get(tabId)!

@@ -12,10 +12,12 @@ export const tasks = new TaskList({
 export let tabs = new TabList([], tasks)
 
 /** Gives what does something with the selected tab, and nothing without one. */
-export const onSelectedTab = (act: (tabId: string) => void) => (): void => {
-  const selected = tabs.getSelected()
-  if (selected !== null) act(selected)
-}
+export const onSelectedTab =
+  <Result>(act: (tabId: string) => Result) =>
+  (): Result | undefined => {
+    const selected = tabs.getSelected()
+    return selected === null ? undefined : act(selected)
+  }
 
 export const tabState = {
   /** Starts from an empty model; listeners stay. */

@@ -4,6 +4,7 @@ import {
   type Combinations,
   type FixedAction,
   fixedKeyMap,
+  OPENS_FIELD,
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
 import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
@@ -14,6 +15,7 @@ import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
 import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
+import { awaitField } from './typedAhead.ts'
 
 export type NamedAction = Action | FixedAction
 
@@ -139,16 +141,23 @@ function onKeyInPage(tabId: string, pressed: KeyInput): void {
 
 /** The keyboard shortcuts of the window, whether the interface or a page has the keyboard. */
 export const keybindings = {
-  /** Runs a function when the keys of an action, or fixed ones, are pressed. All functions of a key run, in order. */
+  /**
+   * Runs a function when the keys of an action, or fixed ones, are pressed. All functions of a key run, in order. One
+   * that opens a field gives a promise if that takes it a while.
+   */
   defineShortcut(
     keys: NamedAction | { keys: Combinations },
-    run: (combination: string) => void,
+    run: (combination: string) => unknown,
     { contexts }: ShortcutOptions = {},
   ): void {
     const combinations = typeof keys === 'string' ? keyMap[keys] : keys.keys
+    const opensField = typeof keys === 'string' && OPENS_FIELD.has(keys)
     const runForUser = (combination: string) => {
       if (!contexts) neighbours.taskOverlay?.hide()
-      webviews.runForUser(() => run(combination))
+      webviews.runForUser(() => {
+        const opening = run(combination)
+        if (opensField) awaitField(opening)
+      })
     }
     for (const combination of [combinations].flat())
       shortcuts.push({ combination, run: runForUser, contexts })

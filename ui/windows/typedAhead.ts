@@ -4,12 +4,14 @@ import { webviews } from '../webviews/webviews.ts'
 
 /** The shortcut and the letters after it come by different ways, and either may be first. */
 const WAITS_FOR_FIELD = 500
-/** The fields that a shortcut opens. What a page's process says never reaches any other. */
-const FIELDS = '#tab-editor-input, #findinpage-input, #corv-ts-input'
-
 /** Afterwards the new window has the keyboard, or will not get it. */
 const HAND_OVER_LIMIT = 3000
 
+/** The field that the last shortcut has opened. What a page's process says reaches only that and the address bar. */
+let opened: Element | null = null
+/** There while a shortcut still opens a field: what has the focus until then, and what is typed here meanwhile. */
+let awaited: { from: Element | null; typed: string[] } | undefined
+/** What pages got that was meant for a field. */
 let waiting: { typed: TypedAhead; since: number }[] = []
 /** Until then, what is typed here is meant for the window that the user has asked for. */
 let handsOverUntil = 0
@@ -38,11 +40,42 @@ function put(field: HTMLInputElement, { text, overtakenBy }: TypedAhead): void {
   ahead = (isErased ? before.slice(0, -1) : before + text) + ahead.slice(before.length)
 }
 
-function deliver(): void {
+function putWaiting(): void {
   const field = document.activeElement
-  waiting = waiting.filter(({ since }) => performance.now() - since < WAITS_FOR_FIELD)
-  if (!(field instanceof HTMLInputElement && field.matches(FIELDS))) return
+  if (!(field instanceof HTMLInputElement && (field === opened || field.id === 'tab-editor-input'))) return
   for (const { typed } of waiting.splice(0)) put(field, typed)
+}
+
+function forgetOld(): void {
+  waiting = waiting.filter(({ since }) => performance.now() - since < WAITS_FOR_FIELD)
+}
+
+function deliver(): void {
+  if (awaited) return
+  forgetOld()
+  putWaiting()
+}
+
+function endWait(): void {
+  const typed = awaited?.typed ?? []
+  awaited = undefined
+  opened = document.activeElement
+  // What a page got came first.
+  putWaiting()
+  for (const text of typed) document.execCommand(text === '\b' ? 'delete' : 'insertText', false, text)
+  if (typed.length > 0) isTypedInto = true
+}
+
+/** Keeps what is typed for the field that a shortcut opens, and from the one that has the keyboard until then. */
+export async function awaitField(opening: unknown): Promise<void> {
+  const own = { from: document.activeElement, typed: awaited?.typed ?? [] }
+  awaited = own
+  forgetOld()
+  try {
+    await opening
+  } finally {
+    if (awaited === own) endWait()
+  }
 }
 
 function receive(typed: TypedAhead): void {
@@ -55,18 +88,23 @@ const endHandOver = () => {
   handsOverUntil = 0
 }
 
-function handOver(event: KeyboardEvent): void {
+function keepForField(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey } = event
   const isCharacter = [...key].length === 1
   const isTyping = isCharacter || key === 'Backspace' || key === 'Enter'
   // The next shortcut is for this window. The keys of the last one may still be down.
   if (ctrlKey && !event.repeat) endHandOver()
-  if (!handsOver() || ctrlKey || metaKey || altKey || !isTyping) return
+  if (!(awaited || handsOver()) || ctrlKey || metaKey || altKey || !isTyping) return
   event.preventDefault()
   event.stopImmediatePropagation()
   // Pages hand on no Enter either: it comes with what may be only the first half of an address.
   if (key === 'Enter') return
-  ipc.send('typeInNewWindow', { text: isCharacter ? key : '\b', overtakenBy: 0 })
+  const text = isCharacter ? key : '\b'
+  if (awaited) {
+    awaited.typed.push(text)
+    return
+  }
+  ipc.send('typeInNewWindow', { text, overtakenBy: 0 })
   handedOver = Math.max(0, handedOver + (isCharacter ? key.length : -1))
 }
 
@@ -89,7 +127,7 @@ export function receiveTypedAhead(): void {
     else receive({ text, overtakenBy: 0 })
   })
   ipc.on('typedAhead', receive)
-  addEventListener('keydown', handOver, true)
+  addEventListener('keydown', keepForField, true)
   // What is typed after coming back is for this window. Until then a busy page may still have letters for the new one.
   addEventListener('blur', () => {
     hasLeft = true
@@ -105,7 +143,8 @@ export function receiveTypedAhead(): void {
     // Whoever opens the field fills and selects it first.
     queueMicrotask(() => {
       if (!isTypedOn && target instanceof HTMLInputElement) begin = target.selectionStart ?? 0
-      deliver()
+      if (awaited && target !== awaited.from && !webviews.isPage(target)) endWait()
+      else deliver()
     })
   })
   addEventListener('beforeinput', () => {
