@@ -85,6 +85,7 @@ before(async () => {
     'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"/>',
     picture: '<p>needle</p><img src="dot.svg">',
     twice: '<p>needle needle',
+    cut: '<p style="margin: 1000px 0 3000px">needle</p><script>scrollTo(0, 1010)</script>',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -117,6 +118,15 @@ test('a list box is scrolled to the option that is found', async () => {
   await page.until(`(() => {
     const { left, top, height } = document.querySelector('option:last-child').getBoundingClientRect()
     return document.elementFromPoint(left + 5, top + height / 2)?.label === 'needle'
+  })()`)
+})
+
+test('a match that the edge of the screen cuts is moved no further than into sight', async () => {
+  const page = await find('cut', 'needle')
+  await counts('1 of 1')
+  await page.until(`(() => {
+    const [range] = CSS.highlights.get('corvella-find-active')
+    return Math.floor(range.getBoundingClientRect().top) === 0
   })()`)
 })
 

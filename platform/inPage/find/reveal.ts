@@ -74,9 +74,15 @@ function open(holders: readonly Element[]): void {
   }
 }
 
-/** How far to scroll along one axis: to the middle, unless the match is in sight already. */
-const wayTo = (start: number, end: number, viewStart: number, length: number) =>
-  start >= viewStart && end <= viewStart + length ? 0 : (start + end) / 2 - viewStart - length / 2
+/** How far to scroll along one axis: to the middle, but no further than needed for a match that is half in sight. */
+function wayTo(start: number, end: number, viewStart: number, length: number): number {
+  const toStart = start - viewStart
+  const toEnd = end - viewStart - length
+  if (toStart >= 0 && toEnd <= 0) return 0
+  const isOutOfSight = end <= viewStart || toStart >= length
+  if (isOutOfSight) return (toStart + toEnd) / 2
+  return toStart < 0 ? toStart : Math.min(toStart, toEnd)
+}
 
 function scrollTo(piece: Piece, scroller: Element): void {
   const { top, bottom, left, right } = boxOf(piece)
