@@ -2,8 +2,11 @@ import type { TypedAhead } from '../../messages/windows/windows.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
-/** The shortcut and the letters after it come by different ways, and either may be first. */
-const WAITS_FOR_FIELD = 500
+/**
+ * The shortcut and the letters after it come by different ways, and either may be first. After the one for a new task the
+ * field comes only once the user has seen all tasks.
+ */
+const WAITS_FOR_FIELD = 1000
 /** Afterwards the new window has the keyboard, or will not get it. */
 const HAND_OVER_LIMIT = 3000
 
