@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { swallow } from '../debug.ts'
 import { namesReservedHost } from '../internalPages.ts'
 import type { PageView } from '../pages/pageView.ts'
 import type { Session } from '../protocol/session.ts'
@@ -82,7 +83,10 @@ export class Attachments {
   end(): void {
     this.#hasEnded = true
     this.#context.tabs.off('removed', this.#leave)
-    for (const { tab } of this.all()) this.#leave(tab)
+    for (const { tab } of this.all()) {
+      if (this.hasWorkedIn(tab.page)) tab.page.remote.endDrag().catch(swallow)
+      this.#leave(tab)
+    }
   }
 
   /** The sessions of its frames and workers end with the tab's. */

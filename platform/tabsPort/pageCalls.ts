@@ -64,17 +64,22 @@ const REPLACED: Record<string, Replacement> = {
 /** What is pressed in one page may be released in the next. */
 const BEGINS_INPUT = /^(mousePressed|keyDown|rawKeyDown|char)$/
 
+const KEYBOARD = /^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/
+/** These can move the focus. While a page is in a drag it could not hold the user's keys. */
+const MOVES_FOCUS = /^(mousePressed|mouseReleased|touchStart|touchEnd)$/
+const HOLDS_BUTTON = /^(mousePressed|mouseReleased|drop|dragCancel)$/
+const ENDS_PRESS = /^(keyUp|mouseReleased|touchEnd)$/
+
 /** What the input needs: the keyboard for a key, which is empty for a text, or the mouse, which only takes it. */
 function loanFor(method: string, { type, key }: Params): LoanOptions | undefined {
-  const endsPress = type === 'keyUp' || type === 'mouseReleased'
-  if (method === 'Input.dispatchKeyEvent') return { key: String(key ?? ''), endsPress }
-  if (method === 'Input.insertText' || method === 'Input.imeSetComposition') return { key: '' }
-  return type === 'mouseMoved' || type === 'mouseWheel' ? undefined : { usesMouse: true, endsPress }
+  const endsPress = ENDS_PRESS.test(String(type))
+  if (KEYBOARD.test(method)) return { key: String(key ?? ''), endsPress }
+  return MOVES_FOCUS.test(String(type)) ? { usesMouse: true, endsPress } : undefined
 }
 
 function kindOf(method: string): ClientCall {
   if (!method.startsWith('Input.')) return 'script'
-  return loanFor(method, {})?.usesMouse ? 'mouse' : 'text'
+  return KEYBOARD.test(method) ? 'text' : 'mouse'
 }
 
 function namesOwnWorld({ tab, targetId, ownWorld }: Attachment, params: Params): boolean {
@@ -125,6 +130,7 @@ export async function callPage(
     if (typeof input.key === 'string') input.key = keyAsSeen(input.key)
     const loan = loanFor(method, input)
     const prepare = async () => {
+      if (input.type === 'mousePressed') await remote.endDrag()
       const send = await prepareInput(input, loan !== undefined)
       return () => {
         // It can have waited for the user's pause, and the client has gone on to another page.
@@ -132,6 +138,7 @@ export async function callPage(
         if (isLate && BEGINS_INPUT.test(String(input.type)))
           throw new Error('The page for this input has gone')
         checkClick?.(String(input.type))
+        if (HOLDS_BUTTON.test(String(input.type))) remote.isPressed = input.type === 'mousePressed'
         return send()
       }
     }

@@ -58,6 +58,7 @@ before(async () => {
     besideBusy: `<iframe src="OTHER/alwaysBusy"></iframe><script>log = []; onkeydown = ({ key }) => log.push(key)</script>`,
     alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); })</script>`,
     shared: `<textarea></textarea><div contenteditable>-</div><iframe src="OTHER/inner"></iframe>`,
+    board: `<p id="card" draggable="true">Card</p><button onclick="clicks++">Save</button><script>clicks = 0</script>`,
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -435,4 +436,27 @@ test('a click waits for the pause of a user who types elsewhere, and never comes
     await typing
     assert.deepEqual(await page.evaluate('clicks'), ['two'])
     browser.press('Escape')
+  }))
+
+test('a drag that a client has given up, or left by going, keeps no later click from the page', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('board'))
+    await page.bringToFront()
+    const grip = async (from: Page) => {
+      await from.hover('#card')
+      await from.mouse.down()
+    }
+    await grip(page)
+    // On its way there Playwright takes the card along.
+    await page.click('button')
+    assert.equal(await page.evaluate('clicks'), 1)
+
+    await withPlaywright(async context => {
+      const same = context.pages().find(each => each.url() === at('board'))!
+      await grip(same)
+      await same.mouse.move(200, 200)
+    })
+    const board = await browser.findPage('/board')
+    await board.click('button')
+    await board.until('clicks === 2')
   }))

@@ -47,6 +47,8 @@ export interface LeaveQuestion {
  */
 export class PageRemote {
   readonly turns = new Turns()
+  /** A client holds the mouse's button there. */
+  isPressed = false
   readonly #running: () => Promise<RunningPage>
   readonly #runningNow: () => RunningPage | undefined
   readonly #inspector: PageInspector
@@ -186,12 +188,23 @@ export class PageRemote {
     return this.mousePoint({ x, y })
   }
 
+  /** Before a press by anybody: a page in a drag takes no other input, and a client can have given its drag up. */
+  async endDrag(): Promise<void> {
+    if (!this.isPressed) return
+    this.isPressed = false
+    const { session } = (await this.#running()).guest
+    const data = { items: [], dragOperationsMask: 0 }
+    const cancel = { type: 'dragCancel', x: 0, y: 0, data } as const
+    await session.send('Input.dispatchDragEvent', cancel, MOVE_LIMIT).catch(swallow)
+  }
+
   /**
    * A left click at the place that `locate` gives, in CSS pixels of the page's viewport at any zoom. That is asked only
    * once the user's keys are held, as what they type scrolls the page.
    */
   click(locate: () => Promise<Point>, signal?: AbortSignal): Promise<void> {
     return this.#whileDrawn(async page => {
+      await this.endDrag()
       const { session, window } = page.guest
       const look = async () => {
         const place = await withinLimit(locate(), LOCATE_LIMIT)
