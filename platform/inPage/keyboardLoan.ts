@@ -16,6 +16,9 @@ let usesMouse = false
 let programsPoint: { x: number; y: number } | undefined
 /** The program's own key passes once on its way down, and once on its way up. */
 let passes = new Set<string>()
+/** The user's keys that were held and are pressed again: until they are all there, what is typed waits for them. */
+let returning: string[] | undefined
+let hasHeldMore = false
 
 /** Whether it comes of the program's own input. */
 export const isProgramsDoing = ({ timeStamp }: Event): boolean => timeStamp <= heldUntil
@@ -50,21 +53,41 @@ export function holdKeys(exceptOwn?: string, withMouse = false): void {
   passes = new Set(['keydown', 'keyup'])
 }
 
-/** Where the user has the focus again, a key that comes late is in its place. */
-export function releaseKeys({ isInPlace }: { isInPlace: boolean }): void {
+interface Release {
+  isInPlace: boolean
+  isReturning?: boolean
+}
+
+/** Where the user has the focus again, keys still wait for those that were held. */
+export function releaseKeys({ isInPlace, isReturning = false }: Release): void {
   heldUntil = isInPlace ? 0 : performance.now()
+  returning = isReturning ? [] : undefined
+}
+
+/** Whether the user's key has to wait for those before it. */
+function isAhead(event: KeyboardEvent): boolean {
+  if (!returning || event.type !== 'keydown') return false
+  if (returning[0] !== event.key) return true
+  returning.shift()
+  return false
 }
 
 export function watchHeldKeys(): void {
   receive('programPresses', point => {
     programsPoint = point
   })
+  receive('keysReturn', ({ keys, isLast }): boolean => {
+    const isOver = isLast || (keys.length === 0 && !hasHeldMore)
+    returning = isOver ? undefined : keys
+    hasHeldMore = false
+    return !isOver
+  })
   /** The page has heard them go down. */
   const down = new Set<string>()
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const { type, code } = event
-    if (!isProgramsDoing(event)) {
+    if (!isProgramsDoing(event) && !isAhead(event)) {
       if (type === 'keydown') down.add(code)
       else down.delete(code)
       return
@@ -75,6 +98,7 @@ export function watchHeldKeys(): void {
     }
     if (type === 'keyup' && down.delete(code)) return
     const held = holdKey(event)
+    hasHeldMore ||= held !== undefined
     if (held) send({ type: 'heldKey', held })
   }
   addEventListener('keydown', onKey, true)

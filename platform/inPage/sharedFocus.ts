@@ -1,3 +1,4 @@
+import { isCharacter } from '../shared/heldKeys.ts'
 import { hideLosses, type Loss } from './hiddenLosses.ts'
 import {
   areKeysHeld,
@@ -8,7 +9,7 @@ import {
   releaseKeys,
 } from './keyboardLoan.ts'
 import { expectLateMoves, fieldLeftLate, isField, watchPresses } from './lateMoves.ts'
-import { receive } from './line.ts'
+import { receive, send } from './line.ts'
 import {
   focusedElement,
   hasFocusItself,
@@ -61,6 +62,10 @@ export function shareFocus(): () => void {
   let isBackInPlace = false
   /** What has got the focus by the user's last key or press. */
   let usersElement: HTMLElement | undefined
+
+  let isScriptRunning = false
+  let isPressOpen = false
+  let isLetter = false
 
   watchPresses()
   // Ahead of what hides the loss.
@@ -157,7 +162,7 @@ export function shareFocus(): () => void {
   })
   receive('loanEnds', ({ isUsers }) => {
     if (isUsers) expectLateMoves()
-    releaseKeys({ isInPlace: isUsers })
+    releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
   })
 
   /** What the page focuses late is the program's next place, and the user stays in theirs. */
@@ -167,7 +172,7 @@ export function shareFocus(): () => void {
     if (left === usersElement && !isWithProgram && !areKeysHeld())
       goToUsersPlace = rememberFocus(usersElement)
     const field = fieldLeftLate(event)
-    if (!event.isTrusted || !event.relatedTarget || !field) return
+    if (!event.isTrusted || !event.relatedTarget || !field || isScriptRunning) return
     goToUsersPlace = rememberFocus(field)
     isWithProgram = true
     loseUnnoticed(field, 'halfWritten')
@@ -179,14 +184,41 @@ export function shareFocus(): () => void {
     })
   }
 
+  function endPress(): void {
+    const focused = focusedElement()
+    // A letter leads to no other frame: there it was a script that has taken the focus.
+    const isTaken = isLetter && (!focused || isFrame(focused))
+    if (isPressOpen && !isTaken) usersElement = focused
+    isPressOpen = false
+  }
+
+  receive('scriptRuns', ({ isOver }) => {
+    endPress()
+    isScriptRunning = !isOver
+  })
+  addEventListener(
+    'focus',
+    event => {
+      if (!isScriptRunning || !event.isTrusted || event.target === window || isPressOpen || areKeysHeld())
+        return
+      holdKeys()
+      send({ type: 'scriptFocuses' })
+    },
+    true,
+  )
+
   function onPress(event: Event): void {
     if (!event.isTrusted || isProgramsDoing(event)) return
     isWithProgram = false
     isUsed ||= event instanceof KeyboardEvent || isField(focusedElement())
-    // A key such as Tab moves the focus only once all have heard of it.
-    setTimeout(() => {
-      usersElement = focusedElement()
-    })
+  }
+  function openPress(event: Event): void {
+    if (!event.isTrusted || isProgramsDoing(event)) return
+    isPressOpen = true
+    isLetter = event instanceof KeyboardEvent && isCharacter(event.key)
+    usersElement = focusedElement()
+    // It moves the focus only once all have heard of it.
+    setTimeout(endPress)
   }
   addEventListener(
     'pointerdown',
@@ -202,6 +234,7 @@ export function shareFocus(): () => void {
   )
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onPress, true)
+  for (const type of ['keydown', 'pointerdown', 'pointerup']) addEventListener(type, openPress, true)
 
   return () => {
     isWithProgram = false

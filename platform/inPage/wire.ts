@@ -20,6 +20,8 @@ export type FromFrame =
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
   | { type: 'heldKey'; held: HeldKey }
+  /** A client's script has put the focus here, and keys are held until it is known whether it was the user's. */
+  | { type: 'scriptFocuses' }
   /** The user drags a link or the like, perhaps out of the page. */
   | { type: 'dragStarts' }
   | { type: 'title'; title: string }
@@ -75,6 +77,8 @@ export type ToFrame =
       isAfterScript: boolean
       isStepwise: boolean
     }
+  /** What has the focus moved until that `isOver`, and by no press, is the script of a client. */
+  | { type: 'scriptRuns'; isOver: boolean }
   /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
   | { type: 'programPresses'; x: number; y: number }
   /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */
@@ -88,8 +92,13 @@ export type ToFrame =
   | { type: 'giveToUser' }
   /** That is in another frame. Answers when this one has lost the focus. */
   | { type: 'loseToUser' }
-  /** `isUsers` for the frame in which the user works. */
+  /** `isUsers` for the frame in which the user works, where `keysReturn` follows. */
   | { type: 'loanEnds'; isUsers: boolean }
+  /**
+   * The held keys that are about to be pressed again. Others wait for them, and are held in their turn. Answers false
+   * once there are none left, or with `isLast`, and all keys pass.
+   */
+  | { type: 'keysReturn'; keys: string[]; isLast: boolean }
   /**
    * The interface has given the keyboard back to the page. Answers whether a program had worked there meanwhile, and the
    * focus had to go back to the user's place.

@@ -15,6 +15,7 @@ import { FrameMessages } from './messages.ts'
 import { Navigation, type Raise } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { PagePermissions } from './permissions.ts'
+import { returnFocus } from './remote/keyboardLoan.ts'
 import { SentForms } from './sentForms.ts'
 
 /** A page of the engine at work for a tab, with all that watches and serves it. */
@@ -138,7 +139,7 @@ export function runPage(
     messages.loseFocus()
   })
 
-  return {
+  const running: RunningPage = {
     ...live,
     navigation,
     messages,
@@ -147,4 +148,8 @@ export function runPage(
     find: new PageFind(frames, findScript),
     devTools,
   }
+  frames.on('message', ({ type }) => {
+    if (type === 'scriptFocuses') returnFocus(running).catch(swallow)
+  })
+  return running
 }

@@ -43,6 +43,8 @@ export interface LoanOptions {
   isAfterScript?: boolean
   /** The program can write a text letter by letter: the page is told of it as changed only when it leaves the field. */
   isStepwise?: boolean
+  /** There is no input: the user gets back at once what a program's script has taken. */
+  isReturn?: boolean
   /** Once it has fired, input that still waits for its turn is not sent. */
   signal?: AbortSignal | undefined
 }
@@ -115,32 +117,38 @@ async function untilDelivered({ guest }: RunningPage, input: Promise<unknown>): 
   await withinLimit(Promise.race([input, dialog]), INPUT_LIMIT).finally(stop)
 }
 
-function pressAgain({ session }: NativeWindow, keys: HeldKey[] = []): void {
-  for (const event of keys.flatMap(heldKeyEvents)) session.tell('Input.dispatchKeyEvent', event)
+/** Settles when they are there. */
+const pressAgain = ({ session }: NativeWindow, keys: HeldKey[] = []) =>
+  Promise.all(
+    keys
+      .flatMap(heldKeyEvents)
+      .map(event => session.send('Input.dispatchKeyEvent', event, RETURN_LIMIT).catch(swallow)),
+  )
+
+/** In their order, with those that come meanwhile. */
+async function returnKeys(
+  { guest, frames }: RunningPage,
+  document: FrameDocument,
+  first: HeldKey[],
+  held: HeldKey[],
+): Promise<void> {
+  const announce = (keys: HeldKey[], isLast = false) => {
+    const message: ToFrame = { type: 'keysReturn', keys: keys.map(({ key }) => key), isLast }
+    return frames.ask(document, message, RETURN_LIMIT).catch(swallow)
+  }
+  let keys = first
+  for (const deadline = Date.now() + PAUSE_LIMIT; Date.now() < deadline; keys = held.splice(0)) {
+    const isWaiting = await announce(keys)
+    if (isWaiting === false) return
+    await pressAgain(guest.window, keys)
+    if (!isWaiting) break
+  }
+  announce([], true)
 }
 
-async function lend(
-  page: RunningPage,
-  input: () => Promise<unknown>,
-  {
-    key,
-    usesMouse = false,
-    endsPress = false,
-    isAfterScript = false,
-    isStepwise = false,
-    signal,
-  }: LoanOptions,
-) {
-  const { guest, frames, messages } = page
-  const { window } = guest
-  if (!endsPress) {
-    await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT, COMPOSING_LIMIT)
-    await waitForChoice(window)
-  }
-  signal?.throwIfAborted()
-
+/** Keeps what the user does in the page until `stop`. */
+function keepInput({ frames }: RunningPage) {
   const held: HeldKey[] = []
-  /** The user's own in the page meanwhile. */
   const presses: [FromFrame, FrameDocument][] = []
   const hold = (message: FromFrame, document: FrameDocument) => {
     if (message.type === 'press' && message.isBesideProgram) presses.push([message, document])
@@ -155,6 +163,17 @@ async function lend(
     })
   }
   frames.on('message', hold)
+  return { held, presses, stop: () => frames.off('message', hold) }
+}
+
+async function lend(
+  page: RunningPage,
+  input: () => Promise<unknown>,
+  { key, usesMouse = false, isAfterScript = false, isStepwise = false, isReturn, signal }: LoanOptions,
+  { held, presses, stop } = keepInput(page),
+) {
+  const { guest, frames, messages } = page
+  const { window } = guest
   messages.isRemoteControlled = true
   // For a moment nobody says that they have the keyboard, and the window would count as left.
   if (window.isFocused) window.setGuestFocus(held, true)
@@ -169,6 +188,7 @@ async function lend(
     const isLeft = messages.isFocusFeigned && !(await callWindow(window, 'hasKeyboard', guest.id))
     const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript, isStepwise }
     const presences = await tellFrames(page, begin, FRAME_LIMIT)
+    if (isReturn && (isLeft || !presences.includes('left'))) return
     usersFrame = documents[presences.indexOf('here')]
     const isMoved = isAfterScript && !isLeft && !usersFrame
     if (isMoved) usersFrame = documents.find(document => document === messages.lastPressedIn)
@@ -200,11 +220,11 @@ async function lend(
     // At hand before the page lets the user's next key through, which would else come first.
     const toPress = usersFrame && (await callWindow(window, 'handOn', held.splice(0)).catch(swallow))
     await tellEach(page, document => ({ type: 'loanEnds', isUsers: isUsers(document) }), RETURN_LIMIT)
-    frames.off('message', hold)
     messages.isRemoteControlled = false
     if (usersFrame) messages.readFocus(usersFrame)
     if (press) messages.receive(...press)
-    pressAgain(window, toPress)
+    if (usersFrame) await returnKeys(page, usersFrame, toPress ?? [], held)
+    stop()
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
     pressAgain(window, await callWindow(window, 'endLoan', held).catch(swallow))
@@ -212,17 +232,35 @@ async function lend(
   if (hasMissed) throw new Error(NO_KEYBOARD)
 }
 
+function inTurn(window: NativeWindow, lendNext: () => Promise<void>): Promise<void> {
+  const loan = Promise.resolve(lastLoans.get(window)).then(lendNext)
+  lastLoans.set(window, loan.catch(swallow))
+  return loan
+}
+
 /**
  * Sends input to a page and leaves the keyboard where the user has it. The engine gives keys to whatever has the focus
  * in the window, and a press of the mouse takes the focus: so the page borrows it, one page of a window at a time.
  */
-export function withKeyboard(
+export async function withKeyboard(
   page: RunningPage,
   input: () => Promise<unknown>,
   options: LoanOptions = {},
 ): Promise<void> {
   const { window } = page.guest
-  const loan = Promise.resolve(lastLoans.get(window)).then(() => lend(page, input, options))
-  lastLoans.set(window, loan.catch(swallow))
-  return loan
+  if (!options.endsPress) {
+    await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT, COMPOSING_LIMIT)
+    await waitForChoice(window)
+  }
+  await inTurn(window, async () => {
+    options.signal?.throwIfAborted()
+    await lend(page, input, options)
+  })
+}
+
+/** A program's script has put the focus elsewhere, where it finds it again with its next input. */
+export function returnFocus(page: RunningPage): Promise<void> {
+  const kept = keepInput(page)
+  const options = { isAfterScript: true, isStepwise: true, isReturn: true }
+  return inTurn(page.guest.window, () => lend(page, async () => {}, options, kept))
 }

@@ -108,6 +108,23 @@ export class PageRemote {
     await this.work(async period => period?.isDrawn)
   }
 
+  /** Relays a script of such a program to the process of this frame. The focus that it moves there may be the user's. */
+  relayScript<Value>(frameId: string, relay: () => Value): Value {
+    const { frames, messages } = this.#runningNow() ?? {}
+    const session = frames?.byId(frameId)?.session
+    const usersFrame = messages?.lastPressedIn
+    const isTold = (document: FrameDocument) => document.session === session || document === usersFrame
+    const documents = usersFrame ? frames!.all().filter(isTold) : []
+    // Calls are carried out in the order in which they are sent.
+    const tell = (isOver: boolean) => {
+      for (const document of documents) frames!.send(document, { type: 'scriptRuns', isOver })
+    }
+    tell(false)
+    const answer = relay()
+    tell(true)
+    return answer
+  }
+
   /** Sends such a program's input in its order; `prepare` gives what sends it. With `loan` the page borrows the keyboard for it. */
   async sendInput<Value>(
     prepare: () => Promise<() => Promise<Value>>,
