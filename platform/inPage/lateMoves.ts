@@ -1,4 +1,5 @@
 import { isProgramsDoing } from './keyboardLoan.ts'
+import { isScriptsMove } from './usersElement.ts'
 
 /** A menu that fades gives the focus back only then. */
 const LATE_LIMIT = 1000
@@ -18,10 +19,11 @@ export function expectLateMoves(): void {
 const isFull = (field: HTMLElement) =>
   field instanceof HTMLInputElement && field.value.length === field.maxLength
 
-/** The user's field, if this event tells that the page takes the focus from it late, and at no press of theirs. */
+/** The user's field, if this event tells that a script takes the focus from it: a client's, or the page's late. */
 export function fieldLeftLate(event: Event): HTMLElement | undefined {
   const isLate = event.timeStamp - expectedSince < LATE_LIMIT
   const [target] = event.composedPath()
+  if (isScriptsMove() && !isProgramsDoing(event)) return isField(target) ? target : undefined
   if (!isLate || isPressing || isProgramsDoing(event)) return undefined
   return isField(target) && !isFull(target) ? target : undefined
 }

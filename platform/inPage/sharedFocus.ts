@@ -1,4 +1,3 @@
-import { isCharacter } from '../shared/heldKeys.ts'
 import { hideLosses, type Loss } from './hiddenLosses.ts'
 import {
   areKeysHeld,
@@ -18,6 +17,7 @@ import {
   rememberCaret,
   rememberFocus,
 } from './place.ts'
+import { isScriptsMove, usersElement, watchUsersElement } from './usersElement.ts'
 import type { UsersPresence } from './wire.ts'
 
 /** The focus goes from one process to another by way of a third. */
@@ -60,14 +60,9 @@ export function shareFocus(): () => void {
   let isPlaceDue = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
-  /** What has got the focus by the user's last key or press. */
-  let usersElement: HTMLElement | undefined
-
-  let isScriptRunning = false
-  let isPressOpen = false
-  let isLetter = false
 
   watchPresses()
+  watchUsersElement()
   // Ahead of what hides the loss.
   addEventListener('blur', onLoss, true)
   const loseUnnoticed = hideLosses()
@@ -118,7 +113,7 @@ export function shareFocus(): () => void {
     hasUserMoved = false
     const hasLeft = isUsed && !isWithProgram
     const focused = focusedElement()
-    const isMoved = isAfterScript && focused !== usersElement
+    const isMoved = isAfterScript && focused !== usersElement()
     if (!isMoved && !isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
     if (isLeft) return 'none'
@@ -160,6 +155,10 @@ export function shareFocus(): () => void {
     await untilLost(hasFocusItself)
     isWithProgram = false
   })
+  receive('loseToScript', async () => {
+    hideLoss('halfWritten')
+    await untilLost(hasFocusItself)
+  })
   receive('loanEnds', ({ isUsers }) => {
     if (isUsers) expectLateMoves()
     releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
@@ -169,10 +168,12 @@ export function shareFocus(): () => void {
   function onLoss(event: FocusEvent): void {
     const [left] = event.composedPath()
     // The engine moves the caret only after this.
-    if (left === usersElement && !isWithProgram && !areKeysHeld())
-      goToUsersPlace = rememberFocus(usersElement)
+    if (left === usersElement() && !isWithProgram && !areKeysHeld())
+      goToUsersPlace = rememberFocus(usersElement())
     const field = fieldLeftLate(event)
-    if (!event.isTrusted || !event.relatedTarget || !field || isScriptRunning) return
+    if (!event.isTrusted || !field) return
+    if (isScriptsMove()) loseUnnoticed(field, 'halfWritten')
+    if (isScriptsMove() || !event.relatedTarget) return
     goToUsersPlace = rememberFocus(field)
     isWithProgram = true
     loseUnnoticed(field, 'halfWritten')
@@ -184,41 +185,18 @@ export function shareFocus(): () => void {
     })
   }
 
-  function endPress(): void {
-    const focused = focusedElement()
-    // A letter leads to no other frame: there it was a script that has taken the focus.
-    const isTaken = isLetter && (!focused || isFrame(focused))
-    if (isPressOpen && !isTaken) usersElement = focused
-    isPressOpen = false
+  /** The user may be in another frame, or elsewhere: only the main process knows. */
+  function onFocus(event: FocusEvent): void {
+    if (!event.isTrusted || event.target === window || !isScriptsMove() || areKeysHeld()) return
+    holdKeys()
+    send({ type: 'scriptFocuses' })
   }
-
-  receive('scriptRuns', ({ isOver }) => {
-    endPress()
-    isScriptRunning = !isOver
-  })
-  addEventListener(
-    'focus',
-    event => {
-      if (!isScriptRunning || !event.isTrusted || event.target === window || isPressOpen || areKeysHeld())
-        return
-      holdKeys()
-      send({ type: 'scriptFocuses' })
-    },
-    true,
-  )
+  addEventListener('focus', onFocus, true)
 
   function onPress(event: Event): void {
     if (!event.isTrusted || isProgramsDoing(event)) return
     isWithProgram = false
     isUsed ||= event instanceof KeyboardEvent || isField(focusedElement())
-  }
-  function openPress(event: Event): void {
-    if (!event.isTrusted || isProgramsDoing(event)) return
-    isPressOpen = true
-    isLetter = event instanceof KeyboardEvent && isCharacter(event.key)
-    usersElement = focusedElement()
-    // It moves the focus only once all have heard of it.
-    setTimeout(endPress)
   }
   addEventListener(
     'pointerdown',
@@ -234,7 +212,6 @@ export function shareFocus(): () => void {
   )
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onPress, true)
-  for (const type of ['keydown', 'pointerdown', 'pointerup']) addEventListener(type, openPress, true)
 
   return () => {
     isWithProgram = false

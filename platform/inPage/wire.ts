@@ -79,6 +79,8 @@ export type ToFrame =
     }
   /** What has the focus moved until that `isOver`, and by no press, is the script of a client. */
   | { type: 'scriptRuns'; isOver: boolean }
+  /** It has moved the focus to another frame. Answers when this one has lost it. */
+  | { type: 'loseToScript' }
   /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
   | { type: 'programPresses'; x: number; y: number }
   /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */

@@ -148,8 +148,8 @@ export function runPage(
     find: new PageFind(frames, findScript),
     devTools,
   }
-  frames.on('message', ({ type }) => {
-    if (type === 'scriptFocuses') returnFocus(running).catch(swallow)
+  frames.on('message', ({ type }, document) => {
+    if (type === 'scriptFocuses') returnFocus(running, document).catch(swallow)
   })
   return running
 }

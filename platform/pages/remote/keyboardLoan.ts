@@ -258,9 +258,15 @@ export async function withKeyboard(
   })
 }
 
-/** A program's script has put the focus elsewhere, where it finds it again with its next input. */
-export function returnFocus(page: RunningPage): Promise<void> {
+/** The script of a program has put the focus into this document, where its next input finds it again. */
+export function returnFocus(page: RunningPage, taker: FrameDocument): Promise<void> {
   const kept = keepInput(page)
-  const options = { isAfterScript: true, isStepwise: true, isReturn: true }
-  return inTurn(page.guest.window, () => lend(page, async () => {}, options, kept))
+  const { frames, guest, messages } = page
+  return inTurn(guest.window, async () => {
+    const users = messages.lastPressedIn
+    if (users && users !== taker)
+      await frames.ask(users, { type: 'loseToScript' }, RETURN_LIMIT).catch(swallow)
+    const options = { isAfterScript: true, isStepwise: true, isReturn: true }
+    await lend(page, async () => {}, options, kept)
+  })
 }
