@@ -21,7 +21,7 @@ import {
   SETTINGS_TAB,
   startWithTabsPort,
 } from '../support/tabsPort.ts'
-import { becomes } from '../support/wait.ts'
+import { becomes, keepTrying } from '../support/wait.ts'
 
 const FORM = `<body style="background: rgb(0, 128, 0)"><input aria-label="Name"><p id="said"></p>
   <button onclick="said.textContent = 'Hello ' + document.querySelector('input').value">Greet</button>
@@ -59,6 +59,8 @@ before(async () => {
     alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); })</script>`,
     shared: `<textarea></textarea><div contenteditable>-</div><iframe src="OTHER/inner"></iframe>`,
     board: `<p id="card" draggable="true">Card</p><button onclick="clicks++">Save</button><script>clicks = 0</script>`,
+    framed: `<input id="one"><input id="two"><iframe id="near" src="inner"></iframe>
+      <iframe id="far" src="OTHER/inner"></iframe>`,
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -284,6 +286,32 @@ test('Playwright finds its caret again from key to key in a page in which the us
         words = `${words.slice(0, -1)}n_`
         await becomes(() => read(users), words)
       }
+    }
+  }))
+
+test('what Playwright writes first in a page takes no letter of a user who types on there', () =>
+  withPlaywright(async (_, page) => {
+    const fieldIn = (place: string) =>
+      place === 'near' || place === 'far'
+        ? page.frameLocator(`#${place}`).locator('input')
+        : page.locator(`#${place}`)
+    const read = (place: string) => fieldIn(place).inputValue()
+    const cases = [
+      ['one', 'two'],
+      ['one', 'near'],
+      ['one', 'far'],
+      ['far', 'one'],
+    ] as const
+    for (const [users, programs] of cases) {
+      await page.goto(at('framed'))
+      await page.bringToFront()
+      await (await browser.findPage('/framed')).click(`#${users}`)
+      const typing = promisify(execFile)('xdotool', ['type', '--delay', '70', 'the quick brown fox'])
+      await keepTrying('the user has begun', async () => (await read(users)) !== '')
+      await fieldIn(programs).fill('program')
+      await typing
+      await becomes(() => read(users), 'the quick brown fox')
+      assert.equal(await read(programs), 'program', `${programs} beside ${users}`)
     }
   }))
 
