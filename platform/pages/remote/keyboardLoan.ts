@@ -232,6 +232,7 @@ async function lend(
   if (hasMissed) throw new Error(NO_KEYBOARD)
 }
 
+/** One loan of a window's keyboard after the other. */
 function inTurn(window: NativeWindow, lendNext: () => Promise<void>): Promise<void> {
   const loan = Promise.resolve(lastLoans.get(window)).then(lendNext)
   lastLoans.set(window, loan.catch(swallow))
@@ -248,6 +249,7 @@ export async function withKeyboard(
   options: LoanOptions = {},
 ): Promise<void> {
   const { window } = page.guest
+  // Out of turn: the user may have to get the focus back meanwhile.
   if (!options.endsPress) {
     await waitForPause(window, TYPING_PAUSE, PAUSE_LIMIT, COMPOSING_LIMIT)
     await waitForChoice(window)
