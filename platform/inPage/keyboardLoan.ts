@@ -58,7 +58,7 @@ interface Release {
   isReturning?: boolean
 }
 
-/** Where the user has the focus again, keys still wait for those that were held. */
+/** Where the user has the focus again, a key that comes late is in its place, but `isReturning` has it wait for those held. */
 export function releaseKeys({ isInPlace, isReturning = false }: Release): void {
   heldUntil = isInPlace ? 0 : performance.now()
   returning = isReturning ? [] : undefined
@@ -67,7 +67,7 @@ export function releaseKeys({ isInPlace, isReturning = false }: Release): void {
 /** Whether the user's key has to wait for those before it. */
 function isAhead(event: KeyboardEvent): boolean {
   if (!returning || event.type !== 'keydown') return false
-  if (returning[0] !== event.key) return true
+  if (!isOwnKey(event.key, returning[0])) return true
   returning.shift()
   return false
 }

@@ -44,11 +44,8 @@ function rememberHere(): (() => boolean) | undefined {
 export function shareFocus(): () => void {
   let goToUsersPlace = rememberFocus()
   let goToProgramsPlace = window === window.top ? rememberFocus() : undefined
-  /** Where the program's last input has left its caret. */
-  let programsElement: HTMLElement | undefined
-  let restoreProgramsCaret = () => {}
-  /** Since then the focus has gone to the user. */
-  let hasLostCaret = false
+  /** Where the program's last input has left its caret, and whether the focus has gone to the user since. */
+  let programsCaret: { element: HTMLElement | undefined; restore(): void; isLost: boolean } | undefined
   let programsLoss: Loss = 'complete'
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
@@ -73,7 +70,7 @@ export function shareFocus(): () => void {
   }
 
   function leaveProgramsPlace(): void {
-    hasLostCaret = true
+    if (programsCaret) programsCaret.isLost = true
     hideLoss(programsLoss)
   }
 
@@ -102,8 +99,8 @@ export function shareFocus(): () => void {
   /** Playwright goes to its field anew for each key, and puts the caret to the start of one that lacks the focus. */
   function noteScriptsPlace(): void {
     const focused = focusedElement()
-    if (hasLostCaret && focused && focused === programsElement && isCaretAtStart(focused))
-      restoreProgramsCaret()
+    if (programsCaret?.isLost && focused && focused === programsCaret.element && isCaretAtStart(focused))
+      programsCaret.restore()
     goToProgramsPlace = rememberHere()
   }
 
@@ -134,9 +131,8 @@ export function shareFocus(): () => void {
     notePlace()
     if (!hasUserMoved) {
       goToProgramsPlace = rememberHere()
-      hasLostCaret = false
-      programsElement = focusedElement()
-      restoreProgramsCaret = rememberCaret(programsElement)
+      const element = focusedElement()
+      programsCaret = { element, restore: rememberCaret(element), isLost: false }
     }
     if (isLosing) await untilLost(() => document.hasFocus())
     return hasOwnKeyCome()

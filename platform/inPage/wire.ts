@@ -77,7 +77,7 @@ export type ToFrame =
       isAfterScript: boolean
       isStepwise: boolean
     }
-  /** What has the focus moved until that `isOver`, and by no press, is the script of a client. */
+  /** A client's script is about to run, or has: what moves the focus between the two, and is no press, is that script. */
   | { type: 'scriptRuns'; isOver: boolean }
   /** It has moved the focus to another frame. Answers when this one has lost it. */
   | { type: 'loseToScript' }
