@@ -21,7 +21,7 @@ interface PageCall {
 const WORK =
   /^(Runtime\.(evaluate|callFunctionOn|awaitPromise)|Input\.|DOM\.|Page\.(navigate|reload|capture|.*[sS]creencast))/
 
-const MOVES_FOCUS = /^(Runtime\.(evaluate|callFunctionOn)|DOM\.focus)$/
+const FOCUSES_BY_SCRIPT = /^(Runtime\.(evaluate|callFunctionOn)|DOM\.focus)$/
 
 const isWebEntry = ({ url }: Protocol.Page.NavigationEntry) => isWebAddress(url) && !isFirstPage(url)
 
@@ -126,7 +126,7 @@ export async function callPage(
     }
     if (method === 'Debugger.enable') attachment.ownWorld.expectDebugger()
     if (method === 'Page.captureScreenshot') await remote.whenDrawn()
-    if (MOVES_FOCUS.test(method)) return remote.relayScript(attachment.targetId, () => relay(params))
+    if (FOCUSES_BY_SCRIPT.test(method)) return remote.relayScript(attachment.targetId, () => relay(params))
     if (!method.startsWith('Input.')) return relay(params)
     // With this code a key that the page leaves alone runs the engine's own command, on the window.
     const { nativeVirtualKeyCode: _, ...input } = params
