@@ -244,6 +244,18 @@ export function loadInTab(page: PageView, url: string): void {
   if (id !== undefined) loadURLInView(id, url, windowThatSelected(id)).catch(swallow)
 }
 
+/** The question lies in the window that shows the page. Then the user goes on in the one that they came from. */
+async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
+  const page = getView(id)
+  let isAsked = false
+  const mayMove = await page?.mayMove(() => {
+    isAsked = true
+    page.window?.focus().catch(swallow)
+  })
+  if (isAsked && mayMove) window.focus().catch(swallow)
+  return mayMove ?? true
+}
+
 function callPage(id: string, method: keyof PageMembers, args: unknown[]): unknown {
   if (!Object.hasOwn(PAGE_MEMBERS, method)) throw new Error('Not allowed')
   const page = getView(id)
@@ -293,6 +305,7 @@ export function initialize(): void {
   handle('hideCurrentView', ({ takesKeyboard }, window) => hideCurrentView(window, takesKeyboard))
   handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
+  handle('mayMoveTab', mayMoveTab)
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
   handle('getCapture', ({ id, width, height }) => getView(id)?.capturePreview({ width, height }))
   handle('loadAddress', (url, { page }) => page.load(url))

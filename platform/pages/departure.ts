@@ -143,11 +143,20 @@ export class Departure {
     return this.#askAhead(main, 0)
   }
 
-  async #askAhead(document: FrameDocument, offset: number): Promise<boolean> {
+  /** Before a new page takes this one's place in another window. `onAsk` tells of unsaved work, about which the user decides. */
+  async isAllowedToMove(onAsk: () => void): Promise<boolean> {
+    const { main } = this.#live.frames
+    this.#isClients = false
+    return !main || this.#askAhead(main, 0, onAsk)
+  }
+
+  async #askAhead(document: FrameDocument, offset: number, onAsk = () => {}): Promise<boolean> {
     const losesWork = await this.#live.frames
       .ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
       .catch(swallow)
-    return losesWork !== true || this.#askAndRelease(document)
+    if (losesWork !== true) return true
+    onAsk()
+    return this.#askAndRelease(document)
   }
 
   /** A client that leaves the page can answer in the user's place, who sees nothing of a question that it answers at once. */

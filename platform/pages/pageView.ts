@@ -266,6 +266,11 @@ export class PageView extends EventEmitter<PageEvents> {
     }
   }
 
+  /** Whether the user gives up the unsaved work that another window can't take over; `onAsk` tells that they are asked. */
+  async mayMove(onAsk: () => void): Promise<boolean> {
+    return (await this.#residence.running?.departure.isAllowedToMove(onAsk)) ?? true
+  }
+
   /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
   load(url: string): Promise<void> {
     return this.#loads.load(url)

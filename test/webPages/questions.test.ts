@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { choose } from '../support/menu.ts'
 import { tabTitles } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { type Act, openStage, type Played, type Stage } from './stage.ts'
@@ -128,6 +129,23 @@ for (const [server, script] of Object.entries(SERVERS)) {
     await page.until(`location.pathname.endsWith('next')`)
   })
 }
+
+test('a page with unsaved work goes to another window only when the user says so', async () => {
+  const [page] = await show({
+    html: '<input><script>onbeforeunload = event => event.preventDefault()</script>',
+  })
+  await page.click('input')
+  browser.type('draft')
+  for (const key of ['Escape', 'Return'] as const) {
+    assert.equal(await page.evaluate(`document.querySelector('input').value`), 'draft')
+    await browser.click('.tab-item.active', 3)
+    await choose(browser, 'Move Tab to New Window')
+    await answer('Leave this page?', key)
+  }
+  await browser.findWindow(`corvellaWindow.start.args['window-id'] !== '1' && document.hasFocus()`)
+  browser.press('ctrl+shift+w')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+})
 
 test("a full reload passes by the page's service worker", async () => {
   const script = `navigator.serviceWorker.register('worker.js')`

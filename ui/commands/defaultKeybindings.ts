@@ -30,7 +30,7 @@ const openTasks = () => tasks.filter(task => !tasks.isCollapsed(task.id))
 
 function selectTaskAt(index: number): void {
   const task = openTasks().at(index)
-  if (task) browserUI.switchToTask(task.id)
+  if (task) browserUI.takeTask(task)
 }
 
 function switchTask(by: 1 | -1): void {

@@ -67,7 +67,7 @@ function createTask(name: string): TaskRecord {
 }
 
 const switchToTask = unlessFocused((task: TaskRecord | undefined) => {
-  if (task) browserUI.switchToTask(task.id)
+  if (task) browserUI.takeTask(task)
   else neighbours.taskOverlay?.show()
 })
 

@@ -4,6 +4,8 @@ import { tabEditor } from '../navbar/tabEditor.ts'
 import { isNewTab } from '../navbar/tabElement.ts'
 import { type SelectedURL, searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import type { TaskRecord } from '../tabState/taskList.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -127,14 +129,23 @@ export const browserUI = {
     if (opensEditor) tabEditor.show(id)
   },
 
+  /** The user has chosen a task. The page that another window shows of it may have unsaved work, and then decides. */
+  takeTask(task: TaskRecord, onTaken = () => {}): void {
+    const take = () =>
+      webviews.runForUser(() => {
+        if (task.id !== tasks.getSelected()?.id) browserUI.switchToTask(task.id)
+        onTaken()
+      })
+    const shown = task.tabs.getSelected()
+    const isElsewhere = task.selectedInWindow !== null && task.selectedInWindow !== tasks.windowId
+    if (!isElsewhere || shown === null) take()
+    else ipc.invoke('mayMoveTab', shown).then(mayMove => mayMove && take(), swallow)
+  },
+
   /** The user has chosen a tab, of whichever task. */
   goToTab(id: string): void {
     const task = tasks.getTaskContainingTab(id)
-    if (!task) return
-    webviews.runForUser(() => {
-      if (task.id !== tasks.getSelected()?.id) browserUI.switchToTask(task.id)
-      browserUI.switchToTab(id)
-    })
+    if (task) browserUI.takeTask(task, () => browserUI.switchToTab(id))
   },
 
   moveTabLeft(id = tabs.getSelected()): void {

@@ -11,9 +11,10 @@ import { browserUI } from './browserUI.ts'
 import { moveTab } from './moveTab.ts'
 
 /** The page goes along with its history: the new window takes it over. */
-function moveToNewWindow(tabId: string): void {
-  const task = tasks.getSelected()
-  if (!task) return
+async function moveToNewWindow(tabId: string): Promise<void> {
+  const mayMove = await ipc.invoke('mayMoveTab', tabId)
+  const task = tasks.getTaskContainingTab(tabId)
+  if (!mayMove || !task) return
   if (task.tabs.count() === 1) task.tabs.add()
   const newTask = tasks.add({}, tasks.getIndex(task.id) + 1)
   moveTab(tabId, newTask, null)

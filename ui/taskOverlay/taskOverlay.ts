@@ -129,9 +129,10 @@ const callbacks = {
     const tabId = item.dataset.tab ?? ''
     const task = tasks.getTaskContainingTab(tabId)
     if (!task) return
-    browserUI.switchToTask(task.id)
-    browserUI.switchToTab(tabId)
-    taskOverlay.hide()
+    browserUI.takeTask(task, () => {
+      browserUI.switchToTab(tabId)
+      taskOverlay.hide()
+    })
   },
   tabDelete: deleteTabFromOverlay,
 }
