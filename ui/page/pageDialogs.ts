@@ -1,6 +1,7 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
+import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -101,10 +102,13 @@ export const pageDialogs = {
       if (JSON.stringify(beside) !== before) place()
     })
     addEventListener('resize', place)
+    const takeFromPage = () => {
+      if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusPageDialog(inFront)
+    }
     // What closes in front of a page gives the keyboard back to it, also if the page has asked something meanwhile.
-    addEventListener('focusin', ({ target }) => {
-      if (inFront?.isConnected && !beside && webviews.isPage(target)) focusPageDialog(inFront)
-    })
+    addEventListener('focusin', takeFromPage)
+    // A page that is just getting the keyboard as it asks gets it all the same, and only the window's loss tells so.
+    addEventListener('blur', () => setTimeout(takeFromPage, FOCUS_SETTLES))
     webviews.onPageAreaChange(place)
     ipc.on('endPageDialog', id => areas.get(id)?.area.querySelector('dialog')?.close())
   },
