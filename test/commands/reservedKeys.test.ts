@@ -211,6 +211,15 @@ test('what is typed after ctrl+d in the address bar becomes a tag, and changes n
   await closeTab()
 })
 
+test('what is typed after ctrl+l in the address bar replaces all of the address', async () => {
+  await open('plain')
+  browser.press('ctrl+l')
+  await browser.until(IS_EDITING)
+  xdotool('key', '--delay', '0', 'ctrl+l', 'q', 'x', 'z')
+  await fieldHolds('#tab-editor-input', 'qxz')
+  await closeTab()
+})
+
 test('the field that ctrl+l opens stays when a busy page tells of an Escape before it', async () => {
   const page = await open('busy')
   asked.length = 0

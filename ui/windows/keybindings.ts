@@ -23,6 +23,7 @@ interface Shortcut {
   combination: string
   run: (combination: string) => void
   contexts?: readonly string[]
+  opensField?: boolean
 }
 
 interface ShortcutOptions {
@@ -47,12 +48,21 @@ const isTakenInPage = (combination: string) => `(() => {
   return element?.isContentEditable || Boolean(element?.matches(fields))
 })()`
 
+const MODIFIERS = new Set(['Control', 'Shift', 'Alt', 'Meta'])
+/** A reserved press that has not come by then was not for this window. */
+const RESERVED_KEY_LIMIT = 1000
+
 const isMac = platformType === 'mac'
 const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
 const shortcuts: Shortcut[] = []
 /** Each works in one dialog, which is named by a selector. */
 const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
+/** The last key that went down in the interface, as long as it is a modifier. */
+let modifier: KeyboardEvent | undefined
+/** The other keys that have gone down in the interface, and not up. */
+const heldKeys = new Set<string>()
+let endReservedWait = () => {}
 
 const context = () => document.body.dataset.context || 'default'
 
@@ -79,19 +89,23 @@ function onReservedKey(pressed: PressedKey): void {
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
 
+const pressedIn = ({ key, code }: KeyboardEvent, held: KeyboardEvent): PressedKey => ({
+  key,
+  code,
+  alt: held.altKey,
+  shift: held.shiftKey,
+  control: held.ctrlKey,
+  meta: held.metaKey,
+})
+
 function onKeyInWindow(event: KeyboardEvent): void {
   const { key, code } = event
   const { activeElement } = document
   if (!event.isTrusted) return
+  modifier = MODIFIERS.has(key) ? event : undefined
+  if (!modifier) heldKeys.add(code)
   if (key === 'Escape' && activeElement?.closest('.popover')) return
-  const pressed = {
-    key,
-    code,
-    alt: event.altKey,
-    shift: event.shiftKey,
-    control: event.ctrlKey,
-    meta: event.metaKey,
-  }
+  const pressed = pressedIn(event, event)
   const isInField = activeElement?.matches('input, textarea') ?? false
   if (isKeyboardTaken()) {
     const own = dialogShortcuts.filter(({ dialog }) =>
@@ -114,6 +128,24 @@ function onKeyInWindow(event: KeyboardEvent): void {
     if (isOwned(combination)) event.preventDefault()
     run(combination)
   }
+}
+
+/**
+ * Of a reserved press the interface gets the modifiers, and the key only as it comes up. The press itself comes by a
+ * slower way than the letters after it.
+ */
+function onKeyUpInWindow(event: KeyboardEvent): void {
+  if (!event.isTrusted || MODIFIERS.has(event.key)) return
+  const held = heldKeys.delete(event.code) ? undefined : modifier
+  modifier = undefined
+  if (!held || isKeyboardTaken()) return
+  const pressed = pressedShortcuts(pressedIn(event, held))
+  if (!pressed.some(shortcut => shortcut.opensField && mayRun(shortcut))) return
+  const press = new Promise<void>(resolve => {
+    endReservedWait = resolve
+    setTimeout(resolve, RESERVED_KEY_LIMIT)
+  })
+  awaitField(press)
 }
 
 /**
@@ -160,7 +192,7 @@ export const keybindings = {
       })
     }
     for (const combination of [combinations].flat())
-      shortcuts.push({ combination, run: runForUser, contexts })
+      shortcuts.push({ combination, run: runForUser, contexts, opensField })
   },
 
   /** Lets an action's keys work inside one dialog, which has the keyboard to itself otherwise. */
@@ -184,10 +216,15 @@ export const keybindings = {
 }
 
 addEventListener('keydown', onKeyInWindow, true)
+addEventListener('keyup', onKeyUpInWindow, true)
 webviews.bindEvent('before-input-event', (tabId, input) => {
   if (input.type === 'keyDown' && !isOvertaken(tabId, input.at)) onKeyInPage(tabId, input)
 })
-ipc.on('reservedKey', pressed => onReservedKey({ ...pressed, code: '' }))
+ipc.on('reservedKey', pressed => {
+  modifier = undefined
+  onReservedKey({ ...pressed, code: '' })
+  endReservedWait()
+})
 navigator.keyboard?.getLayoutMap().then(
   map => {
     layout = map

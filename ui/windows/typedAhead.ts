@@ -91,6 +91,11 @@ const endHandOver = () => {
   handsOverUntil = 0
 }
 
+function handOver(text: string): void {
+  ipc.send('typeInNewWindow', { text, overtakenBy: 0 })
+  handedOver = Math.max(0, handedOver + (text === '\b' ? -1 : text.length))
+}
+
 function keepForField(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey } = event
   const isCharacter = [...key].length === 1
@@ -107,8 +112,7 @@ function keepForField(event: KeyboardEvent): void {
     awaited.typed.push(text)
     return
   }
-  ipc.send('typeInNewWindow', { text, overtakenBy: 0 })
-  handedOver = Math.max(0, handedOver + (isCharacter ? key.length : -1))
+  handOver(text)
 }
 
 /** The user types on for a window that is still being made, and not for the page that has the keyboard here. */
@@ -117,6 +121,7 @@ export function typeInNewWindow(): void {
   handedOver = 0
   hasLeft = false
   for (const { typed } of waiting.splice(0)) ipc.send('typeInNewWindow', typed)
+  for (const text of awaited?.typed.splice(0) ?? []) handOver(text)
   const { activeElement } = document
   if (!webviews.isPage(activeElement)) return
   activeElement.blur()
