@@ -103,8 +103,6 @@ export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
   'switchToNextTask',
   'switchToPreviousTask',
   'toggleAgent',
-  'toggleReaderView',
-  'viewPageSource',
   'historyBack',
   'historyForward',
   'saveCurrentPage',

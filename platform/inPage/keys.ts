@@ -19,6 +19,8 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
   let boundKeys = atStart
   /** The last key that went down, as long as it is a modifier. */
   let modifier: KeyboardEvent | undefined
+  /** The other keys that have gone down here, and not up. */
+  const heldKeys = new Set<string>()
   const typedAhead = keepTypedAhead()
   receive('boundKeys', ({ keys }) => {
     boundKeys = keys
@@ -43,6 +45,7 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
   function onKeyDown(event: KeyboardEvent): void {
     if (!isProgramsKey(event)) {
       modifier = MODIFIERS.has(event.key) ? event : undefined
+      if (!modifier) heldKeys.add(event.code)
       if (typedAhead.takes(event)) return
     }
     const bound = boundTo(event)
@@ -59,7 +62,8 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
   function onKeyUp(event: KeyboardEvent): void {
     if (isProgramsKey(event)) return
     // Of a reserved press the page gets the modifiers, and the key only as it comes up.
-    if (modifier && boundTo(event, modifier)?.opensField) typedAhead.begin()
+    const isUnseen = !heldKeys.delete(event.code)
+    if (isUnseen && modifier && boundTo(event, modifier)?.opensField) typedAhead.begin()
     if (!MODIFIERS.has(event.key)) modifier = undefined
     report(event)
   }

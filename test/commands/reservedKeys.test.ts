@@ -166,6 +166,13 @@ test('an editor that takes Ctrl+F and Ctrl+K for itself gets the letters after t
   await closeTab()
 })
 
+test('a letter that is still down as Control goes down is no shortcut, and costs none of the next ones', async () => {
+  const page = await open('editor')
+  xdotool('keydown', 't', 'keydown', 'ctrl', 'keyup', 't', 'keyup', 'ctrl', 'type', '--delay', '10', 'abc')
+  await page.until(`document.querySelector('textarea').value === 'tabc'`)
+  await closeTab()
+})
+
 test('Ctrl+Shift+U opens and closes the dock, and writes nothing into the field that has the keyboard', async () => {
   const page = await open('editor')
   browser.type('a')
