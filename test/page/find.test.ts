@@ -86,6 +86,8 @@ before(async () => {
     picture: '<p>needle</p><img src="dot.svg">',
     twice: '<p>needle needle',
     cut: '<p style="margin: 1000px 0 3000px">needle</p><script>scrollTo(0, 1010)</script>',
+    framed: '<iframe height="400" src="inner"></iframe>',
+    inner: '<p style="margin: 2000px 0">needle</p>',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -127,6 +129,16 @@ test('a match that the edge of the screen cuts is moved no further than into sig
   await page.until(`(() => {
     const [range] = CSS.highlights.get('corvella-find-active')
     return Math.floor(range.getBoundingClientRect().top) === 0
+  })()`)
+})
+
+test('a match that is out of sight in a frame comes to its middle', async () => {
+  const page = await find('framed', 'needle')
+  await counts('1 of 1')
+  await page.until(`(() => {
+    const { CSS } = document.querySelector('iframe').contentWindow
+    const [range] = CSS.highlights.get('corvella-find-active')
+    return Math.abs(range.getBoundingClientRect().top - 200) < 50
   })()`)
 })
 

@@ -102,7 +102,12 @@ export function reveal(piece: Piece): void {
   const holders = holdersOf(piece)
   open(holders)
   holders.find(isSkipped)?.scrollIntoView({ block: 'center', behavior: 'instant' })
-  // Only the engine can scroll the pages round a frame.
-  if (window !== top) holders[0]?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
-  for (const holder of holders) if (overflows(holder)) scrollTo(piece, holder)
+  const scrollBoxes = () => {
+    for (const holder of holders) if (overflows(holder)) scrollTo(piece, holder)
+  }
+  scrollBoxes()
+  if (window === top) return
+  // Only the engine can scroll the pages round a frame. In the frame it goes to the element, which can be larger.
+  holders[0]?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
+  scrollBoxes()
 }
