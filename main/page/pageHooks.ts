@@ -36,13 +36,13 @@ async function openNewWindow(page: PageView, request: NewWindowRequest): Promise
   const popupId = randomUUID()
   const popup = request.adopt()
   if (hasOpener) noteLinkedWindow(page, popup)
-  // What a program, or the page itself, opens where the user is not must not take their keyboard.
-  const isInFront = () => windows.getState(window).selectedTab === tabId || page.isFocused()
   // The program goes on there, and so would whoever is typing.
-  if (page.remote.hasJustActed && isInFront()) await outwaitTyping(window)
+  if (page.remote.hasJustActed) await outwaitTyping(window)
   keepPopup(popupId, popup)
+  // What a program, or the page itself, opens where the user is not must not take their keyboard.
+  const isInFront = windows.getState(window).selectedTab === tabId || page.isFocused()
   // What the opener writes into the window must not wear the address that it has only asked for.
-  const args = [popupId, hasOpener ? 'about:blank' : url, isInFront() && disposition !== 'background-tab']
+  const args = [popupId, hasOpener ? 'about:blank' : url, isInFront && disposition !== 'background-tab']
   window.send('view-event', { tabId, event: 'did-create-popup', args })
 }
 
