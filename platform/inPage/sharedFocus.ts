@@ -62,6 +62,7 @@ export function shareFocus(): () => void {
   watchUsersElement()
   // Ahead of what hides the loss.
   addEventListener('blur', onLoss, true)
+  addEventListener('focus', onFocus, true)
   const loseUnnoticed = hideLosses()
 
   function hideLoss(loss: Loss): void {
@@ -187,7 +188,6 @@ export function shareFocus(): () => void {
     holdKeys()
     send({ type: 'scriptFocuses' })
   }
-  addEventListener('focus', onFocus, true)
 
   function onPress(event: Event): void {
     if (!event.isTrusted || isProgramsDoing(event)) return

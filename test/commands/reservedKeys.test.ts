@@ -218,14 +218,18 @@ test('what is typed after ctrl+d in the address bar becomes a tag, and changes n
   await closeTab()
 })
 
-test('what is typed after ctrl+l in the address bar replaces all of the address', async () => {
-  await open('plain')
-  browser.press('ctrl+l')
-  await browser.until(IS_EDITING)
-  xdotool('key', '--delay', '0', 'ctrl+l', 'q', 'x', 'z')
-  await fieldHolds('#tab-editor-input', 'qxz')
-  await closeTab()
-})
+for (const key of ['ctrl+l', 'ctrl+n']) {
+  test(`what is typed after ${key} in the address bar is all that stands in the field that opens`, async () => {
+    await open('plain')
+    browser.press('ctrl+l')
+    await browser.until(IS_EDITING)
+    xdotool('key', '--delay', '0', key, 'q', 'x', 'z')
+    await fieldHolds('#tab-editor-input', 'qxz')
+    if (key === 'ctrl+n') browser.press('ctrl+bracketleft')
+    await showsTabs(browser, 'home', '[plain]')
+    await closeTab()
+  })
+}
 
 test('the field that ctrl+l opens stays when a busy page tells of an Escape before it', async () => {
   const page = await open('busy')

@@ -63,6 +63,12 @@ function endWait(): void {
   const typed = awaited?.typed ?? []
   awaited = undefined
   opened = document.activeElement
+  if (!(opened instanceof HTMLInputElement)) {
+    // The field for a new task comes only once the user has seen all tasks.
+    const since = performance.now()
+    waiting.push(...typed.map(text => ({ typed: { text, overtakenBy: 0 }, since })))
+    return
+  }
   // What a page got came first.
   putWaiting()
   for (const text of typed) document.execCommand(text === '\b' ? 'delete' : 'insertText', false, text)
