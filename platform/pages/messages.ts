@@ -5,7 +5,7 @@ import { dispatch } from '../router.ts'
 import type { ContextMenuFacts } from './events.ts'
 import { FrameInUse } from './frameInUse.ts'
 import type { FrameDocument } from './frames.ts'
-import { callWindow } from './guest.ts'
+import { callWindow, isFirstPage } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
@@ -198,8 +198,8 @@ export class FrameMessages {
         this.#navigation.tellAtOnce('drag-started')
         break
       case 'title':
-        // The engine's own error page is not shown.
-        if (this.#navigation.hasFailed) break
+        // The engine's own error page is not shown, and the empty one that a guest starts on has no name to tell.
+        if (this.#navigation.hasFailed || (!message.title && isFirstPage(document.url))) break
         tell(
           'page-title-updated',
           message.title || document.url.replace(/^https?:\/\//, ''),
