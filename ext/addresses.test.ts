@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { mayLeadTo } from './addresses.ts'
+import { mayLeadTo, withScheme } from './addresses.ts'
 
 test('only their like lead to local files and to pages of the browser', () => {
   const web = 'https://example.com/'
@@ -17,4 +17,16 @@ test('only their like lead to local files and to pages of the browser', () => {
     ['zuli://settings', '', false],
   ]
   for (const [address, from, expected] of cases) assert.equal(mayLeadTo(address, from), expected, address)
+})
+
+test('an address without a scheme is one of the web', () => {
+  const cases = {
+    'example.com/?q=%s': 'https://example.com/?q=%s',
+    '1und1.test': 'https://1und1.test',
+    'localhost:3000/%s': 'http://localhost:3000/%s',
+    '192.168.0.1': 'http://192.168.0.1',
+    ' http://example.com ': 'http://example.com',
+    '': '',
+  }
+  for (const [typed, expected] of Object.entries(cases)) assert.equal(withScheme(typed), expected)
 })

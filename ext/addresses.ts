@@ -5,6 +5,13 @@ export const withoutWww = (host: string): string => host.replace(/^www\./i, '')
 export const isWebAddress = (url: unknown): url is string =>
   typeof url === 'string' && /^https?:\/\//i.test(url)
 
+/** The web address that people mean by one without a scheme. Hosts that only have a number seldom speak HTTPS. */
+export function withScheme(typed: string): string {
+  const address = typed.trim()
+  if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address
+  return `${/^(localhost|[\d.]+|\[.*\])([:/]|$)/i.test(address) ? 'http' : 'https'}://${address}`
+}
+
 /** Such a page lies above an empty one of its tab, which would pass for it in a picture or a text. */
 export const isExtensionAddress = (url: string): boolean => url.startsWith('chrome-extension:')
 

@@ -220,7 +220,7 @@ test('custom commands are saved as they are typed in, and deleted', async () => 
   await run(page, button('Add new command'))
   await type(page, '!gh')
   await run(page, `document.querySelector('.command:last-child [placeholder^="Redirect"]').focus()`)
-  await type(page, 'https://github.test/%s')
+  await type(page, 'github.test/%s')
   await run(page, button('Delete'))
   await run(page, 'document.activeElement.blur()')
   assert.deepEqual(await received(page, 'settings'), {

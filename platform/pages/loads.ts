@@ -243,7 +243,12 @@ export class PageLoads {
 
   /** The engine loads nothing from this scheme, and says no more about it. */
   #onRefused(url: string): void {
-    if (isForOtherProgram(url)) this.#context.questions.ask('otherApplication', undefined, this.#page, url)
-    else this.#page.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true)
+    if (!isForOtherProgram(url)) {
+      this.#page.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true)
+      return
+    }
+    this.#context.questions.ask('otherApplication', undefined, this.#page, url)
+    // The page that was there stays, and has its address again.
+    this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
   }
 }

@@ -1,3 +1,4 @@
+import { withScheme } from '../../../ext/addresses.ts'
 import { l } from '../../../localization/index.ts'
 import { settings } from '../../shared/settings.ts'
 import { change, follow } from '../change.ts'
@@ -46,6 +47,7 @@ function createBang(command: CustomCommand): HTMLElement {
   const redirect = commandField(l('settingsCustomBangsRedirect'), command.redirect)
   item.addEventListener('change', () => {
     phrase.value = phrase.value.replace(/^!/, '')
+    redirect.value = withScheme(redirect.value)
     const edited = { phrase: phrase.value, snippet: snippet.value, redirect: redirect.value }
     changeCommands(stored => withCommand(stored, edited, savedPhrase))
     savedPhrase = edited.phrase

@@ -1,3 +1,4 @@
+import { withScheme } from '../../../ext/addresses.ts'
 import { engineOfSetting, searchEngines } from '../../../ext/searchEngines/searchEngines.ts'
 import { l } from '../../../localization/index.ts'
 import { change, follow } from '../change.ts'
@@ -24,6 +25,10 @@ export function searchEngine(): Section {
     else setTimeout(() => address.focus())
   })
   address.addEventListener('input', () => change('searchEngine', { url: address.value }))
+  address.addEventListener('change', () => {
+    address.value = withScheme(address.value)
+    change('searchEngine', { url: address.value })
+  })
 
   return {
     id: 'search-engine',
