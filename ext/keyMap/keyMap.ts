@@ -129,6 +129,7 @@ export const OPENS_FIELD: ReadonlySet<string> = new Set<Action | FixedAction>([
   'showPasswords',
   'showDownloads',
   'openExtensions',
+  'toggleAgent',
 ])
 
 const RESERVED: readonly Action[] = [

@@ -41,6 +41,8 @@ export interface PageMembers {
   reload(): void
   reloadIgnoringCache(): void
   replaceMisspelling(word: string): void
+  /** Writes what was typed ahead into the page after all: no field has opened for it. */
+  returnTypedAhead(): void
   send(name: string, data?: unknown): void
   sendToFrame(frameId: number, name: string, data?: unknown): void
   setAudioMuted(isMuted: boolean): void
@@ -69,6 +71,7 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   reload: true,
   reloadIgnoringCache: true,
   replaceMisspelling: true,
+  returnTypedAhead: true,
   send: true,
   sendToFrame: true,
   setAudioMuted: true,

@@ -1,26 +1,24 @@
 import { beginsCharacterEntry, endCharacterEntry } from '../shared/characterEntry.ts'
 import { afterPage, cancelAtEnd, keepFromEngine, keyInputOf, plainKey } from '../shared/engineKeys.ts'
+import { isModifier } from '../shared/heldKeys.ts'
+import { watchReservedPresses } from '../shared/reservedPresses.ts'
 import { isProgramsKey } from './keyboardLoan.ts'
 import { receive, send } from './line.ts'
 import { keepTypedAhead } from './typedAhead.ts'
 import type { BoundKey } from './wire.ts'
 
-const MODIFIERS = new Set(['Control', 'Shift', 'Alt', 'Meta'])
 const MOUSE_KEYS: Record<number, string> = { 3: 'BrowserBack', 4: 'BrowserForward' }
 
 /** Neither a part of another press nor a way out of the page or through its history. */
 function isForPage({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  if (MODIFIERS.has(key) || /^(?:Escape|BrowserBack|BrowserForward)$/.test(key)) return false
+  if (isModifier(key) || /^(?:Escape|BrowserBack|BrowserForward)$/.test(key)) return false
   return !((altKey || ctrlKey || metaKey) && /^Arrow(?:Left|Right)$/.test(key))
 }
 
 /** Reports each key, and keeps from the engine and the page's fields what the browser has bound. */
 export function watchKeys(atStart: readonly BoundKey[]): void {
   let boundKeys = atStart
-  /** The last key that went down, as long as it is a modifier. */
-  let modifier: KeyboardEvent | undefined
-  /** The other keys that have gone down here, and not up. */
-  const heldKeys = new Set<string>()
+  const reservedPresses = watchReservedPresses()
   const typedAhead = keepTypedAhead()
   receive('boundKeys', ({ keys }) => {
     boundKeys = keys
@@ -44,8 +42,7 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!isProgramsKey(event)) {
-      modifier = MODIFIERS.has(event.key) ? event : undefined
-      if (!modifier) heldKeys.add(event.code)
+      reservedPresses.endedBy(event)
       if (typedAhead.takes(event)) return
     }
     const bound = boundTo(event)
@@ -61,10 +58,8 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
 
   function onKeyUp(event: KeyboardEvent): void {
     if (isProgramsKey(event)) return
-    // Of a reserved press the page gets the modifiers, and the key only as it comes up.
-    const isUnseen = !heldKeys.delete(event.code)
-    if (isUnseen && modifier && boundTo(event, modifier)?.opensField) typedAhead.begin()
-    if (!MODIFIERS.has(event.key)) modifier = undefined
+    const held = reservedPresses.endedBy(event)
+    if (held && boundTo(event, held)?.opensField) typedAhead.begin()
     report(event)
   }
 

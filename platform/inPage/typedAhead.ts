@@ -1,4 +1,6 @@
-import { send } from './line.ts'
+import { keepLetters } from '../shared/letters.ts'
+import { receive, send } from './line.ts'
+import { rememberFocus } from './place.ts'
 
 /** By then the interface has taken the keyboard, or does not want it. */
 const HAND_OVER_LIMIT = 1000
@@ -13,27 +15,34 @@ interface TypedAhead {
 /** Keys queue up in a busy page, also those that the user types for the address bar that they have just asked for. */
 export function keepTypedAhead(): TypedAhead {
   let until = 0
+  let taken: string[] = []
+  const keep = keepLetters({
+    rememberFocus,
+    onText(text) {
+      taken.push(text)
+      send({ type: 'typedAhead', text })
+    },
+  })
   const end = () => {
     until = 0
+    taken = []
   }
   addEventListener('focus', event => event.target === window && end())
   addEventListener('pointerdown', end, { capture: true, passive: true })
+  receive('returnTypedAhead', () => {
+    const texts = taken
+    end()
+    for (const text of texts) document.execCommand(text === '\b' ? 'delete' : 'insertText', false, text)
+  })
 
   return {
     begin() {
+      if (performance.now() > until) end()
       until = performance.now() + HAND_OVER_LIMIT
     },
     takes(event) {
-      const { key, ctrlKey, metaKey, timeStamp } = event
-      if (key === 'Escape') end()
-      const isCharacter = [...key].length === 1
-      const isTyping = isCharacter || key === 'Backspace' || key === 'Enter'
-      if (timeStamp > until || ctrlKey || metaKey || !isTyping) return false
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      // Enter is not handed on: a page's process must not be able to open an address as if the user had.
-      if (key !== 'Enter') send({ type: 'typedAhead', text: isCharacter ? key : '\b' })
-      return true
+      if (event.key === 'Escape') end()
+      return event.timeStamp <= until && keep(event)
     },
   }
 }

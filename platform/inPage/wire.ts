@@ -110,6 +110,8 @@ export type ToFrame =
   | { type: 'programActs'; since: number }
   /** It is the user who has the browser load another page. */
   | { type: 'userLeaves' }
+  /** No field of the interface has opened for what the page has handed on. */
+  | { type: 'returnTypedAhead' }
   /** Answers a `FocusClaim`. */
   | { type: 'noteFocus' }
   | { type: 'noteFrameInUse' }

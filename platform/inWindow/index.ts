@@ -1,4 +1,6 @@
 import type { StartRecord } from '../../messages/windows/start.ts'
+import { keepLetters } from '../shared/letters.ts'
+import { watchReservedPresses } from '../shared/reservedPresses.ts'
 import { isPage } from './controlledFrame.ts'
 import { createEndpoint } from './endpoint.ts'
 import { keepKeysFromEngine } from './engineKeys.ts'
@@ -27,7 +29,16 @@ const send = (message: FromPage) => toMain(JSON.stringify(message))
 const { endpoint, receive } = createEndpoint(send)
 Object.defineProperty(globalThis, RECEIVER, { value: (message: ToPage) => receive(message) })
 Object.defineProperty(globalThis, 'corvellaWindow', {
-  value: Object.freeze({ endpoint, start, isPage, noteUse, isOvertaken, isKeyboardLent }),
+  value: Object.freeze({
+    endpoint,
+    start,
+    isPage,
+    noteUse,
+    isOvertaken,
+    isKeyboardLent,
+    watchReservedPresses,
+    keepLetters,
+  }),
 })
 
 // Lets the main process decide when the user closes the window.

@@ -82,7 +82,7 @@ export const keyInputOf = (event: KeyboardEvent): KeyInput => ({
 const isMac = navigator.platform.startsWith('Mac')
 
 /** The key that writes a layout's further characters can look like Control and Alt together. */
-const writesCharacter = (event: KeyboardEvent) =>
+export const writesCharacter = (event: KeyboardEvent) =>
   event.getModifierState('AltGraph') || (isMac && event.altKey && !event.metaKey && !event.ctrlKey)
 
 function isIn(table: Map<string, Set<string>>, event: KeyboardEvent): boolean {

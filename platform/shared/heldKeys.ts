@@ -13,12 +13,14 @@ export interface HeldKey {
 /** As the engine's protocol counts them. */
 const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 
+export const isModifier = (key: string): boolean => Object.hasOwn(MODIFIERS, key)
+
 /** Keeps a key event from everybody else. Gives the key if it is one to hand on. */
 export function holdKey(event: KeyboardEvent): HeldKey | undefined {
   event.preventDefault()
   event.stopImmediatePropagation()
   const { type, key, code, keyCode, timeStamp } = event
-  if (type !== 'keydown' || Object.hasOwn(MODIFIERS, key)) return undefined
+  if (type !== 'keydown' || isModifier(key)) return undefined
   const modifiers = Object.entries(MODIFIERS).reduce(
     (sum, [name, value]) => sum + (event.getModifierState(name) ? value : 0),
     0,

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 import { type Browser, keepTrying, type TabPage, xdotool } from '../support/browser.ts'
@@ -64,13 +65,16 @@ async function closeTab(): Promise<void> {
 }
 
 before(async () => {
+  // With keys for accents.
+  execFileSync('setxkbmap', ['us', '-variant', 'intl'])
   browser = await startOnPage(`http://127.0.0.1:${port}/home`, {
-    settings: { keyMap: { switchToPreviousTab: 'option+j' } },
+    settings: { keyMap: { switchToPreviousTab: 'option+j' }, passwordManager: { name: 'none' } },
   })
 })
 
 after(async () => {
   await browser?.close()
+  execFileSync('setxkbmap', ['us'])
   close()
 })
 
@@ -206,6 +210,46 @@ for (const [key, field, opensWith] of [
     await closeTab()
   })
 }
+
+test('an accent begun after ctrl+d in a busy page gets its letter in the field', async () => {
+  const page = await open('busy')
+  asked.length = 0
+  xdotool('key', '--delay', '0', 'ctrl+d', 'dead_acute', 'e', 'x')
+  await wasAsked('held')
+  letGo()
+  await fieldHolds('.tag-input', 'éx')
+  assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
+  await closeTab()
+})
+
+test('an accent begun after ctrl+d in the address bar changes no address', async () => {
+  const page = await open('plain')
+  browser.press('ctrl+l')
+  await browser.until(IS_EDITING)
+  xdotool('key', '--delay', '0', 'ctrl+d', 'dead_acute', 'e', 'x')
+  await browser.until(
+    `document.activeElement.matches('.tag-input') && document.activeElement.value.endsWith('x')`,
+  )
+  const address = await browser.evaluate(`document.getElementById('tab-editor-input').value`)
+  assert.equal(address, await page.evaluate('location.href'))
+  await closeTab()
+})
+
+test('what is typed after keys that open no field stays in the page', async () => {
+  const page = await open('editor')
+  browser.press('ctrl+shift+a')
+  await browser.until(`document.activeElement.closest('.agent-panel')`)
+  await page.click('textarea')
+  await page.until('document.hasFocus()')
+  for (const [key, text] of [
+    ['ctrl+shift+a', 'qx'],
+    ['ctrl+shift+k', 'qxyz'],
+  ] as const) {
+    xdotool('key', '--delay', '0', key, ...text.slice(-2))
+    await page.until(`document.querySelector('textarea').value === '${text}'`)
+  }
+  await closeTab()
+})
 
 test('what is typed after ctrl+d in the address bar becomes a tag, and changes no address', async () => {
   const page = await open('plain')

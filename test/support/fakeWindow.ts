@@ -8,6 +8,8 @@ export function fakeWindow(wanted: Partial<StartRecord> = {}): void {
     noteUse() {},
     isOvertaken: () => false,
     isKeyboardLent: () => false,
+    watchReservedPresses: () => ({ endedBy: () => undefined, forget() {} }),
+    keepLetters: () => () => false,
     endpoint: {
       send() {},
       invoke: async () => undefined as never,

@@ -17,6 +17,8 @@ globalThis.corvellaWindow = {
   noteUse() {},
   isOvertaken: () => false,
   isKeyboardLent: () => false,
+  watchReservedPresses: () => ({ endedBy: () => undefined, forget() {} }),
+  keepLetters: () => () => false,
   endpoint: {
     send,
     invoke: async () => undefined,

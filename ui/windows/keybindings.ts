@@ -48,7 +48,6 @@ const isTakenInPage = (combination: string) => `(() => {
   return element?.isContentEditable || Boolean(element?.matches(fields))
 })()`
 
-const MODIFIERS = new Set(['Control', 'Shift', 'Alt', 'Meta'])
 /** A reserved press that has not come by then was not for this window. */
 const RESERVED_KEY_LIMIT = 1000
 
@@ -58,11 +57,9 @@ const shortcuts: Shortcut[] = []
 /** Each works in one dialog, which is named by a selector. */
 const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
-/** The last key that went down in the interface, as long as it is a modifier. */
-let modifier: KeyboardEvent | undefined
-/** The other keys that have gone down in the interface, and not up. */
-const heldKeys = new Set<string>()
-let endReservedWait = () => {}
+const reservedPresses = corvellaWindow.watchReservedPresses()
+/** There between the end of a reserved press and the press itself, which comes by a slower way. */
+let endReservedWait: (() => void) | undefined
 
 const context = () => document.body.dataset.context || 'default'
 
@@ -99,11 +96,10 @@ const pressedIn = ({ key, code }: KeyboardEvent, held: KeyboardEvent): PressedKe
 })
 
 function onKeyInWindow(event: KeyboardEvent): void {
-  const { key, code } = event
+  const { key } = event
   const { activeElement } = document
   if (!event.isTrusted) return
-  modifier = MODIFIERS.has(key) ? event : undefined
-  if (!modifier) heldKeys.add(code)
+  reservedPresses.endedBy(event)
   if (key === 'Escape' && activeElement?.closest('.popover')) return
   const pressed = pressedIn(event, event)
   const isInField = activeElement?.matches('input, textarea') ?? false
@@ -130,20 +126,22 @@ function onKeyInWindow(event: KeyboardEvent): void {
   }
 }
 
-/**
- * Of a reserved press the interface gets the modifiers, and the key only as it comes up. The press itself comes by a
- * slower way than the letters after it.
- */
+/** The letters after a reserved press can come before it. */
 function onKeyUpInWindow(event: KeyboardEvent): void {
-  if (!event.isTrusted || MODIFIERS.has(event.key)) return
-  const held = heldKeys.delete(event.code) ? undefined : modifier
-  modifier = undefined
+  if (!event.isTrusted) return
+  const held = reservedPresses.endedBy(event)
   if (!held || isKeyboardTaken()) return
   const pressed = pressedShortcuts(pressedIn(event, held))
   if (!pressed.some(shortcut => shortcut.opensField && mayRun(shortcut))) return
+  endReservedWait?.()
   const press = new Promise<void>(resolve => {
-    endReservedWait = resolve
-    setTimeout(resolve, RESERVED_KEY_LIMIT)
+    const end = () => {
+      clearTimeout(timer)
+      endReservedWait = undefined
+      resolve()
+    }
+    const timer = setTimeout(end, RESERVED_KEY_LIMIT)
+    endReservedWait = end
   })
   awaitField(press)
 }
@@ -221,9 +219,9 @@ webviews.bindEvent('before-input-event', (tabId, input) => {
   if (input.type === 'keyDown' && !isOvertaken(tabId, input.at)) onKeyInPage(tabId, input)
 })
 ipc.on('reservedKey', pressed => {
-  modifier = undefined
   onReservedKey({ ...pressed, code: '' })
-  endReservedWait()
+  if (endReservedWait) endReservedWait()
+  else reservedPresses.forget()
 })
 navigator.keyboard?.getLayoutMap().then(
   map => {

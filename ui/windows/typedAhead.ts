@@ -1,4 +1,6 @@
 import type { TypedAhead } from '../../messages/windows/windows.ts'
+import { rememberFocus } from '../elements/topLayer.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -6,7 +8,7 @@ import { webviews } from '../webviews/webviews.ts'
  * The shortcut and the letters after it come by different ways, and either may be first. After the one for a new task the
  * field comes only once the user has seen all tasks.
  */
-const WAITS_FOR_FIELD = 1000
+const WAITS_FOR_FIELD = 2000
 /** Afterwards the new window has the keyboard, or will not get it. */
 const HAND_OVER_LIMIT = 3000
 
@@ -28,7 +30,12 @@ let ahead = ''
 let begin = 0
 let isTypedInto = false
 
-function put(field: HTMLInputElement, { text, overtakenBy }: TypedAhead): void {
+type TextField = HTMLInputElement | HTMLTextAreaElement
+
+const isTextField = (target: unknown): target is TextField =>
+  target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+
+function put(field: TextField, { text, overtakenBy }: TypedAhead): void {
   const isErased = text === '\b'
   const before = ahead.slice(0, Math.max(0, ahead.length - overtakenBy))
   if (isErased && !before) return
@@ -45,7 +52,7 @@ function put(field: HTMLInputElement, { text, overtakenBy }: TypedAhead): void {
 
 function putWaiting(): void {
   const field = document.activeElement
-  if (!(field instanceof HTMLInputElement && (field === opened || field.id === 'tab-editor-input'))) return
+  if (!isTextField(field) || (field !== opened && field.id !== 'tab-editor-input')) return
   for (const { typed } of waiting.splice(0)) put(field, typed)
 }
 
@@ -59,11 +66,22 @@ function deliver(): void {
   putWaiting()
 }
 
+/** No field has opened, as when the keys have closed what they opened before: the page keeps what it got. */
+async function returnToPage(): Promise<void> {
+  if (webviews.selectedId === null) return
+  await webviews.callAsync(webviews.selectedId, 'returnTypedAhead').catch(swallow)
+  waiting = []
+}
+
 function endWait(): void {
   const typed = awaited?.typed ?? []
   awaited = undefined
   opened = document.activeElement
-  if (!(opened instanceof HTMLInputElement)) {
+  if (webviews.isPage(opened)) {
+    returnToPage()
+    return
+  }
+  if (!isTextField(opened)) {
     // The field for a new task comes only once the user has seen all tasks.
     const since = performance.now()
     waiting.push(...typed.map(text => ({ typed: { text, overtakenBy: 0 }, since })))
@@ -102,23 +120,19 @@ function handOver(text: string): void {
   handedOver = Math.max(0, handedOver + (text === '\b' ? -1 : text.length))
 }
 
+const keepLetter = corvellaWindow.keepLetters({
+  rememberFocus,
+  onText(text) {
+    if (awaited) awaited.typed.push(text)
+    else if (handsOver()) handOver(text)
+    else receive({ text, overtakenBy: 0 })
+  },
+})
+
 function keepForField(event: KeyboardEvent): void {
-  const { key, ctrlKey, metaKey, altKey } = event
-  const isCharacter = [...key].length === 1
-  const isTyping = isCharacter || key === 'Backspace' || key === 'Enter'
   // The next shortcut is for this window. The keys of the last one may still be down.
-  if (ctrlKey && !event.repeat) endHandOver()
-  if (!(awaited || handsOver()) || ctrlKey || metaKey || altKey || !isTyping) return
-  event.preventDefault()
-  event.stopImmediatePropagation()
-  // Pages hand on no Enter either: it comes with what may be only the first half of an address.
-  if (key === 'Enter') return
-  const text = isCharacter ? key : '\b'
-  if (awaited) {
-    awaited.typed.push(text)
-    return
-  }
-  handOver(text)
+  if (event.ctrlKey && !event.repeat) endHandOver()
+  if (awaited || handsOver()) keepLetter(event)
 }
 
 /** The user types on for a window that is still being made, and not for the page that has the keyboard here. */
@@ -149,14 +163,14 @@ export function receiveTypedAhead(): void {
   addEventListener('focus', () => hasLeft && endHandOver())
   addEventListener('focusin', ({ target }) => {
     // A new window gets the keyboard with the first letters in its field.
-    const isTypedOn = ahead && target instanceof HTMLInputElement && target.value.startsWith(ahead, begin)
+    const isTypedOn = ahead && isTextField(target) && target.value.startsWith(ahead, begin)
     if (!isTypedOn) {
       ahead = ''
       isTypedInto = false
     }
     // Whoever opens the field fills and selects it first.
     queueMicrotask(() => {
-      if (!isTypedOn && target instanceof HTMLInputElement) begin = target.selectionStart ?? 0
+      if (!isTypedOn && isTextField(target)) begin = target.selectionStart ?? 0
       if (awaited && target !== awaited.from && !webviews.isPage(target)) endWait()
       else deliver()
     })
