@@ -32,6 +32,7 @@ export function initialize(): void {
     openedBy.set(window, createWindow({ initialTask, waitsForKeyboard: !initialTask }))
   })
   handle('typeInNewWindow', (typed, window) => openedBy.get(window)?.send('typedAhead', typed))
+  handle('pressInNewWindow', (pressed, window) => openedBy.get(window)?.send('reservedKey', pressed))
   handle('prompt', (options, parent) => createPrompt({ ...options, parent }))
   handle('swallowed', swallow)
   handle('listFolder', fileChooser.listFolder)

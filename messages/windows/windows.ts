@@ -81,6 +81,7 @@ export const windowMessages = {
   newWindow: fromWindow<{ initialTask?: string }>(),
   /** For the window that this one has just asked for. */
   typeInNewWindow: fromWindow<TypedAhead>(),
+  pressInNewWindow: fromWindow<ReservedKey>(),
   prompt: fromWindow<PromptOptions, PromptAnswer>(),
   swallowed: fromAnyWindow<string>(),
   clearStorageData: fromWindow(),

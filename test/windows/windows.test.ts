@@ -126,6 +126,14 @@ test('what is typed while a new window opens stands in its address bar', async (
   assert.equal(await page.evaluate('field.value'), '')
 })
 
+test('a shortcut that is pressed while a new window opens is for that window', async () => {
+  xdotool('key', 'ctrl+shift+n', 'ctrl+t', 'type', '--delay', '20', 'second')
+  other = await browser.findWindow(
+    `document.querySelectorAll('.tab-item').length === 2 && document.activeElement.value === 'second'`,
+  )
+  await showsTabs(browser, '[home]')
+})
+
 test('a middle click opens a link in the background', async () => {
   await open('links')
   await showsTabs(browser, 'home', '[links]')

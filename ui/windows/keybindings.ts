@@ -15,7 +15,7 @@ import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
 import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { awaitField } from './typedAhead.ts'
+import { awaitField, pressInNewWindow } from './typedAhead.ts'
 
 export type NamedAction = Action | FixedAction
 
@@ -81,6 +81,7 @@ function isOvertaken(tabId: string, at: number): boolean {
 }
 
 function onReservedKey(pressed: PressedKey): void {
+  if (pressInNewWindow(pressed)) return
   corvellaWindow.noteUse(Date.now())
   if (takeReservedKey(pressed)) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
@@ -116,7 +117,12 @@ function onKeyInWindow(event: KeyboardEvent): void {
     return
   }
   const isAnswering = activeElement?.closest('dialog') instanceof Element
-  for (const shortcut of pressedShortcuts(pressed)) {
+  const among = pressedShortcuts(pressed)
+  if (among.length > 0 && pressInNewWindow(pressed)) {
+    event.preventDefault()
+    return
+  }
+  for (const shortcut of among) {
     const { combination, run } = shortcut
     if (!mayRun(shortcut) || (isTyping(combination) && isInField)) continue
     // Enter and Escape answer the question.

@@ -1,3 +1,4 @@
+import type { PressedKey } from '../../ext/keyMap/combination.ts'
 import type { TypedAhead } from '../../messages/windows/windows.ts'
 import { rememberFocus } from '../elements/topLayer.ts'
 import { swallow } from '../util/debug.ts'
@@ -9,8 +10,8 @@ import { webviews } from '../webviews/webviews.ts'
  * field comes only once the user has seen all tasks.
  */
 const WAITS_FOR_FIELD = 2000
-/** Afterwards the new window has the keyboard, or will not get it. */
-const HAND_OVER_LIMIT = 3000
+/** Afterwards the new window has the keyboard, or will not get it. On a busy computer its page takes seconds. */
+const HAND_OVER_LIMIT = 5000
 
 /** The field that the last shortcut has opened. What a page's process says reaches only that and the address bar. */
 let opened: Element | null = null
@@ -130,9 +131,14 @@ const keepLetter = corvellaWindow.keepLetters({
 })
 
 function keepForField(event: KeyboardEvent): void {
-  // The next shortcut is for this window. The keys of the last one may still be down.
-  if (event.ctrlKey && !event.repeat) endHandOver()
   if (awaited || handsOver()) keepLetter(event)
+}
+
+/** The user may see the new window already, and mean it by a shortcut, too. Else this window could lose a page. */
+export function pressInNewWindow({ key, alt, shift, control, meta }: PressedKey): boolean {
+  if (!handsOver() || !(control || alt || meta)) return false
+  ipc.send('pressInNewWindow', { key, alt, shift, control, meta })
+  return true
 }
 
 /** The user types on for a window that is still being made, and not for the page that has the keyboard here. */
@@ -161,7 +167,9 @@ export function receiveTypedAhead(): void {
     hasLeft = true
   })
   addEventListener('focus', () => hasLeft && endHandOver())
+  addEventListener('pointerdown', endHandOver, true)
   addEventListener('focusin', ({ target }) => {
+    if (webviews.isPage(target)) endHandOver()
     // A new window gets the keyboard with the first letters in its field.
     const isTypedOn = ahead && isTextField(target) && target.value.startsWith(ahead, begin)
     if (!isTypedOn) {
