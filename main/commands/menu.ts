@@ -2,6 +2,7 @@ import { arch, release, type } from 'node:os'
 import { type AboutVersions, VERSIONS } from '../../messages/about.ts'
 import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
+import { askedOnce } from '../../platform/pages/questions.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
@@ -54,22 +55,21 @@ function inspectBrowser(window: NativeWindow): Promise<void> {
   return tools.toggle()
 }
 
-async function mayQuit(parent: NativeWindow): Promise<boolean> {
+const mayQuit = askedOnce(async () => {
   if (!(await neighbours.extensions?.hasUnsavedWindow())) return true
   const choice = await showMessageBox({
-    parent,
     type: 'question',
     message: 'Quit Corvella?',
     detail: "Changes in an extension's window may not be saved.",
     buttons: ['Quit', 'Cancel'],
   })
   return choice === 0
-}
+})
 
 /** Does what the menus of the windows can't do by themselves. */
 export function initialize(): void {
-  handle('quit', async (_, window) => {
-    if (await mayQuit(window)) quit()
+  handle('quit', async () => {
+    if (await mayQuit()) quit()
   })
   platform.internalPages.provide(VERSIONS, () => ({
     action: 'answer',

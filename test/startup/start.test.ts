@@ -97,7 +97,7 @@ test('the user hears that settings are not saved, and the next change brings the
   assert.deepEqual([saved.bookmarksBar, saved.searchEngine], [true, { name: 'Bing' }])
 })
 
-test('without a keyring the user is warned, once', async () => {
+test('without a keyring the user is warned, once, and may quit at once', async () => {
   const set = (value: boolean) =>
     browser!.evaluate(
       `corvellaWindow.endpoint.invoke('settingChanged', { key: 'keyringWarningShown', value: ${value} })`,
@@ -105,8 +105,9 @@ test('without a keyring the user is warned, once', async () => {
   await set(false)
   await browser!.close()
   browser = await startBrowser({ userDataPath: profile, isReady: warnsOfKeyring })
-  browser.press('Escape')
-  await browser.until(`!document.querySelector('dialog')`)
+  const { press, countWindows } = browser
+  press('ctrl+q')
+  await becomes(() => countWindows().catch(() => 0), 0)
   await becomes(() => readJson('settings.json').keyringWarningShown, true)
 })
 
@@ -150,7 +151,10 @@ test('what one window sets shows in the others, the colours too', async () => {
   for (const window of [browser!, other]) {
     await window.until(`document.body.classList.contains('dark-mode')`)
   }
-  await other.evaluate(`corvellaWindow.endpoint.send('close')`)
+  // An open dialog holds up nobody who wants to close the window.
+  await other.evaluate(`void corvellaWindow.endpoint.invoke('prompt', { text: 'Who?' })`)
+  await other.until(`document.querySelector('dialog[open]')`)
+  await other.click('#close-button')
   await browser!.until('document.hasFocus()')
 })
 

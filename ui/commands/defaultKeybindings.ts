@@ -185,12 +185,16 @@ function holdTabKey(event: KeyboardEvent): void {
   if (event.key === 'Tab' && isAwaited) event.preventDefault()
 }
 
+/** These end a window whatever it shows. */
+const ENDING = ['quitZuli', 'closeWindow'] as const
+
 /** The browser's own shortcuts. Those of other features are bound by their modules. */
 export const defaultKeybindings = {
   initialize(): void {
     for (const [action, run] of Object.entries(actions)) {
       keybindings.defineShortcut(action as NamedAction, () => run())
     }
+    for (const action of ENDING) keybindings.defineInDialog(action, '*', () => actions[action]?.())
     // While the task overlay is shown it has a use of its own for these keys.
     keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
     keybindings.defineShortcut({ keys: 'esc' }, leave, { contexts: ['default'] })

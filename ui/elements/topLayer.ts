@@ -8,13 +8,17 @@ export function topHost(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1) ?? document.body
 }
 
+/** The menu or modal dialog that has the keyboard to itself. */
+export const keyHolder = (): Element | undefined =>
+  [...document.querySelectorAll('dialog:modal, .menu-layer')].at(-1)
+
 /**
  * Menus and modal dialogs have the keyboard to themselves, also for the keys that reach neither them nor a page. Gives
  * whether one has taken the press.
  */
 export function takeReservedKey({ key, alt, shift, control, meta }: ReservedKey): boolean {
-  if (document.querySelector('.menu-layer')) return true
-  if (!document.querySelector('dialog:modal')) return false
+  const holder = keyHolder()
+  if (!holder || holder.matches('.menu-layer')) return holder !== undefined
   // A dialog may have a use of its own for the key.
   const held = { altKey: alt, shiftKey: shift, ctrlKey: control, metaKey: meta }
   const event = new KeyboardEvent('keydown', { key, ...held, bubbles: true, cancelable: true })

@@ -8,7 +8,7 @@ import {
   userKeyMap,
 } from '../../ext/keyMap/keyMap.ts'
 import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
-import { takeReservedKey } from '../elements/topLayer.ts'
+import { keyHolder, takeReservedKey } from '../elements/topLayer.ts'
 import { neighbours } from '../neighbours.ts'
 import { ipc } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
@@ -54,7 +54,7 @@ const RESERVED_KEY_LIMIT = 1000
 const isMac = platformType === 'mac'
 const keyMap = { ...fixedKeyMap, ...userKeyMap(settings.get('keyMap')) }
 const shortcuts: Shortcut[] = []
-/** Each works in one dialog, which is named by a selector. */
+/** Each works in the dialogs and menus that a selector names. */
 const dialogShortcuts: (Shortcut & { dialog: string })[] = []
 let layout: ReadonlyMap<string, string> | undefined
 const reservedPresses = corvellaWindow.watchReservedPresses()
@@ -71,6 +71,12 @@ const pressedShortcuts = (pressed: PressedKey, among: readonly Shortcut[] = shor
 /** Menus and modal dialogs have the keyboard to themselves. A page's question can always be left behind. */
 const isKeyboardTaken = () => Boolean(document.activeElement?.closest('dialog:modal, .menu-layer'))
 
+const shortcutsInDialog = (pressed: PressedKey) =>
+  pressedShortcuts(
+    pressed,
+    dialogShortcuts.filter(({ dialog }) => keyHolder()?.matches(dialog)),
+  )
+
 /**
  * The window's own keys and presses overtake those that a busy page holds up. These were not meant for the tab or the
  * field that the user has turned to since.
@@ -83,7 +89,9 @@ function isOvertaken(tabId: string, at: number): boolean {
 function onReservedKey(pressed: PressedKey): void {
   if (pressInNewWindow(pressed)) return
   corvellaWindow.noteUse(Date.now())
-  if (takeReservedKey(pressed)) return
+  const own = shortcutsInDialog(pressed)
+  for (const { combination, run } of own) run(combination)
+  if (own.length > 0 || takeReservedKey(pressed)) return
   for (const shortcut of pressedShortcuts(pressed)) if (mayRun(shortcut)) shortcut.run(shortcut.combination)
 }
 
@@ -105,10 +113,7 @@ function onKeyInWindow(event: KeyboardEvent): void {
   const pressed = pressedIn(event, event)
   const isInField = activeElement?.matches('input, textarea') ?? false
   if (isKeyboardTaken()) {
-    const own = dialogShortcuts.filter(({ dialog }) =>
-      activeElement?.closest('dialog, .menu-layer')?.matches(dialog),
-    )
-    for (const { combination, run } of pressedShortcuts(pressed, own)) {
+    for (const { combination, run } of shortcutsInDialog(pressed)) {
       if (isTyping(combination) && isInField) continue
       event.preventDefault()
       event.stopPropagation()
@@ -199,7 +204,7 @@ export const keybindings = {
       shortcuts.push({ combination, run: runForUser, contexts, opensField })
   },
 
-  /** Lets an action's keys work inside one dialog, which has the keyboard to itself otherwise. */
+  /** Lets an action's keys work inside a dialog, which has the keyboard to itself otherwise. */
   defineInDialog(action: NamedAction, dialog: string, run: () => void): void {
     for (const combination of keybindings.combinationsOf(action))
       dialogShortcuts.push({ combination, run, dialog })

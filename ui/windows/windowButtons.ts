@@ -41,17 +41,33 @@ function forWindows(): HTMLElement {
 }
 
 function forLinux(): HTMLElement {
+  const resize = windowButton('maximize-button', '', 'carbon:stop', () =>
+    fillsScreen() ? restore() : maximize(),
+  )
+  const nameIt = () => {
+    resize.title = fillsScreen() ? 'Restore' : 'Maximize'
+  }
+  windowState.onChange(nameIt)
+  nameIt()
   const buttons = make(
     'div',
     '',
     windowButton('minimize-button', 'Minimize', 'carbon:subtract', minimize),
-    windowButton('maximize-button', 'Maximize', 'carbon:stop', () =>
-      fillsScreen() ? restore() : maximize(),
-    ),
+    resize,
     windowButton('close-button', 'Close', 'carbon:close', close),
   )
   buttons.id = 'linux-control-buttons'
   return buttons
+}
+
+/** A modal dialog makes all around it dead to clicks, and gets them itself. The buttons of a system frame go on working. */
+function passClick({ target, clientX, clientY }: MouseEvent, buttons: HTMLElement): void {
+  const isWithin = (element: Element) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect()
+    return clientX >= left && clientX < right && clientY >= top && clientY < bottom
+  }
+  if (!(target instanceof HTMLDialogElement) || isWithin(target) || !isWithin(buttons)) return
+  for (const button of buttons.querySelectorAll('button')) if (isWithin(button)) button.click()
 }
 
 /** Draws the buttons that a system frame would have. They must come after what moves the window, or take no clicks. */
@@ -60,4 +76,5 @@ export function addWindowButtons(dragArea: HTMLElement, focusPage: () => void): 
   const buttons = platformType === 'windows' ? forWindows() : forLinux()
   buttons.addEventListener('click', () => giveKeysBack(focusPage))
   dragArea.after(buttons)
+  addEventListener('click', event => passClick(event, buttons), true)
 }
