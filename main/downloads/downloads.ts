@@ -56,7 +56,9 @@ const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-bl
 /** Whether the user has yet to say where a file of this page goes. */
 export const hasUnsavedFile = (page: PageView): boolean => saveQueue.hasWaiting(page)
 
-function downloadHandler(download: Download, page: PageView | undefined): void {
+const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).host : '')
+
+function downloadHandler(download: Download, page: PageView | undefined, isUsers: boolean): void {
   const own = page && ownDownloads.get(page)
   const appWindow = page && neighbours.corvApps?.windowOf(page)
   const first = own?.window ?? windows.getCurrent()
@@ -81,12 +83,16 @@ function downloadHandler(download: Download, page: PageView | undefined): void {
   report('progressing')
   download.on('updated', () => report('progressing'))
   download.once('done', report)
-  const asking = () => page?.window ?? (appWindow?.isClosed === false ? appWindow : owner())
+  const withTab = () => (own ? undefined : windows.getAll().find(win => page?.isIn(win)))
+  const asking = () => page?.window ?? withTab() ?? (appWindow?.isClosed === false ? appWindow : owner())
   saveQueue.add(download, page, {
+    isUsers,
     window: asking,
     async show(isUnexpected, signal) {
       const parent = asking()
-      const asked = { parent, isForPage: true, isUnexpected, signal }
+      const site = page && !page.window && !own && (hostOf(page.url) || hostOf(download.url))
+      const title = site ? `Save the file from ${site}` : undefined
+      const asked = { parent, title, isForPage: true, isUnexpected, signal }
       const path = parent && (await showSaveDialog({ ...asked, defaultPath: basename(download.name) }))
       if (page && !signal.aborted) leaveEmptyPage(page)
       return path

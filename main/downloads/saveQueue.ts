@@ -20,6 +20,8 @@ interface PageState {
 }
 
 interface SaveDialog {
+  /** The user has done something in the page for the file, and waits for it wherever they have gone since. */
+  isUsers: boolean
   /** Where it would come up now. */
   window(): NativeWindow | undefined
   /** Gives the place that the user chose, or nothing. The signal takes the question back. */
@@ -73,6 +75,8 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
       state?.allowedAt.shift()
       state?.waiting.add(download)
 
+      const isHeldBack = () => !dialog.isUsers && isBehind(page)
+
       /** The user has done something else between the click for the file and the dialog. */
       let isUnexpected = false
 
@@ -96,7 +100,7 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
 
       /** A tab that isn't shown holds up no other, and can be left again before its dialog comes. */
       async function takeTurn(): Promise<void> {
-        while (isBehind(page)) {
+        while (page && isHeldBack()) {
           isUnexpected = true
           const tabs = tabsOf(page)
           await Promise.race(tabs.map(whenShown))
@@ -106,7 +110,8 @@ export function createSaveQueue(onFlood: (page: PageView) => void) {
         const window = dialog.window()
         const turn = Promise.resolve(window && lastTurns.get(window)).then(async () => {
           if (window && (await outwaitTyping(window))) isUnexpected = true
-          if (isBehind(page) || dialog.window() !== window) return true
+          if (isHeldBack() || dialog.window() !== window) return true
+          isUnexpected ||= isBehind(page)
           if (state?.isRefused) download.cancel()
           else if (download.isOver || download.failure) download.fail()
           else return choosePlace()

@@ -51,6 +51,8 @@ export interface PageHost {
   initiatorOf: Initiators['of']
   /** Whether a page shows the answer to a form that was posted: its address alone would give another. */
   wasPosted: Initiators['wasPosted']
+  /** Whether a page asks for the address because of what the user did in it, also if its server has taken long. */
+  isUsersDoing: Initiators['isUsersDoing']
   /** A page's process uses pictures and scripts again without a request. After this, the pipeline is asked anew. */
   forgetHeldFiles(): void
   /** Answers a question of pages. */
@@ -199,6 +201,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     onceLeft: (frameId, callBack) => owners.get(frameId)?.frames.onceLeft(frameId, callBack) ?? (() => {}),
     initiatorOf: initiators.of,
     wasPosted: initiators.wasPosted,
+    isUsersDoing: initiators.isUsersDoing,
     forgetHeldFiles() {
       for (const session of sessions) {
         // Switching the cache off empties the one in memory; the one on disk lies behind the pipeline.

@@ -25,6 +25,8 @@ export interface Initiators {
   of(request: PageRequest): Initiator
   /** Whether the page has asked for the address with what a form sends. The address alone may bring another page. */
   wasPosted(page: PageView, url?: string): boolean
+  /** Whether the user has brought about what comes from there: the page's next document, or what it asks for now. */
+  isUsersDoing(page: PageView, url: string): boolean
   /** Must see every session of a page. */
   watch(session: Session): void
   /** Whether a form was ever sent there, or is about to be. A load that begins may then send it. */
@@ -53,6 +55,8 @@ export function trackInitiators(
   const topFrames = new Map<string, PageRequest | undefined>()
   /** Where forms were sent. True for an address that a service worker has asked for last, and with a form. */
   const posted = new Map<string, boolean>()
+  /** The next documents that the user has asked for, with the one that was shown then. Their servers can take long. */
+  const usersLoads = new WeakMap<PageView, { request: PageRequest; shown: number | undefined }>()
   /** Pages whose next document is on its way, with the address that they showed then. */
   const leaving = new WeakMap<PageView, string>()
 
@@ -112,6 +116,10 @@ export function trackInitiators(
       topFrames.set(frameId, request)
       const page = withFrame(frameId)
       if (!page) return
+      // A redirect is a request of its own.
+      const isUsers = page.isInUse || usersLoads.get(page)?.request.id === request.id
+      if (isUsers) usersLoads.set(page, { request, shown: page.documentId })
+      else usersLoads.delete(page)
       // A download or an empty answer leaves the page where it is.
       if (!leaving.has(page)) page.once('did-stop-loading', () => leaving.delete(page))
       leaving.set(page, page.url)
@@ -130,6 +138,14 @@ export function trackInitiators(
       // What a service worker answers leaves the request before it here.
       const isOwn = asked?.method === 'POST' && asked.url === address
       return isOwn || posted.get(address) === true
+    },
+
+    isUsersDoing(page, url) {
+      const load = usersLoads.get(page)
+      const isAwaited = load?.shown === page.documentId && load?.request.url === withoutFragment(url)
+      // One click brings one file.
+      if (isAwaited) usersLoads.delete(page)
+      return isAwaited || page.isInUse
     },
 
     mayBePosted: url => posted.has(withoutFragment(url)),

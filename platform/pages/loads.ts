@@ -41,8 +41,13 @@ export class PageLoads {
     page.on('render-process-gone', () => this.awaitFirstDocument())
   }
 
+  /** Whether the program sends the page somewhere now, and not the page itself. */
+  get isSent(): boolean {
+    return this.#asked > 0
+  }
+
   get isLoading(): boolean {
-    return this.#asked > 0 || (this.#residence.running?.navigation.isLoading ?? false)
+    return this.isSent || (this.#residence.running?.navigation.isLoading ?? false)
   }
 
   /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */

@@ -21,6 +21,10 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
+const isUse = (message: FromFrame) =>
+  message.type === 'press' ||
+  (message.type === 'key' && message.input.type === 'keyDown' && /^(?:Enter| )$/.test(message.input.key))
+
 /** Of the key that leads back to the page, the top frame gets the way up, whichever frame the user is in. */
 const isPress = (message: FromFrame) =>
   message.type === 'press' || (message.type === 'key' && message.input.type === 'keyDown')
@@ -45,6 +49,8 @@ export class FrameMessages {
   readonly #inUse: FrameInUse
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
+  /** When the user last pressed what can be a link or a button of the page, by `performance.now`. */
+  usedAt = Number.NEGATIVE_INFINITY
   /** The input that the page gets now is the program's own. */
   isRemoteControlled = false
 
@@ -158,6 +164,7 @@ export class FrameMessages {
       pagesInUse.set(this.#live.guest.window, this.#live)
       this.#inUse.onPress(document)
     }
+    if (isUse(message)) this.usedAt = performance.now()
     const { tell } = this.#navigation
     switch (message.type) {
       case 'message':

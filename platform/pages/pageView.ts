@@ -66,6 +66,8 @@ export interface PageOptions {
 const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
 /** The page may wait for the user before its script ends. */
 const SCRIPT_LIMIT = 600_000
+/** A page can take a moment over a click before it asks for what that is to bring. */
+const COUNTS_AS_USE = 1000
 
 let lastId = 0
 
@@ -256,6 +258,17 @@ export class PageView extends EventEmitter<PageEvents> {
 
   isLoading(): boolean {
     return this.#loads.isLoading
+  }
+
+  /**
+   * Whether what the page asks for now is the user's doing: they have just entered the address, or used the page or the
+   * one that has opened it for that.
+   */
+  get isInUse(): boolean {
+    const usedAt = this.#residence.running?.messages.usedAt ?? Number.NEGATIVE_INFINITY
+    const isForOpener = this.url === '' && this.opener?.isInUse === true
+    const isSentInFront = this.#shownIn !== undefined && this.#loads.isSent
+    return performance.now() - usedAt < COUNTS_AS_USE || isForOpener || isSentInFront
   }
 
   /** Keeps what a new load would lose, such as a text that the user has typed. The result gives it to the next load. */

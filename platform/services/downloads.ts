@@ -12,8 +12,11 @@ import type { EngineDownload } from './engineHelper.ts'
 export interface DownloadHandlers {
   /** Whether the page may start another one. */
   mayStart(page: PageView): boolean
-  /** The page may be closed by now, and is absent for the engine's own pages, such as the developer tools. */
-  onDownload(download: Download, page: PageView | undefined): void
+  /**
+   * The page may be closed by now, and is absent for the engine's own pages, such as the developer tools. `isUsers`: the
+   * user has done something in it for the file.
+   */
+  onDownload(download: Download, page: PageView | undefined, isUsers: boolean): void
 }
 
 /** A download that was allowed and has not begun: its server may still think. */
@@ -21,6 +24,7 @@ interface Allowed {
   page: PageView
   url: string
   frameIds: string[]
+  isUsers: boolean
 }
 
 interface Running {
@@ -64,12 +68,12 @@ export async function watchDownloads(
   const running = new Map<string, Running>()
 
   /** A frame that has shown nothing yet is known only by what it asked for. */
-  function takePage(frameId: string, url: string): PageView | undefined {
+  function takeAllowed(frameId: string, url: string): Allowed | undefined {
     const inFrame = allowed.filter(({ frameIds }) => frameIds.includes(frameId))
     const isAsked = (each: Allowed) => each.url === url
     const found = inFrame.find(isAsked) ?? inFrame[0] ?? allowed.findLast(isAsked)
     if (found) allowed.splice(allowed.indexOf(found), 1)
-    return found?.page
+    return found
   }
 
   function begin(begun: Protocol.Browser.DownloadWillBeginEvent): void {
@@ -94,8 +98,8 @@ export async function watchDownloads(
       stop: () => browser.tell('Browser.cancelDownload', { guid }),
     })
     running.set(guid, { download, end, describe })
-    const page = takePage(frameId, url)
-    if (![...claims].some(claim => claim(download, page, begun))) onDownload(download, page)
+    const { page, isUsers = false } = takeAllowed(frameId, url) ?? {}
+    if (![...claims].some(claim => claim(download, page, begun))) onDownload(download, page, isUsers)
   }
 
   function progress({
@@ -142,7 +146,8 @@ export async function watchDownloads(
     if (!mayStart(page)) return false
     const frameIds = page.live?.frames.all().map(({ frameId }) => frameId) ?? []
     if (page.live) frameIds.push(page.live.guest.targetId)
-    if (allowed.push({ page, url, frameIds }) > MAX_ALLOWED) allowed.shift()
+    const isUsers = pages.isUsersDoing(page, url)
+    if (allowed.push({ page, url, frameIds, isUsers }) > MAX_ALLOWED) allowed.shift()
     return true
   })
   await rm(folder, { recursive: true, force: true })

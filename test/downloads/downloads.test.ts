@@ -250,6 +250,20 @@ test('a broken transfer fails, and keeps its entry until a retry with the cookie
   await forgetAll()
 })
 
+test('a file that the user clicked for asks for its place also over the next tab, and says whose it is', async () => {
+  await page.click('#late')
+  await becomes(server.running, 1)
+  browser.press('ctrl+t')
+  await showsTabs(browser, 'Files', '[New Tab]')
+  server.release()
+  const title = `document.querySelector('.file-chooser .dialog-title')?.textContent`
+  await browser.until(`${title} === 'Save the file from ${new URL(server.address).host}'`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.file-chooser')`)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[Files]')
+})
+
 test('a file from a hidden tab that is closed unseen asks for no place, and can be fetched again', async () => {
   await openTab(browser, `${server.address}/page/second`)
   await showsTabs(browser, 'Files', '[Files]')

@@ -13,11 +13,13 @@ export const PICTURE = Buffer.from(
 const PAGE = `<!doctype html><title>Files</title><script>
   const save = (href, download = '') => Object.assign(document.createElement('a'), { href, download }).click()
 </script><a id="gone" href="/gone">Gone</a> <a id="refused" href="http://127.0.0.1:2/x">Refused</a>
-<a id="members" href="/moved/members/saved.bin">Members</a> <a id="wanted" href="/small/wanted.txt">Wanted</a>`
+<a id="members" href="/moved/members/saved.bin">Members</a> <a id="wanted" href="/small/wanted.txt">Wanted</a>
+<a id="late" href="/late/late.txt">Late</a>`
 
 /**
  * Sends real transfers. The first part of a path says how, the last is the file's name: "/slow/a.bin" stops half way
- * until `release`, "/endless/…" does so without a size, "/members/…" needs the page's cookie.
+ * until `release`, "/endless/…" does so without a size, "/late/…" begins only then, "/members/…" needs the page's
+ * cookie.
  */
 export async function openFileServer() {
   const held = new Set<ServerResponse>()
@@ -28,9 +30,10 @@ export async function openFileServer() {
     const name = decodeURIComponent(rest.at(-1) ?? '')
     const attachment = { 'Content-Disposition': `attachment; filename="${name}"` }
     const whole = { ...attachment, 'Content-Type': 'application/zip', 'Content-Length': CONTENT.length }
+    const wait = () => held.add(response.on('close', () => held.delete(response)))
     const hold = () => {
       response.write(CONTENT.subarray(0, HALF))
-      held.add(response.on('close', () => held.delete(response)))
+      wait()
     }
     const answers: Record<string, () => unknown> = {
       page: () =>
@@ -40,6 +43,7 @@ export async function openFileServer() {
       small: () => response.writeHead(200, attachment).end('small'),
       slow: () => response.writeHead(200, whole) && hold(),
       endless: () => response.writeHead(200, { ...attachment, 'Content-Type': 'application/zip' }) && hold(),
+      late: () => response.setHeader('Content-Disposition', attachment['Content-Disposition']) && wait(),
       members() {
         if (headers.cookie !== 'member=1') response.writeHead(403).end('Members only')
         else if (state.isBroken) response.destroy()
