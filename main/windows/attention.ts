@@ -3,7 +3,7 @@ import { sinceTyping, waitForPause } from '../../platform/pages/remote/keyboardL
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 
 /** What ends the wait for a hidden tab. */
-const NEWS = ['shown', 'did-navigate', 'destroyed'] as const
+const NEWS = ['shown', 'document-gone', 'destroyed'] as const
 const TYPING_IS_OVER = 500
 
 /**

@@ -203,6 +203,20 @@ test('a hidden tab asks for a security key when it is shown, and leaves the othe
   assert.equal(await played.report(), 'NotAllowedError')
 })
 
+test('a frame of a page that is still busy opening behind the shown tab can ask for a sign-in', async () => {
+  const locked = { status: 401, headers: { 'WWW-Authenticate': 'Basic realm="frame"' } }
+  const busy = stage.set({
+    html: `<iframe src="locked"></iframe><script>for (const end = Date.now() + 1000; Date.now() < end; );</script>`,
+    files: { locked },
+  })
+  const [page] = await show({ html: `<a href="${busy.address}">open</a>` })
+  await page.click('a', 2)
+  const opened = await browser.findPage(busy.address)
+  await opened.until(`document.readyState !== 'loading'`)
+  browser.press('ctrl+Tab')
+  await answer('Sign in to 127.0.0.1', 'Escape')
+})
+
 test('a question for a sign-in goes with the frame or the page that needs it', async () => {
   const files = {
     locked: { status: 401, headers: { 'WWW-Authenticate': 'Basic realm="letters"' } },
