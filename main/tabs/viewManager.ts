@@ -244,7 +244,7 @@ export function loadInTab(page: PageView, url: string): void {
   if (id !== undefined) loadURLInView(id, url, windowThatSelected(id)).catch(swallow)
 }
 
-/** The question lies in the window that shows the page. Then the user goes on in the one that they came from. */
+/** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */
 async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
   const page = getView(id)
   let isAsked = false
@@ -252,7 +252,7 @@ async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
     isAsked = true
     page.window?.focus().catch(swallow)
   })
-  if (isAsked && mayMove) window.focus().catch(swallow)
+  if (isAsked) window.focus().catch(swallow)
   return mayMove ?? true
 }
 

@@ -147,6 +147,25 @@ test('a page with unsaved work goes to another window only when the user says so
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
+test('whoever keeps unsaved work from another window goes on in that window', async () => {
+  const [page] = await show({
+    html: '<input><script>onbeforeunload = event => event.preventDefault()</script>',
+  })
+  await page.click('input')
+  browser.type('draft')
+  browser.press('ctrl+shift+n')
+  const asking =
+    await browser.findWindow(`document.activeElement.id === 'tab-editor-input' && document.hasFocus()
+    && corvellaWindow.start.args['window-id'] !== '1'`)
+  // From the last task on to the first, which the other window shows.
+  browser.press('ctrl+bracketright')
+  await answer('Leave this page?', 'Escape')
+  await asking.until(`document.body.classList.contains('focused') && document.hasFocus()`)
+  assert.equal(await page.evaluate(`document.querySelector('input').value`), 'draft')
+  browser.press('ctrl+shift+w')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+})
+
 test("a full reload passes by the page's service worker", async () => {
   const script = `navigator.serviceWorker.register('worker.js')`
   const [page, { seen }] = await show({ script, files: { 'worker.js': WORKER } })
