@@ -49,6 +49,8 @@ export interface PageMembers {
   /** Answered when the page's menu may take the keyboard. To be told once more when it has closed or does not come. */
   setMenuOpen(isOpen: boolean): void
   showInstead(url: string): void
+  /** Ends the load of an address that is to take the page's place. */
+  stay(): void
   stop(): void
   stopFindInPage(action: 'clearSelection' | 'keepSelection' | 'activateSelection'): void
   toggleDevTools(): void
@@ -77,6 +79,7 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   setAudioMuted: true,
   setMenuOpen: true,
   showInstead: true,
+  stay: true,
   stop: true,
   stopFindInPage: true,
   toggleDevTools: true,

@@ -2,6 +2,7 @@ import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { isForOtherProgram, isScript } from '../addresses.ts'
 import { swallow } from '../debug.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { PageContext } from './context.ts'
 import { isFirstPage } from './guest.ts'
 import {
@@ -20,6 +21,9 @@ import type { Residence } from './residence.ts'
 import type { RunningPage } from './runningPage.ts'
 import { interruptIfHung } from './unload.ts'
 
+/** It may have to wait for a server. */
+const REPLACEMENT_LIMIT = 1000
+
 const isForPage = (url: string) => URL.canParse(url) && !isForOtherProgram(url)
 
 /** What a page loads: addresses, the entries of its history, and itself anew. */
@@ -29,6 +33,10 @@ export class PageLoads {
   readonly #residence: Residence
   readonly #loadsAtOnce: boolean
   #asked = 0
+  /** A step of the user's through the history, until the engine has begun it. */
+  #step: Promise<void> | undefined
+  /** What takes the place of a failed load, until the engine has begun with it. */
+  #replacement: Promise<void> | undefined
   /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
 
@@ -50,6 +58,13 @@ export class PageLoads {
     return this.isSent || (this.#residence.running?.navigation.isLoading ?? false)
   }
 
+  /** Takes the place of a page that could not be had, unless the user goes on from there. */
+  async loadInstead(url: string): Promise<void> {
+    await this.#step
+    this.#replacement = this.load(url, true)
+    await this.#replacement
+  }
+
   /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */
   async load(url: string, isInstead = false): Promise<void> {
     if (isScript(url)) {
@@ -65,9 +80,9 @@ export class PageLoads {
     this.#asked++
     try {
       const running = await this.#residence.page
-      const { hasFailed, awaitsDocument } = running.navigation
+      const { hasFailed, awaitsDocument, isPastFailure } = running.navigation
       // The user has gone on.
-      if (isInstead && hasFailed && awaitsDocument) return
+      if (isInstead && (isPastFailure || (hasFailed && awaitsDocument))) return
       if (!isInstead && isForPage(url) && (await this.#isOvertaking(running))) {
         await this.#goOn(({ activeIndex, entries }) => {
           const isSame = entries[activeIndex]?.url === url
@@ -85,7 +100,7 @@ export class PageLoads {
       if (!(await this.#begin(running, url, isInstead))) this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
-      if (!URL.canParse(url)) this.#page.emit('did-fail-load', -300, 'ERR_INVALID_URL', url, true)
+      if (!URL.canParse(url)) this.#refuse(url, -300, 'ERR_INVALID_URL')
     } finally {
       this.#asked--
     }
@@ -195,7 +210,20 @@ export class PageLoads {
     }
   }
 
-  async goToOffset(offset: number): Promise<void> {
+  goToOffset(offset: number): Promise<void> {
+    // The engine could take the two loads in the other order.
+    const step = withinLimit(this.#replacement, REPLACEMENT_LIMIT).then(() => this.#goTo(offset))
+    this.#step = step.catch(swallow)
+    return step
+  }
+
+  /** Keeps the page that is there, in place of an address that is on its way. */
+  async stay(): Promise<void> {
+    const { guest, navigation } = await this.#residence.page
+    if (this.#page.url && navigation.nextAddress !== undefined) await guest.command('stop')
+  }
+
+  async #goTo(offset: number): Promise<void> {
     const running = await this.#residence.page
     if (await this.#isOvertaking(running)) {
       return this.#goOn(({ activeIndex, entries }) => {
@@ -249,11 +277,17 @@ export class PageLoads {
   /** The engine loads nothing from this scheme, and says no more about it. */
   #onRefused(url: string): void {
     if (!isForOtherProgram(url)) {
-      this.#page.emit('did-fail-load', -301, 'ERR_DISALLOWED_URL_SCHEME', url, true)
+      this.#refuse(url, -301, 'ERR_DISALLOWED_URL_SCHEME')
       return
     }
     this.#context.questions.ask('otherApplication', undefined, this.#page, url)
     // The page that was there stays, and has its address again.
     this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
+  }
+
+  #refuse(url: string, code: number, reason: string): void {
+    const { running } = this.#residence
+    if (running) running.navigation.isPastFailure = false
+    this.#page.emit('did-fail-load', code, reason, url, true)
   }
 }

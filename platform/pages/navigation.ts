@@ -50,6 +50,8 @@ export class Navigation {
   #newAddress: string | undefined
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
+  /** The user has gone on to another page since the last load that failed. */
+  isPastFailure = false
   #failure: PageEvents['did-fail-load'] | undefined
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
@@ -108,7 +110,10 @@ export class Navigation {
     const isFile = isLocalAddress(url) || isInternalAddress(url)
     const { code, reason } = event.code === FAILED && isFile ? FILE_NOT_FOUND : event
     const failure: PageEvents['did-fail-load'] = [code, reason, fromEngineAddress(url), isMainFrame]
-    if (isMainFrame && code !== ABORTED) this.#failure = failure
+    if (isMainFrame && code !== ABORTED) {
+      this.#failure = failure
+      this.isPastFailure = false
+    }
     if (!isMainFrame || code !== CACHE_MISS) this.tell('did-fail-load', ...failure)
     // Sends the form again, as the user has allowed, unless the user has gone on.
     else if (!this.hasFailed || !this.awaitsDocument) this.#live.guest.command('reload')
@@ -225,6 +230,7 @@ export class Navigation {
     const { session } = guest
     guest.passedEntries.onDocument(url)
     this.hasFailed = isError
+    this.isPastFailure = !isError
     // The engine's own error page must not flash up before the browser's.
     if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: EMPTY_ERROR_PAGE })
     this.#told.clear()

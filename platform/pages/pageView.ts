@@ -292,7 +292,7 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Loads an address in place of one that could not be had. What comes after that one stays in the history. */
   showInstead(url: string): Promise<void> {
-    return this.#loads.load(url, true)
+    return this.#loads.loadInstead(url)
   }
 
   reload(): Promise<void> {
@@ -305,6 +305,11 @@ export class PageView extends EventEmitter<PageEvents> {
 
   async stop(): Promise<void> {
     await this.#command('stop')
+  }
+
+  /** Keeps the page that is there, in place of an address that is on its way. */
+  stay(): Promise<void> {
+    return this.#loads.stay()
   }
 
   /** As of the last navigation, without asking the engine. */

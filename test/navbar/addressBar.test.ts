@@ -32,6 +32,8 @@ const { port, close } = await listen(server)
 let browser: Browser
 /** How often somebody has tried to speak HTTPS with the server, which it can't. */
 let secureTries = 0
+/** Until then it leaves the next ones without an answer. */
+let refusal: Promise<void> | undefined
 
 /** An engine that finds every example site on this computer. */
 function engineWithSites(): string {
@@ -57,8 +59,9 @@ const selectedText = `${field}.value.slice(${field}.selectionStart, ${field}.sel
 const open = (address: string) => typeAddress(browser, address)
 
 before(async () => {
-  server.on('clientError', (_, socket) => {
+  server.on('clientError', async (_, socket) => {
     secureTries++
+    await refusal
     socket.destroy()
   })
   browser = await startBrowser({
@@ -100,6 +103,34 @@ test('Back and Forward pass the try over HTTPS', async () => {
   await titleIs('/before')
   await browser.click('#forward-button:enabled')
   await titleIs('/after')
+})
+
+test('Back keeps the page while the next one is tried over HTTPS or HTTP, and Forward tries it again', async () => {
+  await openTab(browser, `http://localhost:${port}/before`)
+  await titleIs('/before')
+  let refuse = () => {}
+  refusal = new Promise(resolve => {
+    refuse = resolve
+  })
+  const tries = secureTries
+  await open(`secure.example.com:${port}/after`)
+  await keepTrying('a try over HTTPS', () => secureTries > tries)
+  browser.press('alt+Left')
+  await browser.until(`document.getElementById('omnibox-path').textContent === '/before'`)
+  refuse()
+
+  await open(`http://localhost:${port}/next`)
+  await titleIs('/next')
+  const isAsked = () => keepTrying('a try over HTTP', () => answerLate)
+  await open(`insecure.example.com:${port}/late`)
+  await isAsked()
+  await browser.click('#back-button:enabled')
+  await titleIs('/next')
+  answerLate = undefined
+  await browser.click('#forward-button:enabled')
+  const answer = await isAsked()
+  answer()
+  await titleIs('/late')
 })
 
 test('the try over HTTPS is nothing to go back to in a new tab', async () => {

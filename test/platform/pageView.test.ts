@@ -8,6 +8,7 @@ import { pathToFileURL } from 'node:url'
 import { isDeepStrictEqual } from 'node:util'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { evaluate } from '../../platform/protocol/evaluate.ts'
+import { freePort } from '../support/browser.ts'
 import { type Layer, next, PAGE, startLayer } from '../support/layer.ts'
 import { listen } from '../support/listen.ts'
 import type { Point } from '../support/pointer.ts'
@@ -107,6 +108,28 @@ test('back and forward move through the history, which another page can take ove
     return isThere && isDeepStrictEqual(entries, history.entries)
   })
   for (const each of [page, copy, hasty]) each.close()
+})
+
+test('who has gone back from a page that failed is not taken to what comes in its place', async () => {
+  const { site, open } = layer
+  const page = await open(`${site}/before`)
+  const dead = `http://127.0.0.1:${await freePort()}/dead`
+  for (const isEarly of [true, false]) {
+    page.load(dead)
+    await next(page, 'did-fail-load')
+    const isBack = next(page, 'did-navigate')
+    page.goToOffset(-1)
+    if (!isEarly) await isBack
+    await page.showInstead(`${site}/instead`)
+    assert.equal((await isBack)[0], `${site}/before`)
+    await keepTrying('the page is there', () => !page.isLoading())
+    assert.equal(page.url, `${site}/before`)
+    assert.deepEqual(
+      (await page.getNavigationHistory()).entries.map(({ url }) => url),
+      [`${site}/before`, dead],
+    )
+  }
+  page.close()
 })
 
 test('what was typed outlives hiding, and goes along to another window', async () => {

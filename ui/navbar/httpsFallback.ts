@@ -15,6 +15,9 @@ const UNREACHABLE = {
 }
 const FALLBACK_CODES: ReadonlySet<number> = new Set(Object.values(UNREACHABLE))
 
+/** Not tried again by themselves: such a site may send its visitors on to HTTPS. */
+const failedGuesses = new Set<string>()
+
 const isCertificateError = (code: number) => code <= -200 && code >= -299
 
 /**
@@ -26,8 +29,14 @@ export function fallBackToHttp(tabId: string, code: number, failedURL: string): 
   if (!urlParser.autoUpgraded.has(url) || !(isCertificateError(code) || FALLBACK_CODES.has(code)))
     return false
   urlParser.autoUpgraded.delete(url)
+  failedGuesses.add(url)
   urlParser.httpOnlyHosts.add(urlParser.getDomain(failedURL))
   // Not by way of the typed text's rules, which would choose HTTPS again.
   webviews.call(tabId, 'showInstead', url.replace(/^https:/, 'http:'))
   return true
+}
+
+/** The user goes to an entry of the history, which is one of ours if they left while HTTP was being tried. */
+export function onHistoryStep(url: string): void {
+  if (failedGuesses.delete(url)) urlParser.autoUpgraded.add(url)
 }

@@ -306,8 +306,10 @@ export const webviews = {
     return history ? historySteps.forward(history) !== 0 : undefined
   },
 
-  /** Goes back to the page that the user saw before. */
-  goBackIgnoringRedirects: (tabId: string): Promise<void> => step(tabId, historySteps.back),
+  /** Goes back to the page that the user saw before, which can still be there. */
+  async goBackIgnoringRedirects(tabId: string): Promise<void> {
+    if (!(await step(tabId, historySteps.back))) webviews.call(tabId, 'stay')
+  },
 
   goForward: (tabId: string): void => void step(tabId, historySteps.forward).catch(swallow),
 }
@@ -323,13 +325,15 @@ function showPage(id: string, isKeyboardFree: boolean): void {
   webviews.emitEvent('view-shown', id, [])
 }
 
-async function step(tabId: string, offsetIn: typeof historySteps.back): Promise<void> {
+/** False when there is no page to go to. */
+async function step(tabId: string, offsetIn: typeof historySteps.back): Promise<boolean> {
   const history = await webviews.getNavigationHistory(tabId)
   const offset = history ? offsetIn(history) : 0
   const entry = history?.entries[history.activeIndex + offset]
-  if (offset === 0 || !entry) return
+  if (offset === 0 || !entry) return false
   webviews.emitEvent('history-step', tabId, [entry.url])
   await webviews.callAsync(tabId, 'goToOffset', offset)
+  return true
 }
 
 /**
