@@ -1,7 +1,9 @@
+import { EventEmitter } from 'node:events'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
+import type { ManagedWindow } from '../services/windowManager.ts'
 import type { Guest } from './guest.ts'
 
 /** The developer tools need a moment to learn of the page's elements. */
@@ -42,6 +44,12 @@ const reveal = (node: number) => `(async () => {
     await new Promise(resolve => setTimeout(resolve, ${PAUSE}))
   }
 })()`
+
+/** Tells of the window of tools that have just opened, whichever page they are for. */
+export const toolsWindows = new EventEmitter<{
+  opened: [window: ManagedWindow]
+  closed: [window: ManagedWindow]
+}>()
 
 type Inspected = Pick<Guest, 'session' | 'targetId'>
 
@@ -119,11 +127,14 @@ export class DevTools {
     this.#targetId = targetId
     const session = await this.#engine.attach(targetId)
     this.#session = session
+    const window: ManagedWindow = { session, evaluate: expression => evaluate(session, { expression }) }
     session.onEnd(() => {
       this.#targetId = undefined
       this.#session = undefined
+      toolsWindows.emit('closed', window)
     })
     if (this.#tab) adapt(session, this.#tab)
+    toolsWindows.emit('opened', window)
     return targetId
   }
 }

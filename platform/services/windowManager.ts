@@ -5,12 +5,15 @@ import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { type Display, type WindowIcon, withDisplay } from './x11Display.ts'
 
+/** One of ours, or one that the engine shows for us. */
+export type ManagedWindow = Pick<NativeWindow, 'session' | 'evaluate'>
+
 /**
  * What the engine can't do with a window, asked of the desktop's window manager; on a desktop without X11 nothing
  * happens. It holds for the native window, which a restart of the engine replaces: do it at every "loaded".
  */
 export const windowManager = {
-  setAlwaysOnTop: (window: NativeWindow, isOnTop: boolean): Promise<void> =>
+  setAlwaysOnTop: (window: ManagedWindow, isOnTop: boolean): Promise<void> =>
     act(async display => {
       await display.setState(await nativeId(display, window), 'ABOVE', isOnTop)
     }),
@@ -55,7 +58,7 @@ const APPEARS_WITHIN = 3000
 /** By page session, which ends with its native window. */
 const knownIds = new WeakMap<Session, Promise<number>>()
 
-function nativeId(display: Display, window: NativeWindow): Promise<number> {
+function nativeId(display: Display, window: ManagedWindow): Promise<number> {
   const { session } = window
   const known = knownIds.get(session)
   if (known) return known
@@ -73,7 +76,7 @@ const invisibleMark = () =>
     .replaceAll('0', '\u200b')
     .replaceAll('1', '\u200c')
 
-async function find(display: Display, window: NativeWindow): Promise<number> {
+async function find(display: Display, window: ManagedWindow): Promise<number> {
   const mark = invisibleMark()
   try {
     for (const started = Date.now(); Date.now() - started < APPEARS_WITHIN; await sleep(LOOK_EVERY)) {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 import { type Browser, keepTrying, xdotool } from '../support/browser.ts'
 import { openSite, type Site } from '../support/site.ts'
@@ -20,7 +21,7 @@ async function pointAtTop(selector: string, along: string): Promise<void> {
 
 before(async () => {
   site = await openSite({ text: '<p>one two two</p>' })
-  browser = await startOnPage(`${site.address}/text`)
+  browser = await startOnPage(`${site.address}/text`, { settings: { windowAlwaysOnTop: true } })
 })
 
 after(async () => {
@@ -38,6 +39,17 @@ test('what is drawn over the tab strip takes clicks', async () => {
   await browser.until(`document.getElementById('findinpage-count').textContent.startsWith('2 of 2')`)
   await browser.click('#findinpage-end')
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
+})
+
+test('the developer tools lie above a window that stays on top', async () => {
+  const read = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' })
+  const topWindow = () => read('-root', '_NET_CLIENT_LIST_STACKING').match(/0x\w+/g)?.at(-1) ?? ''
+  const isToolsWindow = () => read('-id', topWindow(), '_NET_WM_NAME').includes('"DevTools')
+  await keepTrying('a window on top', () => read('-id', topWindow(), '_NET_WM_STATE').includes('_ABOVE'))
+  browser.press('F12')
+  await keepTrying('the tools above it', isToolsWindow)
+  browser.press('F12')
+  await keepTrying('the end of the tools', () => !isToolsWindow())
 })
 
 test("the window's buttons work, and the empty strip is still the window's handle", async () => {
