@@ -86,7 +86,7 @@ before(async () => {
     picture: '<p>needle</p><img src="dot.svg">',
     twice: '<p>needle needle',
     cut: '<p style="margin: 1000px 0 3000px">needle</p><script>scrollTo(0, 1010)</script>',
-    framed: '<iframe height="400" src="inner"></iframe>',
+    framed: '<iframe height="400" src="inner" style="margin: 3000px 0"></iframe>',
     inner: '<p style="margin: 2000px 0">needle</p>',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
@@ -132,13 +132,15 @@ test('a match that the edge of the screen cuts is moved no further than into sig
   })()`)
 })
 
-test('a match that is out of sight in a frame comes to its middle', async () => {
+test('a match that is out of sight in a frame comes to the middle of the frame and of the screen', async () => {
   const page = await find('framed', 'needle')
   await counts('1 of 1')
   await page.until(`(() => {
-    const { CSS } = document.querySelector('iframe').contentWindow
-    const [range] = CSS.highlights.get('corvella-find-active')
-    return Math.abs(range.getBoundingClientRect().top - 200) < 50
+    const frame = document.querySelector('iframe')
+    const [range] = frame.contentWindow.CSS.highlights.get('corvella-find-active')
+    const { top } = range.getBoundingClientRect()
+    const isInMiddle = (place, height) => Math.abs(place - height / 2) < 50
+    return isInMiddle(top, 400) && isInMiddle(frame.getBoundingClientRect().top + top, innerHeight)
   })()`)
 })
 

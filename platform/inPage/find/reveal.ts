@@ -3,6 +3,9 @@ import type { Match, Piece } from './matches.ts'
 /** A field's own range, which newer engines have. */
 type WithValueRange = { createValueRange?(from: number, to: number): Range }
 
+/** Chromium's own: to the middle, but no further than needed for what is half in sight. */
+type CanScrollIfNeeded = Element & { scrollIntoViewIfNeeded(): void }
+
 /** Nothing for a field whose text the engine does not let us point into. */
 export function rangeOf({ node, from, to }: Piece): Range | undefined {
   if (node instanceof Text) {
@@ -106,8 +109,8 @@ export function reveal(piece: Piece): void {
     for (const holder of holders) if (overflows(holder)) scrollTo(piece, holder)
   }
   scrollBoxes()
-  if (window === top) return
-  // Only the engine can scroll the pages round a frame. In the frame it goes to the element, which can be larger.
-  holders[0]?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
+  if (window === top)
+    return // Only the engine can scroll the pages round a frame. In the frame it goes to the element, which can be larger.
+  ;(holders[0] as CanScrollIfNeeded | undefined)?.scrollIntoViewIfNeeded()
   scrollBoxes()
 }
