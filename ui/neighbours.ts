@@ -1,3 +1,5 @@
+import type { CurrentProfile } from '../messages/profiles.ts'
+
 /** Draws a button for each tab and keeps it up to date. */
 interface TabButton {
   create(): HTMLElement
@@ -28,8 +30,7 @@ export interface Neighbours {
     exportAll(): Promise<string>
   }
   profileMenu: {
-    /** The profile's name for the window's title; empty for the main profile. */
-    titleSuffix(): string
+    owner(): CurrentProfile
     /** After a change of its `data-sync-alert`. */
     paintButton(): void
   }

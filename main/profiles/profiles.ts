@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url'
+import { windowName } from '../../ext/profiles/windowName.ts'
 import { swallow } from '../../platform/debug.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -6,7 +7,7 @@ import { neighbours } from '../neighbours.ts'
 import { launch } from '../startup/launch.ts'
 import { onQuit } from '../startup/quit.ts'
 import { isProfileRunning } from '../startup/singleInstance.ts'
-import { args, builtFile, corvProfile } from '../util/program.ts'
+import { appName, args, builtFile, corvProfile } from '../util/program.ts'
 import { firstWindow } from '../windows/createWindow.ts'
 import { addToStartRecord } from '../windows/windowStart.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
@@ -41,7 +42,10 @@ export function initialize(): void {
   const signIn = async (parent?: NativeWindow) => (await import('./quillpost.ts')).signIn(service, parent)
 
   corvProfiles = service
-  addToStartRecord(async () => ({ profile: await service.current() }))
+  addToStartRecord(async () => {
+    const profile = await service.current()
+    return { profile, firstTitle: windowName(appName, profile) }
+  })
   handle('profiles:get', service.get)
   handle('profiles:create', service.create)
   handle('profiles:update', service.update)

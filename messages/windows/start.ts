@@ -29,6 +29,8 @@ export interface StartRecord {
   readonly typedText?: string
   /** Its colour is part of the first paint. */
   readonly profile?: CurrentProfile
+  /** Until the interface runs, which gives the window the name of its page. */
+  readonly firstTitle?: string
   /** True once in a run of the program. */
   readonly mayPlayMusic?: boolean
   /** Absent where nobody syncs. */

@@ -70,6 +70,13 @@ const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
 const CLOSED = 'The window was closed'
 
+/** In place of the document's own, as soon as that is there. */
+const giveTitle = (title: string) => `new MutationObserver((_, observer) => {
+  if (!document.title) return
+  observer.disconnect()
+  document.title = ${JSON.stringify(INVISIBLE_NAME + title)}
+}).observe(document, { childList: true, subtree: true });`
+
 /**
  * A top-level window with its interface page. The object exists from the moment it is asked for and outlives the
  * engine: messages sent early wait for the page, and a restarted engine shows the window where it was.
@@ -351,7 +358,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   }
 
   async #addScripts(session: Session): Promise<void> {
-    const source = `globalThis.${START}=${JSON.stringify(this.#record)};${this.#pageScript}`
+    const { firstTitle } = this.#record as Partial<StartRecords['window']>
+    const title = firstTitle ? giveTitle(firstTitle) : ''
+    const source = `globalThis.${START}=${JSON.stringify(this.#record)};${title}${this.#pageScript}`
     const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
     this.#recordScript = identifier
   }

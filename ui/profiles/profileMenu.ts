@@ -44,10 +44,7 @@ async function togglePopover(): Promise<void> {
 
 /** Shows whose window this is: in the toolbar, in the frame's colour and in the title. */
 export const profileMenu = {
-  titleSuffix(): string {
-    const { name, isGuest, isDefault } = data.current
-    return isGuest ? 'Guest' : isDefault ? '' : name
-  },
+  owner: () => data.current,
 
   paintButton,
 

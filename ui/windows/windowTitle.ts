@@ -1,4 +1,5 @@
 import { withoutTurns } from '../../ext/cleanText.ts'
+import { windowName } from '../../ext/profiles/windowName.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { ipc, startRecord } from '../util/ipc.ts'
@@ -15,8 +16,7 @@ export const windowTitle = {
     const selected = tabs.getSelected()
     const tab = selected === null ? undefined : tabs.get(selected)
     const name = tasks.getSelected()?.name
-    const profile = neighbours.profileMenu?.titleSuffix()
-    const product = `${startRecord.args['app-name'] ?? ''}${profile ? ` (${profile})` : ''}`
+    const product = windowName(startRecord.args['app-name'] ?? '', neighbours.profileMenu?.owner())
     const parts = [short(tab?.title ?? ''), short(name ?? ''), product].filter(Boolean)
     const title = withoutTurns(parts.join(' | '))
     if (title === last) return
