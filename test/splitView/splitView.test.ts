@@ -135,6 +135,14 @@ test('what a page opens while the user is in the other pane stays behind', async
   await browser.until(`!document.querySelector('${tab('unasked')}')`)
 })
 
+test('the pair gives way to the preview of a device, and comes back after it', async () => {
+  await showsPages('left', 'right')
+  browser.press('ctrl+shift+l')
+  await browser.until(`${SHOWN}.length === 1`)
+  browser.press('ctrl+shift+l')
+  await showsPages('left', 'right')
+})
+
 test('another tab hides the pair, and each of the two brings it back', async () => {
   await browser.click(tab('other'))
   await showsPages('other')

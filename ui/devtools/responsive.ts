@@ -119,6 +119,7 @@ export const responsive = {
       if (frame.hasFocus()) webviews.focus()
       webviews.resize()
       frame.announce('Responsive preview off')
+      if (states.size === 0) commandBus.send('split-resume')
     }
     notify()
     const answer = await ipc.invoke('devtools:emulate', { tabId, off: true }).catch(refusal)

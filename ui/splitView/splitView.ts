@@ -24,6 +24,8 @@ const SIDES = { a: 'left', b: 'right' } as const
 const DRAG = 'splitDrag'
 
 let split: Split | undefined
+/** It has given way to the preview of a device. */
+let interrupted: TabPair | null = null
 let frame: ReturnType<typeof createSplitFrame>
 let isShown = false
 let isDragging = false
@@ -46,6 +48,7 @@ export const splitView = {
 
   open(a: string, b: string): boolean {
     if (a === b || !tabs.has(a) || !tabs.has(b)) return false
+    interrupted = null
     commandBus.send('responsive', { preset: 'off' })
     endDrag({ isCancelled: true })
     for (const id of [a, b]) {
@@ -148,7 +151,15 @@ export const splitView = {
       splitView.toggle(isTab ? tabId : undefined)
     })
     commandBus.handle('split-swap', splitView.swap)
-    commandBus.handle('split-close', splitView.close)
+    commandBus.handle('split-close', () => {
+      interrupted = splitView.pair()
+      splitView.close()
+    })
+    commandBus.handle('split-resume', () => {
+      const { a, b } = interrupted ?? {}
+      const selected = tabs.getSelected()
+      if (a && b && (selected === a || selected === b)) splitView.open(a, b)
+    })
   },
 }
 

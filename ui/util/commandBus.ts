@@ -29,6 +29,7 @@ export type Command =
   | 'site-settings'
   | 'sleep-other-tabs'
   | 'split-close'
+  | 'split-resume'
   | 'split-swap'
   | 'split-toggle'
   | 'tab-search'
