@@ -109,8 +109,8 @@ export function reveal(piece: Piece): void {
     for (const holder of holders) if (overflows(holder)) scrollTo(piece, holder)
   }
   scrollBoxes()
-  if (window === top)
-    return // Only the engine can scroll the pages round a frame. In the frame it goes to the element, which can be larger.
+  if (window === top) return
+  // Only the engine can scroll the pages round a frame. In the frame it goes to the element, which can be larger.
   ;(holders[0] as CanScrollIfNeeded | undefined)?.scrollIntoViewIfNeeded()
   scrollBoxes()
 }
