@@ -28,7 +28,8 @@ const CANDIDATES = [
 ].join()
 
 /** Whatever kind of element it is, these may be there. */
-type Control = HTMLElement & Partial<Pick<HTMLInputElement, 'value' | 'type' | 'checked' | 'disabled'>>
+type Control = HTMLElement &
+  Partial<Pick<HTMLInputElement, 'value' | 'type' | 'checked' | 'disabled' | 'labels'>>
 
 const names = globalThis as { corvellaReadings?: Map<PageReader, HTMLElement[]> }
 /** What each has numbered, the latest last. It outlives this script, which comes anew with every call. */
@@ -54,6 +55,7 @@ function labelOf(element: Control): string {
     element.innerText,
     isSecret ? value && '(filled)' : value,
     ...['placeholder', 'title', 'alt'].map(name => element.getAttribute(name)),
+    ...Array.from(element.labels ?? [], ({ innerText }) => innerText),
   ].find(Boolean)
   const oneLine = (label ?? '').replace(/\s+/g, ' ').trim()
   return oneLine.length > 80 ? `${cut(oneLine, 77)}...` : oneLine
