@@ -8,10 +8,10 @@ const UNAWARE_LIMIT = 30_000
 export type Loss = 'complete' | 'halfWritten'
 
 /**
- * Menus close, and fields take leave, when they lose the focus. The result has an element lose it without the page's
+ * Menus close, and fields take leave, when they lose the focus. `loseUnnoticed` has an element lose it without the page's
  * knowledge, until it has it back or the user moves on. A text that is complete counts as changed at once.
  */
-export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
+export function hideLosses() {
   const unaware = new Map<EventTarget, Loss>()
   /** The engine tells of a changed text only once. */
   const untold = new WeakSet<EventTarget>()
@@ -21,6 +21,12 @@ export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
     unaware.set(element, loss)
     clearTimeout(timer)
     timer = setTimeout(() => tellLosses(), UNAWARE_LIMIT)
+  }
+
+  /** Where the user and the program have one place, the focus has never left it. */
+  function noticeFocus(): void {
+    const element = focusedElement()
+    if (element && hasFocusItself()) unaware.delete(element)
   }
 
   function tellChange(field: EventTarget): void {
@@ -83,5 +89,5 @@ export function hideLosses(): (element: HTMLElement, loss: Loss) => void {
     },
     true,
   )
-  return loseUnnoticed
+  return { loseUnnoticed, noticeFocus }
 }

@@ -33,9 +33,11 @@ export function rememberFocus(element = focusedElement()): () => boolean {
 /** Pages may select all of a field's text when it gets the focus: the user's next key would replace it. */
 export function rememberCaret(element: HTMLElement | undefined): () => void {
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
-    const { selectionStart: start, selectionEnd: end, selectionDirection: direction } = element
+    const { value, selectionStart: start, selectionEnd: end, selectionDirection: direction } = element
     return () => {
-      if (start !== null) element.setSelectionRange(start, end, direction ?? undefined)
+      // What has been written in place of the selected text is not selected.
+      const newEnd = element.value === value ? end : start
+      if (start !== null) element.setSelectionRange(start, newEnd, direction ?? undefined)
     }
   }
   const root = element?.getRootNode()

@@ -18,7 +18,7 @@ import {
   rememberFocus,
 } from './place.ts'
 import { isScriptsMove, usersElement, watchUsersElement } from './usersElement.ts'
-import type { UsersPresence } from './wire.ts'
+import { REFOCUS, type UsersPresence } from './wire.ts'
 
 /** The focus goes from one process to another by way of a third. */
 const LOSS_LIMIT = 200
@@ -62,8 +62,12 @@ export function shareFocus(): () => void {
   watchUsersElement()
   // Ahead of what hides the loss.
   addEventListener('blur', onLoss, true)
-  addEventListener('focus', onFocus, true)
-  const loseUnnoticed = hideLosses()
+  addEventListener('focus', event => event.isTrusted && event.target !== window && onScriptsFocus(), true)
+  // The program is about to write where the user does.
+  addEventListener(REFOCUS, () => {
+    if (!isWithProgram && focusedElement() === usersElement()) onScriptsFocus()
+  })
+  const { loseUnnoticed, noticeFocus } = hideLosses()
 
   function hideLoss(loss: Loss): void {
     const element = focusedElement()
@@ -80,6 +84,7 @@ export function shareFocus(): () => void {
     leaveProgramsPlace()
     // A dialog of the page may keep it from them until the program has closed that.
     isWithProgram = !goToUsersPlace()
+    noticeFocus()
   }
 
   function takeBack(): void {
@@ -183,8 +188,8 @@ export function shareFocus(): () => void {
   }
 
   /** The user may be in another frame, or elsewhere: only the main process knows. */
-  function onFocus(event: FocusEvent): void {
-    if (!event.isTrusted || event.target === window || !isScriptsMove() || areKeysHeld()) return
+  function onScriptsFocus(): void {
+    if (!isScriptsMove() || areKeysHeld()) return
     holdKeys()
     send({ type: 'scriptFocuses' })
   }

@@ -20,7 +20,7 @@ export type FromFrame =
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
   | { type: 'heldKey'; held: HeldKey }
-  /** A client's script has put the focus here, and keys are held until it is known whether it was the user's. */
+  /** A client's script has put the focus here, or found it here; keys are held until it is known whether it was the user's. */
   | { type: 'scriptFocuses' }
   /** The user drags a link or the like, perhaps out of the page. */
   | { type: 'dragStarts' }
@@ -173,6 +173,8 @@ export const WORLD = 'corvella'
 export const BINDING = 'corvellaToMain'
 export const RECEIVER = 'corvellaReceive'
 export const START = 'corvellaStart'
+/** Event of a client's script that focuses what has the focus already: the engine raises none. */
+export const REFOCUS = 'corvella-refocus'
 
 /** Whether the user works in a frame now, or has left the focus there for another place. */
 export type UsersPresence = 'here' | 'left' | 'none'

@@ -9,6 +9,7 @@ import type { RelayedAnswer } from '../protocol/session.ts'
 import type { Attachment } from './attachments.ts'
 import { closeTab } from './browserCalls.ts'
 import type { PortContext } from './context.ts'
+import { watchRefocus } from './refocus.ts'
 import { checkPageCall, isOwnWorld, isWebAddress, type Params } from './rules.ts'
 
 interface PageCall {
@@ -126,7 +127,12 @@ export async function callPage(
     }
     if (method === 'Debugger.enable') attachment.ownWorld.expectDebugger()
     if (method === 'Page.captureScreenshot') await remote.whenDrawn()
-    if (FOCUSES_BY_SCRIPT.test(method)) return remote.relayScript(attachment.targetId, () => relay(params))
+    if (FOCUSES_BY_SCRIPT.test(method)) {
+      return remote.relayScript(attachment.targetId, isBesideUser => {
+        const isWatched = isBesideUser && method === 'Runtime.callFunctionOn'
+        return isWatched ? watchRefocus(session, params, () => relay(params)) : relay(params)
+      })
+    }
     if (!method.startsWith('Input.')) return relay(params)
     // With this code a key that the page leaves alone runs the engine's own command, on the window.
     const { nativeVirtualKeyCode: _, ...input } = params

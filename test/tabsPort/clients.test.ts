@@ -315,6 +315,36 @@ test('what Playwright writes first in a page takes no letter of a user who types
     }
   }))
 
+test('what Playwright writes into the very field in which the user is comes there, and replaces none of their letters', () =>
+  withPlaywright(async (_, page) => {
+    for (const place of ['#one', '#far']) {
+      const field = place === '#far' ? page.frameLocator(place).locator('input') : page.locator(place)
+      await page.goto(at('framed'))
+      await page.bringToFront()
+      await (await browser.findPage('/framed')).click(place)
+      browser.type('ab')
+      await becomes(() => field.inputValue(), 'ab')
+      await page.fill('#two', 'other')
+      await field.pressSequentially('1')
+      browser.type('c')
+      await becomes(() => field.inputValue(), 'ab1c')
+      await field.fill('whole')
+      browser.type('d')
+      await becomes(() => field.inputValue(), 'wholed')
+      assert.equal(await page.inputValue('#two'), 'other')
+    }
+    await (await browser.findPage('/framed')).click('#one')
+    await page.evaluate(
+      `changes = []; onchange = ({ target }) => changes.push(target.id); one.select(); one.focus()`,
+    )
+    browser.type('new')
+    browser.press('Tab', 'End')
+    browser.type('!')
+    await becomes(() => page.inputValue('#two'), 'other!')
+    await page.keyboard.type('text')
+    assert.deepEqual(await page.evaluate('[one.value, two.value, changes]'), ['textnew', 'other!', ['one']])
+  }))
+
 test('what Playwright types after a click beside the user counts as changed once it has left the field', () =>
   withPlaywright(async (_, page) => {
     for (const users of ['div', 'iframe']) {

@@ -188,8 +188,8 @@ async function lend(
     const isLeft = messages.isFocusFeigned && !(await callWindow(window, 'hasKeyboard', guest.id))
     const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript, isStepwise }
     const presences = await tellFrames(page, begin, FRAME_LIMIT)
-    if (isReturn && (isLeft || !presences.includes('left'))) return
     usersFrame = documents[presences.indexOf('here')]
+    if (isReturn && (isLeft || usersFrame || !presences.includes('left'))) return
     const isMoved = isAfterScript && !isLeft && !usersFrame
     if (isMoved) usersFrame = documents.find(document => document === messages.lastPressedIn)
     if (usersFrame || presences.includes('left'))

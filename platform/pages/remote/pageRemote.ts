@@ -108,8 +108,11 @@ export class PageRemote {
     await this.work(async period => period?.isDrawn)
   }
 
-  /** Relays a script of such a program to the process of this frame. The focus that it moves there may be the user's. */
-  relayScript<Value>(frameId: string, relay: () => Value): Value {
+  /**
+   * Relays a script of such a program to the process of this frame. The focus that it moves there may be the user's:
+   * `relay` is told whether they have been in the page.
+   */
+  relayScript<Value>(frameId: string, relay: (isBesideUser: boolean) => Value): Value {
     const { frames, messages } = this.#runningNow() ?? {}
     const session = frames?.byId(frameId)?.session
     const usersFrame = messages?.lastPressedIn
@@ -120,7 +123,7 @@ export class PageRemote {
       for (const document of documents) frames!.send(document, { type: 'scriptRuns', isOver })
     }
     tell(false)
-    const answer = relay()
+    const answer = relay(usersFrame !== undefined)
     tell(true)
     return answer
   }
