@@ -39,10 +39,17 @@ function rememberHere(): (() => boolean) | undefined {
 
 /**
  * A page has only one focus, and the user and a program may both work in it. Each of them finds it where they had it,
- * and the page does not notice that it changes hands. The result is to be called when the user works in an inner frame.
+ * and the page does not notice that it changes hands. That happens in four ways:
+ * - For its input the program borrows the keyboard. The main process leads all frames of the page through such a loan by
+ *   the messages from `loanBegins` to `loanEnds`, in the order below.
+ * - A client's script focuses something. The frame tells, and gets a loan without input, which gives the focus back.
+ * - The page moves the focus a while after the program's input, because of it. The frame gives it back by itself.
+ * - The user has been in the interface meanwhile, and returns to the page.
+ * The result is to be called when the user works in an inner frame.
  */
 export function shareFocus(): () => void {
   let goToUsersPlace = rememberFocus()
+  /** Nothing where that is in another frame. */
   let goToProgramsPlace = window === window.top ? rememberFocus() : undefined
   /** Where the program's last input has left its caret, and whether the focus has gone to the user since. */
   let programsCaret: { element: HTMLElement | undefined; restore(): void; isLost: boolean } | undefined
@@ -50,11 +57,11 @@ export function shareFocus(): () => void {
   /** The program's input may have moved the focus, and the user has not been back since. */
   let isWithProgram = false
   /** The user has pressed a key here or in an inner frame, or gone to a field. Else the program keeps the focus. */
-  let isUsed = false
-  /** The last press during the program's input was the user's. */
-  let hasUserMoved = false
+  let hasUserWorked = false
+  /** The last press of the mouse during the loan was the user's. */
+  let isPressUsers = false
   /** Where that press takes the focus is still to be noted. */
-  let isPlaceDue = false
+  let isPressOpen = false
   /** The focus had to go back to the user's place as the page got the keyboard. */
   let isBackInPlace = false
 
@@ -62,12 +69,67 @@ export function shareFocus(): () => void {
   watchUsersElement()
   // Ahead of what hides the loss.
   addEventListener('blur', onLoss, true)
-  addEventListener('focus', event => event.isTrusted && event.target !== window && onScriptsFocus(), true)
-  // The program is about to write where the user does.
-  addEventListener(REFOCUS, () => {
-    if (!isWithProgram && focusedElement() === usersElement()) onScriptsFocus()
-  })
+  addEventListener('focus', onFocus, true)
+  addEventListener(REFOCUS, onRefocus)
   const { loseUnnoticed, noticeFocus } = hideLosses()
+  addEventListener('pointerdown', onPressInLoan, true)
+  // Of the key that leads back to the page, it gets the way up.
+  for (const type of ['keydown', 'pointerup']) addEventListener(type, onUsersPress, true)
+
+  receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript, isStepwise }): UsersPresence => {
+    programsLoss = isStepwise ? 'halfWritten' : 'complete'
+    holdKeys(key, usesMouse)
+    isPressUsers = false
+    const hasLeft = hasUserWorked && !isWithProgram
+    const focused = focusedElement()
+    const isMoved = isAfterScript && focused !== usersElement()
+    if (!isMoved && !isWithProgram) goToUsersPlace = rememberFocus()
+    isWithProgram = true
+    if (isLeft) return 'none'
+    if (hasUserWorked && !isMoved && document.hasFocus() && !(focused && isFrame(focused))) {
+      // Before any other frame takes it.
+      hideLoss('halfWritten')
+      return 'here'
+    }
+    return hasLeft ? 'left' : 'none'
+  })
+  receive('giveToProgram', ({ isMoved }) => {
+    notePressedPlace()
+    if (isMoved) noteScriptsPlace()
+    hideLoss('halfWritten')
+    goToProgramsPlace?.()
+  })
+  receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
+    notePressedPlace()
+    if (!isPressUsers) {
+      goToProgramsPlace = rememberHere()
+      const element = focusedElement()
+      programsCaret = { element, restore: rememberCaret(element), isLost: false }
+    }
+    if (isLosing) await untilLost(() => document.hasFocus())
+    return hasOwnKeyCome()
+  })
+  receive('giveToUser', giveToUser)
+  receive('loseToUser', async () => {
+    leaveProgramsPlace()
+    await untilLost(hasFocusItself)
+    isWithProgram = false
+  })
+  receive('loanEnds', ({ isUsers }) => {
+    if (isUsers) expectLateMoves()
+    releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
+  })
+
+  receive('loseToScript', async () => {
+    hideLoss('halfWritten')
+    await untilLost(hasFocusItself)
+  })
+  receive('userReturns', (): boolean => {
+    takeBack()
+    const isInPlace = isBackInPlace
+    isBackInPlace = false
+    return isInPlace
+  })
 
   function hideLoss(loss: Loss): void {
     const element = focusedElement()
@@ -93,15 +155,6 @@ export function shareFocus(): () => void {
     isBackInPlace = true
   }
 
-  function notePlace(): void {
-    if (!isPlaceDue) return
-    isPlaceDue = false
-    if (hasUserMoved) {
-      goToUsersPlace = rememberFocus()
-      isUsed ||= isField(focusedElement())
-    } else goToProgramsPlace = rememberFocus()
-  }
-
   /** Playwright goes to its field anew for each key, and puts the caret to the start of one that lacks the focus. */
   function noteScriptsPlace(): void {
     const focused = focusedElement()
@@ -110,61 +163,48 @@ export function shareFocus(): () => void {
     goToProgramsPlace = rememberHere()
   }
 
-  receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript, isStepwise }): UsersPresence => {
-    programsLoss = isStepwise ? 'halfWritten' : 'complete'
-    holdKeys(key, usesMouse)
-    hasUserMoved = false
-    const hasLeft = isUsed && !isWithProgram
-    const focused = focusedElement()
-    const isMoved = isAfterScript && focused !== usersElement()
-    if (!isMoved && !isWithProgram) goToUsersPlace = rememberFocus()
-    isWithProgram = true
-    if (isLeft) return 'none'
-    if (isUsed && !isMoved && document.hasFocus() && !(focused && isFrame(focused))) {
-      // Before any other frame takes it.
-      hideLoss('halfWritten')
-      return 'here'
-    }
-    return hasLeft ? 'left' : 'none'
-  })
-  receive('giveToProgram', ({ isMoved }) => {
-    notePlace()
-    if (isMoved) noteScriptsPlace()
-    hideLoss('halfWritten')
-    goToProgramsPlace?.()
-  })
-  receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
-    notePlace()
-    if (!hasUserMoved) {
-      goToProgramsPlace = rememberHere()
-      const element = focusedElement()
-      programsCaret = { element, restore: rememberCaret(element), isLost: false }
-    }
-    if (isLosing) await untilLost(() => document.hasFocus())
-    return hasOwnKeyCome()
-  })
-  receive('giveToUser', giveToUser)
-  // At once: the user's next key may be on its way already.
-  addEventListener('focus', event => event.target === window && event.isTrusted && isUsed && takeBack(), true)
-  receive('userReturns', (): boolean => {
-    takeBack()
-    const isInPlace = isBackInPlace
-    isBackInPlace = false
-    return isInPlace
-  })
-  receive('loseToUser', async () => {
-    leaveProgramsPlace()
-    await untilLost(hasFocusItself)
+  function notePressedPlace(): void {
+    if (!isPressOpen) return
+    isPressOpen = false
+    if (isPressUsers) {
+      goToUsersPlace = rememberFocus()
+      hasUserWorked ||= isField(focusedElement())
+    } else goToProgramsPlace = rememberFocus()
+  }
+
+  function onPressInLoan(event: PointerEvent): void {
+    if (!event.isTrusted || !areKeysHeld()) return
+    notePressedPlace()
+    isPressUsers = isUsersPress(event)
+    isPressOpen = true
+    // The press moves the focus only once all have heard of it.
+    setTimeout(notePressedPlace)
+  }
+
+  function onUsersPress(event: Event): void {
+    if (!event.isTrusted || isProgramsDoing(event)) return
     isWithProgram = false
-  })
-  receive('loseToScript', async () => {
-    hideLoss('halfWritten')
-    await untilLost(hasFocusItself)
-  })
-  receive('loanEnds', ({ isUsers }) => {
-    if (isUsers) expectLateMoves()
-    releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
-  })
+    hasUserWorked ||= event instanceof KeyboardEvent || isField(focusedElement())
+  }
+
+  function onFocus(event: FocusEvent): void {
+    if (!event.isTrusted) return
+    if (event.target !== window) onScriptsFocus()
+    // At once: the user's next key may be on its way already.
+    else if (hasUserWorked) takeBack()
+  }
+
+  /** The program is about to write where the user does. */
+  function onRefocus(): void {
+    if (!isWithProgram && focusedElement() === usersElement()) onScriptsFocus()
+  }
+
+  /** The user may be in another frame, or elsewhere: only the main process knows. */
+  function onScriptsFocus(): void {
+    if (!isScriptsMove() || areKeysHeld()) return
+    holdKeys()
+    send({ type: 'scriptFocuses' })
+  }
 
   /** What the page focuses late is the program's next place, and the user stays in theirs. */
   function onLoss(event: FocusEvent): void {
@@ -187,35 +227,8 @@ export function shareFocus(): () => void {
     })
   }
 
-  /** The user may be in another frame, or elsewhere: only the main process knows. */
-  function onScriptsFocus(): void {
-    if (!isScriptsMove() || areKeysHeld()) return
-    holdKeys()
-    send({ type: 'scriptFocuses' })
-  }
-
-  function onPress(event: Event): void {
-    if (!event.isTrusted || isProgramsDoing(event)) return
-    isWithProgram = false
-    isUsed ||= event instanceof KeyboardEvent || isField(focusedElement())
-  }
-  addEventListener(
-    'pointerdown',
-    event => {
-      if (!event.isTrusted || !areKeysHeld()) return
-      notePlace()
-      hasUserMoved = isUsersPress(event)
-      isPlaceDue = true
-      // The press moves the focus only once all have heard of it.
-      setTimeout(notePlace)
-    },
-    true,
-  )
-  // Of the key that leads back to the page, it gets the way up.
-  for (const type of ['keydown', 'pointerup']) addEventListener(type, onPress, true)
-
   return () => {
     isWithProgram = false
-    isUsed = true
+    hasUserWorked = true
   }
 }
