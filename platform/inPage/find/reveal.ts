@@ -111,6 +111,7 @@ export function reveal(piece: Piece): void {
   scrollBoxes()
   if (window === top) return
   // Only the engine can scroll the pages round a frame. In the frame it goes to the element, which can be larger.
-  ;(holders[0] as CanScrollIfNeeded | undefined)?.scrollIntoViewIfNeeded()
+  const holder = holders[0] as CanScrollIfNeeded | undefined
+  holder?.scrollIntoViewIfNeeded()
   scrollBoxes()
 }
