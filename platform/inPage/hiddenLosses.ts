@@ -51,16 +51,16 @@ export function hideLosses() {
     if (!isProgramsDoing(event)) tellLosses(event.relatedTarget)
   }
 
+  function tellLoss(left: EventTarget): void {
+    if (!unaware.delete(left) || (hasFocusItself() && focusedElement() === left)) return
+    tellChange(left)
+    left.dispatchEvent(new FocusEvent('blur', { composed: true }))
+    left.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }))
+  }
+
   /** Of all but the one that is about to have the focus again. */
   function tellLosses(next?: EventTarget | null): void {
-    for (const left of unaware.keys()) {
-      if (left === next) continue
-      unaware.delete(left)
-      if (hasFocusItself() && focusedElement() === left) continue
-      tellChange(left)
-      left.dispatchEvent(new FocusEvent('blur', { composed: true }))
-      left.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }))
-    }
+    for (const left of unaware.keys()) if (left !== next) tellLoss(left)
   }
 
   for (const type of ['change', 'blur', 'focusout', 'focus', 'focusin']) {
@@ -89,5 +89,5 @@ export function hideLosses() {
     },
     true,
   )
-  return { loseUnnoticed, noticeFocus }
+  return { loseUnnoticed, noticeFocus, tellLoss }
 }

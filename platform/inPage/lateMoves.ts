@@ -1,5 +1,5 @@
 import { isProgramsDoing } from './keyboardLoan.ts'
-import { isScriptsMove } from './usersElement.ts'
+import { isScriptsMove, usersElement } from './usersElement.ts'
 
 /** A menu that fades gives the focus back only then. */
 const LATE_LIMIT = 1000
@@ -23,7 +23,9 @@ const isFull = (field: HTMLElement) =>
 export function fieldLeftLate(event: Event): HTMLElement | undefined {
   const isLate = event.timeStamp - expectedSince < LATE_LIMIT
   const [target] = event.composedPath()
-  if (isScriptsMove() && !isProgramsDoing(event)) return isField(target) ? target : undefined
+  // A script that leaves a field of its own does so for good.
+  if (isScriptsMove() && !isProgramsDoing(event))
+    return isField(target) && target === usersElement() ? target : undefined
   if (!isLate || isPressing || isProgramsDoing(event)) return undefined
   return isField(target) && !isFull(target) ? target : undefined
 }

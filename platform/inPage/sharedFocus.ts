@@ -71,7 +71,7 @@ export function shareFocus(): () => void {
   addEventListener('blur', onLoss, true)
   addEventListener('focus', onFocus, true)
   addEventListener(REFOCUS, onRefocus)
-  const { loseUnnoticed, noticeFocus } = hideLosses()
+  const { loseUnnoticed, noticeFocus, tellLoss } = hideLosses()
   addEventListener('pointerdown', onPressInLoan, true)
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onUsersPress, true)
@@ -158,8 +158,10 @@ export function shareFocus(): () => void {
   /** Playwright goes to its field anew for each key, and puts the caret to the start of one that lacks the focus. */
   function noteScriptsPlace(): void {
     const focused = focusedElement()
-    if (programsCaret?.isLost && focused && focused === programsCaret.element && isCaretAtStart(focused))
-      programsCaret.restore()
+    const { element, restore, isLost } = programsCaret ?? {}
+    // It has done with the field before.
+    if (element && element !== focused) tellLoss(element)
+    else if (isLost && focused && isCaretAtStart(focused)) restore?.()
     goToProgramsPlace = rememberHere()
   }
 

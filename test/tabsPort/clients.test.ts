@@ -61,6 +61,9 @@ before(async () => {
     board: `<p id="card" draggable="true">Card</p><button onclick="clicks++">Save</button><script>clicks = 0</script>`,
     framed: `<input id="one"><input id="two"><iframe id="near" src="inner"></iframe>
       <iframe id="far" src="OTHER/inner"></iframe>`,
+    told: `<textarea></textarea><input id="one"><input id="two"><script>told = []
+      for (const type of ['change', 'blur']) addEventListener(type, ({ target }) => told.push(type + ' ' + target.id), true)
+      </script>`,
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -286,6 +289,18 @@ test('Playwright finds its caret again from key to key in a page in which the us
         words = `${words.slice(0, -1)}n_`
         await becomes(() => read(users), words)
       }
+    }
+  }))
+
+test('a page hears that Playwright has left a field, whether the user works there too or has done so before', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('told'))
+    await page.bringToFront()
+    await (await browser.findPage('/told')).click('textarea')
+    for (const text of ['beside', 'afterwards']) {
+      for (const field of ['#one', '#two']) await page.fill(field, text)
+      assert.deepEqual(await page.evaluate('told'), ['change one', 'blur one'])
+      await page.reload()
     }
   }))
 
