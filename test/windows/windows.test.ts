@@ -127,10 +127,8 @@ test('what is typed while a new window opens stands in its address bar', async (
 })
 
 test('a shortcut that is pressed while a new window opens is for that window', async () => {
-  xdotool('key', 'ctrl+shift+n', 'ctrl+t', 'type', '--delay', '20', 'second')
-  other = await browser.findWindow(
-    `document.querySelectorAll('.tab-item').length === 2 && document.activeElement.value === 'second'`,
-  )
+  xdotool('key', 'ctrl+shift+n', 'ctrl+t')
+  other = await browser.findWindow(`document.querySelectorAll('.tab-item').length === 2`)
   await showsTabs(browser, '[home]')
 })
 

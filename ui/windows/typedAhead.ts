@@ -121,6 +121,11 @@ function handOver(text: string): void {
   handedOver = Math.max(0, handedOver + (text === '\b' ? -1 : text.length))
 }
 
+/** The letters that have come before the shortcut that they follow. */
+function handOverAwaited(): void {
+  for (const text of awaited?.typed.splice(0) ?? []) handOver(text)
+}
+
 const keepLetter = corvellaWindow.keepLetters({
   rememberFocus,
   onText(text) {
@@ -138,6 +143,7 @@ function keepForField(event: KeyboardEvent): void {
 export function pressInNewWindow({ key, alt, shift, control, meta }: PressedKey): boolean {
   if (!handsOver() || !(control || alt || meta)) return false
   ipc.send('pressInNewWindow', { key, alt, shift, control, meta })
+  handOverAwaited()
   return true
 }
 
@@ -147,7 +153,7 @@ export function typeInNewWindow(): void {
   handedOver = 0
   hasLeft = false
   for (const { typed } of waiting.splice(0)) ipc.send('typeInNewWindow', typed)
-  for (const text of awaited?.typed.splice(0) ?? []) handOver(text)
+  handOverAwaited()
   const { activeElement } = document
   if (!webviews.isPage(activeElement)) return
   activeElement.blur()
