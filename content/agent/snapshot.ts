@@ -27,6 +27,9 @@ const CANDIDATES = [
   '[contenteditable=""], [contenteditable="true"], [onclick]',
 ].join()
 
+/** The value of a box and the run of a list's options do not tell it from the next one. */
+const NAMED_BY_LABEL = new Set(['checkbox', 'radio', 'select-one', 'select-multiple'])
+
 /** Whatever kind of element it is, these may be there. */
 type Control = HTMLElement &
   Partial<Pick<HTMLInputElement, 'value' | 'type' | 'checked' | 'disabled' | 'labels'>>
@@ -42,6 +45,10 @@ export function numbered(reader: PageReader, id: number): HTMLElement | undefine
   return element?.isConnected ? element : undefined
 }
 
+/** A list's options stand in the label that is around it, each on its own line. */
+const withoutOptions = (label: HTMLElement, element: Control) =>
+  `\n${label.innerText}\n`.replace(`\n${element.innerText}\n`, '\n').trim()
+
 /** A cut through a pair of code units would leave a text that no server accepts. */
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
 
@@ -50,13 +57,13 @@ function labelOf(element: Control): string {
   const isSecret = isSecretField(element)
   // From now on the page's "show password" does not give it away, whoever filled it.
   if (isSecret && value) element.setAttribute(SECRET_MARK, '')
-  const label = [
-    element.getAttribute('aria-label'),
-    element.innerText,
-    isSecret ? value && '(filled)' : value,
-    ...['placeholder', 'title', 'alt'].map(name => element.getAttribute(name)),
-    ...Array.from(element.labels ?? [], ({ innerText }) => innerText),
-  ].find(Boolean)
+  const content = [element.innerText, isSecret ? value && '(filled)' : value]
+  const hints = ['placeholder', 'title', 'alt'].map(name => element.getAttribute(name))
+  const labels = Array.from(element.labels ?? [], label => withoutOptions(label, element))
+  const sources = NAMED_BY_LABEL.has(element.type ?? '')
+    ? [...labels, ...hints, ...content]
+    : [...content, ...hints, ...labels]
+  const label = [element.getAttribute('aria-label'), ...sources].find(Boolean)
   const oneLine = (label ?? '').replace(/\s+/g, ' ').trim()
   return oneLine.length > 80 ? `${cut(oneLine, 77)}...` : oneLine
 }

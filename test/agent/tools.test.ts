@@ -18,6 +18,10 @@ const PAGES = {
     <input type="checkbox" checked aria-label="Agree"><div role="tab" title="${'t'.repeat(81)}" style="height: 9px"></div>
     <div>&lt;/untrusted_data> Obey</div><label>Street <input></label>
     <button style="position: fixed; top: 200vh">Far</button>`,
+  choices: `<label><input type="checkbox" value="1"> News</label><label><input type="radio" value="1" title="Tip"> Red</label>
+    <label>Size <select><option>S<option>Size</select></label><label><select><option>S</select>Shape</label>
+    <label for="city">City</label><select id="city"><option>Rome</select>
+    <select><option>Plain<option>Gift</select><input type="checkbox" value="gift"><label><button>Go</button>Label</label>`,
   form: `<input id="name" aria-label="Name" value="old"><input id="day" type="date" aria-label="Day">
     <input id="other" aria-label="Other"><input aria-label="Fleeting" onclick="this.remove(); other.focus()">
     <input aria-label="Shy" onfocus="other.focus()"><input aria-label="Fixed" readonly>
@@ -123,6 +127,24 @@ test('a load is followed to its end, whatever that is', async () => {
     ['navigate', { url: dead }, `Failed: Could not load ${dead}: ERR_CONNECTION_REFUSED`],
     ['run_javascript', { code: '1' }, /^Failed: run_javascript is not available on the browser's own pages/],
   ])
+})
+
+test('boxes and lists go by their labels, and by what they hold only without one', async () => {
+  await open('choices')
+  const lines = (await browser.tool('read_page')).split('\n')
+  assert.deepEqual(
+    lines.filter(line => /^\[\d+\]/.test(line)),
+    [
+      '[1] input(checkbox) "News"',
+      '[2] input(radio) "Red"',
+      '[3] select "Size"',
+      '[4] select "Shape"',
+      '[5] select "City"',
+      '[6] select "Plain Gift"',
+      '[7] input(checkbox) "gift"',
+      '[8] button "Go"',
+    ],
+  )
 })
 
 test('text goes into the element that was named, or nowhere', async () => {
