@@ -84,7 +84,7 @@ export type SignIn = (question: SignInQuestion) => Promise<SignInAnswer>
 
 type MayFail = (request: PageRequest) => boolean | Promise<boolean>
 type MayFollow = (url: string, frameId: string) => boolean
-type HeadersOf = (headers: HeaderList, frameId: string) => HeaderList | undefined
+type HeadersOf = (headers: HeaderList, frameId: string, networkId?: string) => HeaderList | undefined
 
 export interface RequestPipeline {
   /**
@@ -178,7 +178,7 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
     }
     let verdict = step && (await step(responseOf(paused)))
     if (isDocument && !target && (!verdict || verdict.action === 'headers')) {
-      const headers = headersOf(verdict?.headers ?? responseHeaders, frameId)
+      const headers = headersOf(verdict?.headers ?? responseHeaders, frameId, paused.networkId)
       if (headers) verdict = { action: 'headers', headers }
     }
     if (verdict) await changeResponse(engine.browser, paused, verdict)

@@ -2,6 +2,7 @@ import type { Engine } from '../engine/engine.ts'
 import type { ToFrame } from '../inPage/wire.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { Departure } from './departure.ts'
+import type { FileNames } from './fileNames.ts'
 import type { FrameStep } from './frameSteps.ts'
 import type { Frames } from './frames.ts'
 import type { Initiators } from './initiators.ts'
@@ -38,6 +39,7 @@ export interface PageContext {
   owners: Map<string, { page: PageView; frames: Frames }>
   /** By the id of each page's top frame. */
   departures: Map<string, Departure>
+  fileNames: FileNames
   /** The frames of pages that may not go everywhere, each with its page's rule. */
   fences: Map<string, (url: string) => boolean>
   frameListeners: Set<(page: PageView, step: FrameStep) => void>

@@ -14,6 +14,7 @@ import type { NativeWindow } from '../windows/nativeWindow.ts'
 import type { PageContext } from './context.ts'
 import { keepFeatures } from './featurePolicy.ts'
 import { keepInside } from './fence.ts'
+import { FileNames } from './fileNames.ts'
 import type { FrameStep } from './frameSteps.ts'
 import type { Frames } from './frames.ts'
 import { type Initiators, trackInitiators } from './initiators.ts'
@@ -120,6 +121,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     findScript: readScript('inPageFind.js'),
     owners,
     departures: new Map(),
+    fileNames: new FileNames(),
     fences: new Map(),
     frameListeners: new Set(),
 
@@ -187,7 +189,10 @@ export function hostPages(options: PageHostOptions): PageHost {
     if (page) questions.ask('otherApplication', undefined, page, url)
     return false
   })
-  requests.onDocument((headers, frameId) => keepFeatures(headers, withFrame(frameId)?.isPrivate ?? false))
+  requests.onDocument((headers, frameId, networkId) => {
+    const named = context.fileNames.restore(headers, networkId)
+    return keepFeatures(named ?? headers, withFrame(frameId)?.isPrivate ?? false) ?? named
+  })
 
   return {
     create: pageOptions => context.create(pageOptions),

@@ -115,6 +115,7 @@ export function runPage(
     for (const listener of context.frameListeners) listener(page, step)
   })
   departures.set(guest.targetId, departure)
+  context.fileNames.hear(guest.session)
   // A page's top frame stops such a load by itself; a frame that is born with the address can't.
   guest.session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
     const isAsked = frameId !== guest.targetId && isForOtherProgram(url)

@@ -196,6 +196,11 @@ test('a cancel stops the transfer and leaves no file, and a cancelled dialog no 
   assert.deepEqual(await historyNames(), ['cancelled.zip'])
 })
 
+test('a name that the server sends in Latin-1 is suggested whole', async () => {
+  await page.evaluate(`location = '/small/Menu%20Caf%C3%A9.txt'`)
+  assert.equal(await answerSaveDialog(browser), 'Menu Café.txt')
+})
+
 test("a download joins its page's list of requests, and has not failed there", async () => {
   page = await visit(browser, `${server.address}/page/first`)
   browser.press('ctrl+shift+u')
