@@ -128,17 +128,22 @@ const features: Features = {
 function launchQueue(): { add(launch: Launch): void; open(): void } {
   let waiting: Launch[] | undefined = []
   const act = async ({ args, folder }: Launch) => {
-    if (leaveToNext(args, folder) || (await neighbours.corvApps?.openFromArgv(args))) return
+    if (await neighbours.corvApps?.openFromArgv(args)) return
     const current = windows.getCurrent() ?? createWindow()
     current.focus().catch(swallow)
     addressesFrom(args, folder).forEach(openTabInWindow)
   }
+  function add(launch: Launch): void {
+    if (leaveToNext(launch.args, launch.folder)) return
+    if (waiting) waiting.push(launch)
+    else act(launch)
+  }
   return {
-    add: launch => (waiting ? waiting.push(launch) : act(launch)),
+    add,
     open() {
       const held = waiting ?? []
       waiting = undefined
-      for (const launch of held) act(launch)
+      held.forEach(add)
     },
   }
 }
