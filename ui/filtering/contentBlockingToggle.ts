@@ -1,3 +1,4 @@
+import { isWebAddress } from '../../ext/addresses.ts'
 import { coversHost, readFiltering, requestDomainIsException } from '../../ext/settings/filtering.ts'
 import { l } from '../../localization/index.ts'
 import { icon } from '../elements/icon.ts'
@@ -15,7 +16,7 @@ const addressOf = (tabId: string) => tabs.get(tabId)?.url ?? ''
 function setBlocking(url: string, isOn: boolean): void {
   const host = hostOf(url)
   const tabId = tabs.getSelected()
-  if (!host || tabId === null) return
+  if (!isWebAddress(url) || tabId === null) return
   const before = filtering()
   const others = before.exceptionDomains.filter(listed => !coversHost(listed, host))
   if (isOn) settings.set('filtering', { ...before, exceptionDomains: others })
@@ -61,7 +62,7 @@ export const contentBlockingToggle = {
 
   update(tabId: string, button: HTMLElement): void {
     const url = addressOf(tabId)
-    button.hidden = !url.startsWith('http') || filtering().blockingLevel === 0
+    button.hidden = !isWebAddress(url) || filtering().blockingLevel === 0
     button.style.opacity = contentBlockingToggle.isBlockingEnabled(url) ? '1' : '0.4'
   },
 }
