@@ -206,7 +206,8 @@ class OpenMenu {
     const hasSubmenu = row !== null && menuItem(row)?.submenu !== undefined
     const [inward, outward] = isRightToLeft(menu) ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
 
-    if (key === 'ArrowDown') rows[(current + 1) % rows.length]?.focus()
+    // In a submenu that the pointer has opened no row is chosen yet.
+    if (key === 'ArrowDown' || (key === inward && !row)) rows[(current + 1) % rows.length]?.focus()
     else if (key === 'ArrowUp') rows.at(current <= 0 ? -1 : current - 1)?.focus()
     else if (key === 'Home' || key === 'PageUp') rows[0]?.focus()
     else if (key === 'End' || key === 'PageDown') rows.at(-1)?.focus()
