@@ -1,5 +1,6 @@
 // First, because a module may look up texts while it is loaded.
 import './util/language.ts'
+import { chooseWithTab } from '../ext/listKeys.ts'
 import { bindStrings } from '../localization/bind.ts'
 import { agentPanel } from './agentPanel/agentPanel.ts'
 import { corvTheme } from './appearance/corvTheme.ts'
@@ -191,5 +192,6 @@ bindStrings(document)
 markBody()
 addEventListener('load', guardDragClicks)
 pasteOnlyInFields()
+chooseWithTab()
 modules.forEach(initialize)
 sessionRestore.restore().catch(error => console.error('The tabs could not be restored:', error))

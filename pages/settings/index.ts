@@ -1,3 +1,4 @@
+import { chooseWithTab } from '../../ext/listKeys.ts'
 import { l } from '../../localization/index.ts'
 import { startLanguage } from '../shared/language.ts'
 import { settings } from '../shared/settings.ts'
@@ -8,6 +9,7 @@ import { sections } from './sections.ts'
 
 followTheme()
 startLanguage()
+chooseWithTab()
 document.title = `${l('settingsPreferencesHeading')} | Corvella`
 
 settings.onLoad(() => {

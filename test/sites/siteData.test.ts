@@ -204,6 +204,17 @@ test("emptying a site's cache brings a late file from the server again, and keep
   assert.deepEqual([await page.evaluate(LATE), await page.evaluate(SENT_COOKIES)], ['2', 3])
 })
 
+test('Tab takes the row that the arrow keys have reached in a list', async () => {
+  browser.press('ctrl+shift+Delete')
+  await hasFocus(browser, '#corv-cd-range')
+  browser.press('space')
+  await hasFocus(browser, '#corv-cd-range option')
+  browser.press('Down', 'Tab')
+  await shows('.corv-cd-warn', 'Note: cached files will be cleared for all time, not only the last 24 hours.')
+  browser.press('Escape')
+  await isGone('#corv-clear-data')
+})
+
 test('clearing the last hour leaves what is older, and the bookmarks; a step that fails says so', async () => {
   const keep = (url: string, fields: object) =>
     invoke(browser, 'placesRequest', { action: 'updatePlace', pageData: { url, ...fields } })
