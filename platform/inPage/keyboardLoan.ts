@@ -76,6 +76,9 @@ export function watchHeldKeys(): void {
   receive('programPresses', point => {
     programsPoint = point
   })
+  receive('awaitKeys', () => {
+    returning = []
+  })
   receive('keysReturn', ({ keys, isLast }): boolean => {
     const isOver = isLast || (keys.length === 0 && !hasHeldMore)
     returning = isOver ? undefined : keys

@@ -120,6 +120,7 @@ export function shareFocus(): () => void {
     releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
   })
 
+  receive('lendKeyboard', () => hideLoss('halfWritten'))
   receive('loseToScript', async () => {
     hideLoss('halfWritten')
     await untilLost(hasFocusItself)

@@ -83,6 +83,10 @@ export type ToFrame =
   | { type: 'loseToScript' }
   /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
   | { type: 'programPresses'; x: number; y: number }
+  /** A program in another page borrows the keyboard, which the user has here: the page is not to notice. */
+  | { type: 'lendKeyboard' }
+  /** It is about to come back, with the keys that the user has pressed meanwhile: `keysReturn` follows. */
+  | { type: 'awaitKeys' }
   /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */
   | { type: 'giveToProgram'; isMoved: boolean }
   /**

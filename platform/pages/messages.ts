@@ -10,7 +10,7 @@ import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
-import { pagesInUse, typingInPages } from './remote/typing.ts'
+import { typingInPages, usersPlaces } from './remote/typing.ts'
 
 export interface ClickedPlace {
   document: FrameDocument
@@ -161,7 +161,7 @@ export class FrameMessages {
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (isPress(message)) {
-      pagesInUse.set(this.#live.guest.window, this.#live)
+      usersPlaces.set(this.#live.guest.window, { page: this.#live, document })
       this.#inUse.onPress(document)
     }
     if (isUse(message)) this.usedAt = performance.now()

@@ -57,8 +57,13 @@ export function keepLetters({ rememberFocus, onText }: Keeper): (event: Keyboard
   }
 
   return event => {
-    const { key, ctrlKey, metaKey, altKey, isComposing } = event
-    if ((ctrlKey || metaKey || altKey) && !writesCharacter(event)) return false
+    const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event
+    if ((ctrlKey || metaKey || altKey) && !writesCharacter(event)) {
+      const changesText = /^[vx]$/i.test(key) && !altKey && !shiftKey
+      // Nobody can hand on the clipboard, but what is selected here must stay.
+      if (changesText) keep(event)
+      return changesText
+    }
     // The engine calls a key so that a way of writing has taken.
     if (key === 'Process') {
       event.stopImmediatePropagation()

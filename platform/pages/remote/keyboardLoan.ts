@@ -11,7 +11,7 @@ import { callWindow } from '../guest.ts'
 import type { LivePage } from '../livePage.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { heldKeyEvents } from './keyEvents.ts'
-import { pagesInUse, typingInPages } from './typing.ts'
+import { typingInPages, type UsersPlace, usersPlaces } from './typing.ts'
 
 /** A gap of this length is one between words or thoughts. Who never makes one has keys held back and handed on. */
 const TYPING_PAUSE = 300
@@ -85,7 +85,7 @@ const tellFrames = (page: LivePage, message: ToFrame, limit: number) => tellEach
 
 /** The user has a list open in the page that would lose the keyboard. */
 async function waitForChoice(window: NativeWindow): Promise<void> {
-  const page = pagesInUse.get(window)
+  const page = usersPlaces.get(window)?.page
   const isChoosing = async () =>
     page !== undefined && (await tellFrames(page, { type: 'isChoosing' }, RETURN_LIMIT)).includes(true)
   for (const deadline = Date.now() + CHOICE_LIMIT; Date.now() < deadline && (await isChoosing()); )
@@ -127,7 +127,7 @@ const pressAgain = ({ session }: NativeWindow, keys: HeldKey[] = []) =>
 
 /** In their order, with those that come meanwhile. */
 async function returnKeys(
-  { guest, frames }: RunningPage,
+  { guest, frames }: LivePage,
   document: FrameDocument,
   first: HeldKey[],
   held: HeldKey[],
@@ -147,7 +147,7 @@ async function returnKeys(
 }
 
 /** Keeps what the user does in the page until `stop`. */
-function keepInput({ frames }: RunningPage) {
+function keepInput({ frames }: LivePage) {
   const held: HeldKey[] = []
   const presses: [FromFrame, FrameDocument][] = []
   const hold = (message: FromFrame, document: FrameDocument) => {
@@ -166,6 +166,17 @@ function keepInput({ frames }: RunningPage) {
   return { held, presses, stop: () => frames.off('message', hold) }
 }
 
+/** Where the user types, if that is in another page of the window. */
+async function usersPlaceBeside({ guest }: RunningPage): Promise<UsersPlace | undefined> {
+  const place = usersPlaces.get(guest.window)
+  if (!place || place.page.guest === guest) return undefined
+  const isThere = await callWindow(guest.window, 'hasKeyboard', place.page.guest.id).catch(swallow)
+  return isThere ? place : undefined
+}
+
+const tellUsers = ({ page, document }: UsersPlace, message: ToFrame) =>
+  page.frames.ask(document, message, RETURN_LIMIT).catch(swallow)
+
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
@@ -181,6 +192,7 @@ async function lend(
   let hasMoved = false
   let hasMissed = false
   let usersFrame: FrameDocument | undefined
+  let lender: UsersPlace | undefined
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
@@ -195,12 +207,16 @@ async function lend(
     if (usersFrame || presences.includes('left'))
       await tellFrames(page, { type: 'giveToProgram', isMoved }, FRAME_LIMIT)
     signal?.throwIfAborted()
+    lender = await usersPlaceBeside(page)
+    if (lender) await tellUsers(lender, { type: 'lendKeyboard' })
     const loan = await takeKeyboard(page, key)
     if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
     hasMoved = loan === 'moved'
     await untilDelivered(page, input())
   } finally {
     const hasUserCome = presses.length > 0
+    const kept = lender && keepInput(lender.page)
+    if (lender) await tellUsers(lender, { type: 'awaitKeys' })
     await callWindow(window, 'giveBack', hasUserCome).catch(swallow)
     // A page that is made to believe that it has the keyboard does not lose it.
     const isLosing = hasMoved && !hasUserCome && !isMinimized && !messages.isFocusFeigned
@@ -227,7 +243,11 @@ async function lend(
     stop()
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
-    pressAgain(window, await callWindow(window, 'endLoan', held).catch(swallow))
+    const last = await callWindow(window, 'endLoan', held).catch(swallow)
+    if (lender && kept) {
+      await returnKeys(lender.page, lender.document, last ?? [], kept.held)
+      kept.stop()
+    } else pressAgain(window, last)
   }
   if (hasMissed) throw new Error(NO_KEYBOARD)
 }

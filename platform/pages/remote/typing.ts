@@ -1,9 +1,15 @@
 import { TypingWatch } from '../../shared/typing.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
+import type { FrameDocument } from '../frames.ts'
 import type { LivePage } from '../livePage.ts'
 
-/** The page of each window in which the user has last pressed a key or the mouse. */
-export const pagesInUse = new WeakMap<NativeWindow, LivePage>()
+export interface UsersPlace {
+  page: LivePage
+  document: FrameDocument
+}
+
+/** Where in the pages of each window the user has last pressed a key or the mouse. */
+export const usersPlaces = new WeakMap<NativeWindow, UsersPlace>()
 
 const watches = new WeakMap<NativeWindow, TypingWatch>()
 
