@@ -16,6 +16,7 @@ import { tellOfOpenList } from './openList.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
 import { shareFocus } from './sharedFocus.ts'
+import { isScriptsMove } from './usersElement.ts'
 import { keepUsersText } from './usersText.ts'
 import { type FrameStart, START } from './wire.ts'
 
@@ -49,7 +50,8 @@ for (const type of ['focus', 'blur'] as const) {
   addEventListener(type, event => {
     // A page that only says so would get the user's keyboard.
     if (type === 'focus' && !event.isTrusted) return
-    if (event.target === window) send({ type: 'focus', hasFocus: type === 'focus' })
+    if (event.target === window)
+      send({ type: 'focus', hasFocus: type === 'focus', isScripts: isScriptsMove() })
   })
 }
 receive('connected', () => {

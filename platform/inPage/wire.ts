@@ -12,7 +12,8 @@ export type FromFrame =
   | { type: 'typedAhead'; text: string }
   /** The user writes a letter or a word out of several keys, such as an accent and its letter. */
   | { type: 'composition'; isOpen: boolean }
-  | { type: 'focus'; hasFocus: boolean }
+  /** `isScripts` where a client's script moves it in a page in which the user has been. */
+  | { type: 'focus'; hasFocus: boolean; isScripts?: boolean }
   /** `isBesideProgram` for the user's own during the program's input. */
   | { type: 'press'; isTouch: boolean; at: number; isBesideProgram: boolean }
   /** A click or a key that is the page's own; the program's input for the page counts too. */

@@ -66,7 +66,7 @@ export class FrameMessages {
     if (live.isAdopted) for (const [message, document] of said) this.receive(message, document)
     live.frames.on('ended', frameId => {
       // One that a client has worked beside has told of no focus since.
-      const isUsers = this.isFocusFeigned && this.lastPressedIn?.frameId === frameId
+      const isUsers = this.isFocusFeigned && this.#inUse.pressedIn?.frameId === frameId
       if (isUsers || this.#focused.has(frameId)) this.#passOnKeyboard().catch(swallow)
       this.#setFocus(frameId, false)
     })
@@ -86,9 +86,10 @@ export class FrameMessages {
     return this.#inUse.pressedAt
   }
 
-  /** The frame for that. */
+  /** The frame for that, unless it has gone to another page since. */
   get lastPressedIn(): FrameDocument | undefined {
-    return this.#inUse.pressedIn
+    const { pressedIn } = this.#inUse
+    return pressedIn && this.#live.frames.byId(pressedIn.frameId) === pressedIn ? pressedIn : undefined
   }
 
   get isFocusFeigned(): boolean {
@@ -185,7 +186,8 @@ export class FrameMessages {
         break
       case 'focus':
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)
-        if (!this.isRemoteControlled) this.#inUse.onFocus(document, message.hasFocus)
+        if (!this.isRemoteControlled && !this.#isClients(message))
+          this.#inUse.onFocus(document, message.hasFocus)
         break
       case 'press':
         this.#live.guest.command('takeKeyboard', Number(message.at))
@@ -226,6 +228,11 @@ export class FrameMessages {
         this.#questions.ask('otherApplication', undefined, this.#page, message.url)
         break
     }
+  }
+
+  /** The user neither returns with it nor goes to that frame. */
+  #isClients({ hasFocus, isScripts }: Extract<FromFrame, { type: 'focus' }>): boolean {
+    return hasFocus && (isScripts === true || (this.isFocusFeigned && !this.lastPressedIn))
   }
 
   async #dispatch(message: Extract<FromFrame, { type: 'message' }>, document: FrameDocument): Promise<void> {

@@ -393,6 +393,29 @@ test("the page after one in whose frame the user was takes their keys while Play
     await becomes(() => form.evaluate(`document.querySelector('input').value`), 'b')
   }))
 
+test('what Playwright writes once it has closed a pop-up comes into its field, whichever frame was in use before', () =>
+  withPlaywright(async context => {
+    for (const isUserThere of [false, true]) {
+      const page = await context.newPage()
+      await page.goto(at('form'))
+      const inside = page.frameLocator('#far').locator('input')
+      if (isUserThere) {
+        await page.bringToFront()
+        await (await browser.findPage('/form')).click('#far')
+        browser.type('a')
+        await becomes(() => inside.inputValue(), 'a')
+      }
+      const [popup] = await Promise.all([page.waitForEvent('popup'), page.click('#popup')])
+      await popup.close()
+      await inside.fill('inside')
+      await page.getByLabel('Name').fill('Ann')
+      await page.getByLabel('Name').press('!')
+      assert.equal(await page.getByLabel('Name').inputValue(), 'Ann!')
+      assert.equal(await inside.inputValue(), 'inside')
+      await page.close()
+    }
+  }))
+
 test('Playwright and a connected app type in one page at once, each into its own field', () =>
   withPlaywright(async (_, page) => {
     await page.goto(at('fields'))
