@@ -68,7 +68,11 @@ before(async () => {
   // With keys for accents.
   execFileSync('setxkbmap', ['us', '-variant', 'intl'])
   browser = await startOnPage(`http://127.0.0.1:${port}/home`, {
-    settings: { keyMap: { switchToPreviousTab: 'option+j' }, passwordManager: { name: 'none' } },
+    settings: {
+      keyMap: { switchToPreviousTab: 'option+j' },
+      passwordManager: { name: 'none' },
+      agentEngine: 'api',
+    },
   })
 })
 
@@ -210,6 +214,15 @@ for (const [key, field, opensWith] of [
     await closeTab()
   })
 }
+
+test('what is typed after ctrl+shift+a reaches the field for the key that is still missing', async () => {
+  await open('editor')
+  xdotool('key', '--delay', '0', 'ctrl+shift+a', 'q', 'x', 'z')
+  await fieldHolds('.agent-key-form input[type="password"]', 'qxz')
+  browser.press('ctrl+shift+a')
+  await browser.until(`document.querySelector('.agent-panel').hidden`)
+  await closeTab()
+})
 
 test('an accent begun after ctrl+d in a busy page gets its letter in the field', async () => {
   const page = await open('busy')

@@ -76,18 +76,20 @@ function setOpen(isOpen: boolean): void {
   webviews.adjustMargin([0, isOpen ? PANEL_WIDTH : -PANEL_WIDTH, 0, 0])
 }
 
+/** Only one field gets the keyboard: what the user types right after the shortcut goes to the first that has it. */
 async function open(): Promise<void> {
-  // At once, for those who type right after the shortcut.
-  const wasHidden = element.hidden
-  if (wasHidden) setOpen(true)
-  composer.focus()
-  if (!wasHidden) return
+  if (!element.hidden) {
+    composer.focus()
+    return
+  }
+  setOpen(true)
   log.scroll()
   const config = await settingsView.update()
   // Skills and watchers need no engine.
-  if (!subViewArea.hidden) return
-  if (!config || !isReady(config)) await settingsView.show({ isRequired: true })
-  else if (log.isEmpty()) log.add('note', INTRODUCTION)
+  if (subViewArea.hidden && (!config || !isReady(config))) await settingsView.show({ isRequired: true })
+  else if (subViewArea.hidden && log.isEmpty()) log.add('note', INTRODUCTION)
+  // The user may have closed it again.
+  if (!element.hidden && !element.contains(document.activeElement)) composer.focus()
 }
 
 function close(): void {
