@@ -189,7 +189,7 @@ export class PageLoads {
     if (running.guest.detour.isAhead) return
     const address = this.#addressToRetry(this.#page.url)
     if (address !== undefined && this.#retryForm(running, address, await this.getNavigationHistory())) return
-    leadOn(running.guest, address)
+    leadOn(running.guest, address ?? running.navigation.addressInstead)
     await loadAnew(running)
   }
 
@@ -215,6 +215,17 @@ export class PageLoads {
     const step = withinLimit(this.#replacement, REPLACEMENT_LIMIT).then(() => this.#goTo(offset))
     this.#step = step.catch(swallow)
     return step
+  }
+
+  /** The page that was there stays. It has to come back if a failed load has taken its place, whose next try this ends. */
+  async stop(): Promise<void> {
+    const running = await this.#residence.page.catch(swallow)
+    if (!running) return
+    if (running.navigation.addressInstead !== undefined) {
+      const { activeIndex, entries } = await this.getNavigationHistory()
+      if (activeIndex > 0 && activeIndex === entries.length - 1) return this.goToOffset(-1)
+    }
+    await running.guest.command('stop')
   }
 
   /** Keeps the page that is there, in place of an address that is on its way. */

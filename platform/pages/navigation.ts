@@ -10,7 +10,7 @@ import { withinLimit } from '../timeLimit.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
 import { isFirstPage, startedAddress } from './guest.ts'
-import { entryOf, readHistory } from './history.ts'
+import { entryOf, isRequested, readHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { inOrder } from './order.ts'
 
@@ -28,8 +28,15 @@ const RESET_PAUSE = 100
 const FAILED = -2
 /** Of a form's page that the history no longer has. */
 const CACHE_MISS = -400
-/** A call that meets the next load is run in the page which that one brings. */
-const EMPTY_ERROR_PAGE = `if (location.protocol === 'chrome-error:') document.documentElement.innerHTML = ''`
+/**
+ * A call that meets the next load is run in the page which that one brings. The engine may still be writing its page, so
+ * that emptying it would not last.
+ */
+const HIDE_ERROR_PAGE = `if (location.protocol === 'chrome-error:') {
+  const hidden = new CSSStyleSheet()
+  hidden.replaceSync(':root { display: none !important }')
+  document.adoptedStyleSheets = [hidden]
+}`
 const FILE_NOT_FOUND = { code: -6, reason: 'ERR_FILE_NOT_FOUND' }
 
 /** Turns what the engine says of a guest's loads into the page's events. Silent until the first real load. */
@@ -88,6 +95,13 @@ export class Navigation {
   /** Where the page is about to go, unless that is an entry of its history. */
   get nextAddress(): string | undefined {
     return this.awaitsDocument ? this.#newAddress : undefined
+  }
+
+  /** What is on its way in place of a page that could not be had, unless it is the page that tells of that. */
+  get addressInstead(): string | undefined {
+    if (!this.hasFailed || !this.awaitsDocument) return undefined
+    const address = this.nextAddress ?? fromEngineAddress(this.#live.guest.detour.address ?? '')
+    return isRequested(address) ? address : undefined
   }
 
   get isQuiet(): boolean {
@@ -152,6 +166,7 @@ export class Navigation {
     session.on('Page.frameStoppedLoading', async ({ frameId }) => {
       if (frameId !== targetId) return
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
+      const { addressInstead } = this
       const isLeftWithStandIn = this.awaitsDocument && this.#showsStandIn && !this.isHushed
       this.awaitsDocument = false
       // The load has become a download, for instance.
@@ -165,7 +180,9 @@ export class Navigation {
       if (load !== this.#loads) return
       this.#setLoading(false)
       // The load that was stopped has kept the error page away.
-      if (isLeftEmpty && this.#failure) this.tell('did-fail-load', ...this.#failure)
+      if (!isLeftEmpty || !this.#failure) return
+      const [code, reason, url, isMainFrame] = this.#failure
+      this.tell('did-fail-load', code, reason, addressInstead ?? url, isMainFrame)
     })
     session.on('Page.domContentEventFired', () => this.#tellOnce('dom-ready'))
     session.on('Page.loadEventFired', () => this.#tellOnce('did-finish-load'))
@@ -232,7 +249,7 @@ export class Navigation {
     this.hasFailed = isError
     this.isPastFailure = !isError
     // The engine's own error page must not flash up before the browser's.
-    if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: EMPTY_ERROR_PAGE })
+    if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: HIDE_ERROR_PAGE })
     this.#told.clear()
     this.#showsStandIn = this.isHushed && !isFirstPage(url)
     if (this.isQuiet) {

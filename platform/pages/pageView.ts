@@ -303,8 +303,8 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.reloadIgnoringCache()
   }
 
-  async stop(): Promise<void> {
-    await this.#command('stop')
+  stop(): Promise<void> {
+    return this.#loads.stop()
   }
 
   /** Keeps the page that is there, in place of an address that is on its way. */

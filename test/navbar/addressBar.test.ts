@@ -8,6 +8,7 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, freePort, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
+import { readScreen } from '../support/screen.ts'
 import { editAddress, openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
@@ -55,6 +56,13 @@ const titleIs = (title: string) =>
 
 const field = `document.getElementById('tab-editor-input')`
 const selectedText = `${field}.value.slice(${field}.selectionStart, ${field}.selectionEnd)`
+
+/** In the middle of the display, where only a page is. */
+async function isPageBlank(): Promise<boolean> {
+  const { width, height, data } = await readScreen()
+  const pixels = new Uint32Array(data.buffer.slice(data.byteOffset, data.byteOffset + data.byteLength))
+  return new Set(pixels.subarray((width * height) / 4, (width * height) / 2)).size === 1
+}
 
 const open = (address: string) => typeAddress(browser, address)
 
@@ -129,6 +137,29 @@ test('Back keeps the page while the next one is tried over HTTPS or HTTP, and Fo
   answerLate = undefined
   await browser.click('#forward-button:enabled')
   const answer = await isAsked()
+  answer()
+  await titleIs('/late')
+})
+
+test('while a site is tried over HTTP, Escape brings back the page before and F5 asks the site again', async () => {
+  await openTab(browser, `http://localhost:${port}/before`)
+  await titleIs('/before')
+  const isAsked = async () => {
+    const answer = await keepTrying('a try over HTTP', () => answerLate)
+    answerLate = undefined
+    return answer
+  }
+  answerLate = undefined
+  await open(`slow.example.com:${port}/late`)
+  await isAsked()
+  browser.press('Escape')
+  await browser.until(`document.getElementById('omnibox-path').textContent === '/before'`)
+
+  await open(`slower.example.com:${port}/late`)
+  await isAsked()
+  browser.press('F5')
+  const answer = await isAsked()
+  assert.ok(await isPageBlank(), "the engine's own error page is shown")
   answer()
   await titleIs('/late')
 })
