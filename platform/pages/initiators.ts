@@ -56,7 +56,7 @@ export function trackInitiators(
   /** Where forms were sent. True for an address that a service worker has asked for last, and with a form. */
   const posted = new Map<string, boolean>()
   /** The next documents that the user has asked for, with the one that was shown then. Their servers can take long. */
-  const usersLoads = new WeakMap<PageView, { request: PageRequest; shown: number | undefined }>()
+  const usersLoads = new WeakMap<PageView, { request: PageRequest; shown: number | undefined }[]>()
   /** Pages whose next document is on its way, with the address that they showed then. */
   const leaving = new WeakMap<PageView, string>()
 
@@ -76,6 +76,9 @@ export function trackInitiators(
       topFrames.delete(targetId)
     })
   }
+
+  const awaitedIn = (page: PageView) =>
+    usersLoads.get(page)?.filter(({ shown }) => shown === page.documentId) ?? []
 
   function ofWorker({ url, type: named, headers }: PageRequest, script: string): Initiator {
     const origin = originOf(script)
@@ -117,9 +120,10 @@ export function trackInitiators(
       const page = withFrame(frameId)
       if (!page) return
       // A redirect is a request of its own.
-      const isUsers = page.isInUse || usersLoads.get(page)?.request.id === request.id
-      if (isUsers) usersLoads.set(page, { request, shown: page.documentId })
-      else usersLoads.delete(page)
+      const before = awaitedIn(page)
+      const others = before.filter(load => load.request.id !== request.id)
+      const isUsers = page.isInUse || others.length < before.length
+      usersLoads.set(page, isUsers ? [...others, { request, shown: page.documentId }] : [])
       // A download or an empty answer leaves the page where it is.
       if (!leaving.has(page)) page.once('did-stop-loading', () => leaving.delete(page))
       leaving.set(page, page.url)
@@ -141,11 +145,11 @@ export function trackInitiators(
     },
 
     isUsersDoing(page, url) {
-      const load = usersLoads.get(page)
-      const isAwaited = load?.shown === page.documentId && load?.request.url === withoutFragment(url)
+      const loads = awaitedIn(page)
+      const others = loads.filter(({ request }) => request.url !== withoutFragment(url))
       // One click brings one file.
-      if (isAwaited) usersLoads.delete(page)
-      return isAwaited || page.isInUse
+      usersLoads.set(page, others)
+      return others.length < loads.length || page.isInUse
     },
 
     mayBePosted: url => posted.has(withoutFragment(url)),

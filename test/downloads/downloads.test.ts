@@ -255,15 +255,23 @@ test('a broken transfer fails, and keeps its entry until a retry with the cookie
   await forgetAll()
 })
 
-test('a file that the user clicked for asks for its place also over the next tab, and says whose it is', async () => {
+test('files that the user clicked for ask for their places also over the next tab, and say whose they are', async () => {
   await page.click('#late')
   await becomes(server.running, 1)
+  browser.press('Tab', 'Return')
+  await becomes(server.running, 2)
   browser.press('ctrl+t')
   await showsTabs(browser, 'Files', '[New Tab]')
   server.release()
   const title = `document.querySelector('.file-chooser .dialog-title')?.textContent`
-  await browser.until(`${title} === 'Save the file from ${new URL(server.address).host}'`)
-  browser.press('Escape')
+  const name = `document.querySelector('.file-chooser input')?.value`
+  const isAsking = `${title} === 'Save the file from ${new URL(server.address).host}'`
+  const asked: string[] = []
+  while (asked.length < 2) {
+    await browser.until(`${isAsking} && !${JSON.stringify(asked)}.includes(${name})`)
+    asked.push(await browser.evaluate(name))
+    browser.press('Escape')
+  }
   await browser.until(`!document.querySelector('.file-chooser')`)
   browser.press('ctrl+w')
   await showsTabs(browser, '[Files]')

@@ -14,7 +14,7 @@ const PAGE = `<!doctype html><title>Files</title><script>
   const save = (href, download = '') => Object.assign(document.createElement('a'), { href, download }).click()
 </script><a id="gone" href="/gone">Gone</a> <a id="refused" href="http://127.0.0.1:2/x">Refused</a>
 <a id="members" href="/moved/members/saved.bin">Members</a> <a id="wanted" href="/small/wanted.txt">Wanted</a>
-<a id="late" href="/late/late.txt">Late</a>`
+<a id="late" href="/late/late.txt">Late</a> <a id="later" href="/late/later.txt" download>Later</a>`
 
 /**
  * Sends real transfers. The first part of a path says how, the last is the file's name: "/slow/a.bin" stops half way
