@@ -4,6 +4,9 @@ import { receive, send } from './line.ts'
 /** In CSS pixels: a zoomed page rounds them. */
 const SAME_POINT = 1.5
 
+/** A program in another page is done with its key by then. */
+const STRAY_LIMIT = 4000
+
 const programsKeys = new WeakSet<KeyboardEvent>()
 
 /** It was sent to this page, and means nothing for the interface. */
@@ -39,6 +42,16 @@ const isAtProgramsPoint = ({ clientX, clientY }: MouseEvent): boolean =>
 export const isUsersPress = (event: PointerEvent): boolean =>
   isUsersDoing(event) ||
   (event.isTrusted && event.pointerType === 'mouse' && window === window.top && !isAtProgramsPoint(event))
+
+let stray: { key: string | undefined; until: number; passes: Set<string> } | undefined
+
+/** The key of a program in another page comes here if the user clicks here at that moment. */
+export function expectStray(key: string | undefined): void {
+  stray = { key, until: performance.now() + STRAY_LIMIT, passes: new Set(['keydown', 'keyup']) }
+}
+
+const isStray = ({ key, type, timeStamp }: KeyboardEvent): boolean =>
+  stray !== undefined && timeStamp <= stray.until && isOwnKey(key, stray.key) && stray.passes.delete(type)
 
 export const hasOwnKeyCome = (): boolean => !passes.has('keydown')
 
@@ -76,6 +89,9 @@ export function watchHeldKeys(): void {
   receive('programPresses', point => {
     programsPoint = point
   })
+  receive('endLending', () => {
+    stray = undefined
+  })
   receive('awaitKeys', () => {
     returning = []
   })
@@ -90,6 +106,10 @@ export function watchHeldKeys(): void {
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const { type, code } = event
+    if (isStray(event)) {
+      if (holdKey(event)) send({ type: 'strayKey' })
+      return
+    }
     if (!isProgramsDoing(event) && !isAhead(event)) {
       if (type === 'keydown') down.add(code)
       else down.delete(code)

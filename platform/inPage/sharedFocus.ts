@@ -1,6 +1,7 @@
 import { hideLosses, type Loss } from './hiddenLosses.ts'
 import {
   areKeysHeld,
+  expectStray,
   hasOwnKeyCome,
   holdKeys,
   isProgramsDoing,
@@ -120,7 +121,10 @@ export function shareFocus(): () => void {
     releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
   })
 
-  receive('lendKeyboard', () => hideLoss('halfWritten'))
+  receive('lendKeyboard', ({ key }) => {
+    expectStray(key)
+    hideLoss('halfWritten')
+  })
   receive('loseToScript', async () => {
     hideLoss('halfWritten')
     await untilLost(hasFocusItself)

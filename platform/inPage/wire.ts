@@ -21,6 +21,8 @@ export type FromFrame =
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
   | { type: 'heldKey'; held: HeldKey }
+  /** The key of a program in another page has come here, and was kept from this one. */
+  | { type: 'strayKey' }
   /** A client's script has put the focus here, or found it here; keys are held until it is known whether it was the user's. */
   | { type: 'scriptFocuses' }
   /** The user drags a link or the like, perhaps out of the page. */
@@ -84,8 +86,12 @@ export type ToFrame =
   | { type: 'loseToScript' }
   /** Where the program's mouse is about to press or let go, in CSS pixels of the top frame: any other press is the user's. */
   | { type: 'programPresses'; x: number; y: number }
-  /** A program in another page borrows the keyboard, which the user has here: the page is not to notice. */
-  | { type: 'lendKeyboard' }
+  /**
+   * A program in another page borrows the keyboard, which the user has here, and the page is not to notice. Should they
+   * click here meanwhile, the program's `key` would come here.
+   */
+  | { type: 'lendKeyboard'; key: string | undefined }
+  | { type: 'endLending' }
   /** It is about to come back, with the keys that the user has pressed meanwhile: `keysReturn` follows. */
   | { type: 'awaitKeys' }
   /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */

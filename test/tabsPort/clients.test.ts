@@ -56,7 +56,7 @@ before(async () => {
     draft: `<textarea id="text"></textarea><a id="next" href="next">Next</a>
       <script>onbeforeunload = event => event.preventDefault()</script>`,
     besideBusy: `<iframe src="OTHER/alwaysBusy"></iframe><script>log = []; onkeydown = ({ key }) => log.push(key)</script>`,
-    alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); })</script>`,
+    alwaysBusy: `<script>setInterval(() => { for (const end = Date.now() + 900; Date.now() < end; ); })</script>`,
     shared: `<textarea></textarea><div contenteditable>-</div><iframe src="OTHER/inner"></iframe>`,
     board: `<p id="card" draggable="true">Card</p><button onclick="clicks++">Save</button><script>clicks = 0</script>`,
     framed: `<input id="one"><input id="two"><iframe id="near" src="inner"></iframe>

@@ -149,8 +149,10 @@ async function returnKeys(
 /** Keeps what the user does in the page until `stop`. */
 function keepInput({ frames }: LivePage) {
   const held: HeldKey[] = []
+  const strays: FromFrame[] = []
   const presses: [FromFrame, FrameDocument][] = []
   const hold = (message: FromFrame, document: FrameDocument) => {
+    if (message.type === 'strayKey') strays.push(message)
     if (message.type === 'press' && message.isBesideProgram) presses.push([message, document])
     if (message.type !== 'heldKey') return
     const { key, code, keyCode, modifiers, time } = { ...message.held }
@@ -163,7 +165,7 @@ function keepInput({ frames }: LivePage) {
     })
   }
   frames.on('message', hold)
-  return { held, presses, stop: () => frames.off('message', hold) }
+  return { held, strays, presses, stop: () => frames.off('message', hold) }
 }
 
 /** Where the user types, if that is in another page of the window. */
@@ -177,12 +179,20 @@ async function usersPlaceBeside({ guest }: RunningPage): Promise<UsersPlace | un
 const tellUsers = ({ page, document }: UsersPlace, message: ToFrame) =>
   page.frames.ask(document, message, RETURN_LIMIT).catch(swallow)
 
+/** Nobody waits for the frames in which the user is not. */
+function tellLender(place: UsersPlace, message: ToFrame): Promise<unknown> {
+  const { frames } = place.page
+  for (const document of frames.all()) if (document !== place.document) frames.send(document, message)
+  return tellUsers(place, message)
+}
+
+/** False when the key has come to another page, in which the user has clicked at that moment. */
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
   { key, usesMouse = false, isAfterScript = false, isStepwise = false, isReturn, signal }: LoanOptions,
   { held, presses, stop } = keepInput(page),
-) {
+): Promise<boolean> {
   const { guest, frames, messages } = page
   const { window } = guest
   messages.isRemoteControlled = true
@@ -193,6 +203,7 @@ async function lend(
   let hasMissed = false
   let usersFrame: FrameDocument | undefined
   let lender: UsersPlace | undefined
+  let kept: ReturnType<typeof keepInput> | undefined
   try {
     if (isMinimized) await guest.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     const documents = frames.all()
@@ -201,22 +212,27 @@ async function lend(
     const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript, isStepwise }
     const presences = await tellFrames(page, begin, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
-    if (isReturn && (isLeft || usersFrame || !presences.includes('left'))) return
+    if (isReturn && (isLeft || usersFrame || !presences.includes('left'))) return true
     const isMoved = isAfterScript && !isLeft && !usersFrame
     if (isMoved) usersFrame = documents.find(document => document === messages.lastPressedIn)
     if (usersFrame || presences.includes('left'))
       await tellFrames(page, { type: 'giveToProgram', isMoved }, FRAME_LIMIT)
     signal?.throwIfAborted()
     lender = await usersPlaceBeside(page)
-    if (lender) await tellUsers(lender, { type: 'lendKeyboard' })
+    if (lender) {
+      kept = keepInput(lender.page)
+      await tellLender(lender, { type: 'lendKeyboard', key })
+    }
     const loan = await takeKeyboard(page, key)
     if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
     hasMoved = loan === 'moved'
     await untilDelivered(page, input())
   } finally {
     const hasUserCome = presses.length > 0
-    const kept = lender && keepInput(lender.page)
-    if (lender) await tellUsers(lender, { type: 'awaitKeys' })
+    if (lender) {
+      await tellLender(lender, { type: 'endLending' })
+      await tellUsers(lender, { type: 'awaitKeys' })
+    }
     await callWindow(window, 'giveBack', hasUserCome).catch(swallow)
     // A page that is made to believe that it has the keyboard does not lose it.
     const isLosing = hasMoved && !hasUserCome && !isMinimized && !messages.isFocusFeigned
@@ -226,7 +242,7 @@ async function lend(
     if (press && !hasUserCome) guest.command('focus')
     if (press) usersFrame = press[1]
     // A page that the key has sent elsewhere no longer answers.
-    if (key !== undefined && hasKeyCome.every(hasCome => hasCome === false))
+    if (key !== undefined && hasKeyCome.includes(false) && !hasKeyCome.includes(true))
       hasMissed = (await callWindow(window, 'dropOwnKey').catch(swallow)) ?? false
     const isUsers = (document: FrameDocument) => document === usersFrame
     const give = (document: FrameDocument): ToFrame => ({
@@ -250,6 +266,7 @@ async function lend(
     } else pressAgain(window, last)
   }
   if (hasMissed) throw new Error(NO_KEYBOARD)
+  return !kept?.strays.length
 }
 
 /** One loan of a window's keyboard after the other. */
@@ -276,7 +293,7 @@ export async function withKeyboard(
   }
   await inTurn(window, async () => {
     options.signal?.throwIfAborted()
-    await lend(page, input, options)
+    if (!(await lend(page, input, options))) await lend(page, input, options)
   })
 }
 
