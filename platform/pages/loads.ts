@@ -217,11 +217,11 @@ export class PageLoads {
     return step
   }
 
-  /** The page that was there stays. It has to come back if a failed load has taken its place, whose next try this ends. */
+  /** The page that was there stays. It has to come back if a failed load has taken its place, which may be tried anew. */
   async stop(): Promise<void> {
     const running = await this.#residence.page.catch(swallow)
     if (!running) return
-    if (running.navigation.addressInstead !== undefined) {
+    if (running.navigation.hasFailed) {
       const { activeIndex, entries } = await this.getNavigationHistory()
       if (activeIndex > 0 && activeIndex === entries.length - 1) return this.goToOffset(-1)
     }

@@ -36,7 +36,7 @@ export function fallBackToHttp(tabId: string, code: number, failedURL: string): 
   return true
 }
 
-/** The user goes to an entry of the history, which is one of ours if they left while HTTP was being tried. */
-export function onHistoryStep(url: string): void {
+/** The user goes back to the address, or reloads it, and may have left while HTTP was being tried. */
+export function tryAgain(url: string): void {
   if (failedGuesses.delete(url)) urlParser.autoUpgraded.add(url)
 }

@@ -1,7 +1,7 @@
 import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
-import { fallBackToHttp, onHistoryStep } from '../navbar/httpsFallback.ts'
+import { fallBackToHttp, tryAgain } from '../navbar/httpsFallback.ts'
 import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
@@ -45,7 +45,7 @@ export const pageUpdates = {
       abortedTabs.delete(tabId)
       setAddress(tabId, url)
     })
-    webviews.bindEvent('history-step', (_, url) => onHistoryStep(url))
+    webviews.bindEvent('history-step', (_, url) => tryAgain(url))
     webviews.bindEvent('did-stop-loading', tabId => {
       if (abortedTabs.delete(tabId)) takeAddressBack(tabId).catch(swallow)
     })
