@@ -89,11 +89,9 @@ export function watchHeldKeys(): void {
   receive('programPresses', point => {
     programsPoint = point
   })
-  receive('endLending', () => {
+  receive('endLending', ({ isUsers }) => {
     stray = undefined
-  })
-  receive('awaitKeys', () => {
-    returning = []
+    if (isUsers) returning = []
   })
   receive('keysReturn', ({ keys, isLast }): boolean => {
     const isOver = isLast || (keys.length === 0 && !hasHeldMore)

@@ -91,9 +91,8 @@ export type ToFrame =
    * click here meanwhile, the program's `key` would come here.
    */
   | { type: 'lendKeyboard'; key: string | undefined }
-  | { type: 'endLending' }
-  /** It is about to come back, with the keys that the user has pressed meanwhile: `keysReturn` follows. */
-  | { type: 'awaitKeys' }
+  /** It is about to come back, with the keys that the user has pressed meanwhile: `keysReturn` follows in their frame. */
+  | { type: 'endLending'; isUsers: boolean }
   /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */
   | { type: 'giveToProgram'; isMoved: boolean }
   /**

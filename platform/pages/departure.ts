@@ -90,10 +90,7 @@ export class Departure {
     // It goes on in the page if the user keeps that.
     this.#program = this.#program === 'leaves' ? 'acts' : undefined
     if (!isUser) return
-    const { frames } = this.#live
-    const tell = (document: FrameDocument) =>
-      frames.ask(document, { type: 'userLeaves' }, ANSWER_LIMIT).catch(swallow)
-    await Promise.all(frames.all().map(tell))
+    await this.#live.frames.askAll({ type: 'userLeaves' }, ANSWER_LIMIT)
   }
 
   #noteClient(isBrowsersLoad: boolean): void {

@@ -269,6 +269,12 @@ export class Frames extends EventEmitter<FrameEvents> {
     return this.evaluate(document, callReceiver(message), limit)
   }
 
+  /** Puts it to every document. One that hangs, such as a busy advertisement, answers nothing and holds up nobody. */
+  askAll(what: ToFrame | ((document: FrameDocument) => ToFrame), limit?: number): Promise<unknown[]> {
+    const message = (document: FrameDocument) => (typeof what === 'function' ? what(document) : what)
+    return Promise.all(this.all().map(each => this.ask(each, message(each), limit).catch(swallow)))
+  }
+
   /** Runs a script in the layer's world of a document. */
   async evaluate(
     { session, contextId }: FrameDocument,

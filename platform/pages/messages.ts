@@ -21,13 +21,12 @@ export interface ClickedPlace {
 const isSignOfUser = (message: FromFrame) =>
   message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
 
-const isUse = (message: FromFrame) =>
-  message.type === 'press' ||
-  (message.type === 'key' && message.input.type === 'keyDown' && /^(?:Enter| )$/.test(message.input.key))
-
 /** Of the key that leads back to the page, the top frame gets the way up, whichever frame the user is in. */
 const isPress = (message: FromFrame) =>
   message.type === 'press' || (message.type === 'key' && message.input.type === 'keyDown')
+
+const isUse = (message: FromFrame) =>
+  isPress(message) && (message.type !== 'key' || /^(?:Enter| )$/.test(message.input.key))
 
 /** A page that is busy by the time its menu opens may notice it, rather than keep the user waiting. */
 const BELIEF_LIMIT = 300

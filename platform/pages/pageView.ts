@@ -14,7 +14,6 @@ import { clickDownloadLink, isMadeInPage, loadAsAttachment, withinHostOf } from 
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
-import type { FrameDocument } from './frames.ts'
 import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { entryOf } from './history.ts'
 import { PageInspector } from './inspector.ts'
@@ -390,9 +389,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Answered when the page hands on no more of it. */
   async returnTypedAhead(): Promise<void> {
     const { frames } = await this.#residence.page
-    const tell = (document: FrameDocument) =>
-      frames.ask(document, { type: 'returnTypedAhead' }).catch(swallow)
-    await Promise.all(frames.all().map(tell))
+    await frames.askAll({ type: 'returnTypedAhead' })
   }
 
   /** Puts a question to the content scripts of all frames; fails when one of them can't answer. */

@@ -1,12 +1,6 @@
+import type { LetterKeeper } from '../../messages/windows/keys.ts'
 import { writesCharacter } from './engineKeys.ts'
 import { isCharacter } from './heldKeys.ts'
-
-interface Keeper {
-  /** Remembers which element has the focus; the result gives it back. */
-  rememberFocus(): () => unknown
-  /** Gets what was written, or "\b" for a letter to take back. */
-  onText(text: string): void
-}
 
 function keep(event: Event): void {
   event.preventDefault()
@@ -17,7 +11,7 @@ function keep(event: Event): void {
  * Keeps what the user types from the field that has the keyboard when it is meant for another one. The result is to be
  * told of such keys, and answers whether it has kept one.
  */
-export function keepLetters({ rememberFocus, onText }: Keeper): (event: KeyboardEvent) => boolean {
+export function keepLetters({ rememberFocus, onText }: LetterKeeper): (event: KeyboardEvent) => boolean {
   /** Outside of a field, only the press of the next key tells which letter an accent has made. */
   let isAccentOpen = false
   let isPressAwaited = false

@@ -1,12 +1,5 @@
+import type { ReservedPresses } from '../../messages/windows/keys.ts'
 import { isModifier } from './heldKeys.ts'
-
-/** Of a reserved press a document gets the modifiers, and the key only as it comes up. */
-export interface ReservedPresses {
-  /** To be told of every key, up or down. Gives at the end of such a press an event that knows the modifiers held with it. */
-  endedBy(event: KeyboardEvent): KeyboardEvent | undefined
-  /** The press that is about to end is known already. */
-  forget(): void
-}
 
 export function watchReservedPresses(): ReservedPresses {
   /** The keys that have gone down here, and not up. */

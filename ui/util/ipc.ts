@@ -1,4 +1,5 @@
 import type { WindowEndpoint } from '../../messages/endpoint.ts'
+import type { LetterKeeper, ReservedPresses } from '../../messages/windows/keys.ts'
 import type { StartRecord } from '../../messages/windows/start.ts'
 
 declare global {
@@ -13,21 +14,9 @@ declare global {
     isOvertaken(pressedAt: number): boolean
     /** Whether a program's input has the keyboard for a moment: the focus tells nothing then, and must stay. */
     isKeyboardLent(): boolean
-    /** Of a reserved press a document gets the modifiers, and the key only as it comes up. */
-    watchReservedPresses(): {
-      /** To be told of every key, up or down. Gives at the end of such a press an event that knows the modifiers. */
-      endedBy(event: KeyboardEvent): KeyboardEvent | undefined
-      /** The press that is about to end is known already. */
-      forget(): void
-    }
-    /**
-     * Keeps what the user types from the field that has the keyboard when it is meant for another one. The result is to
-     * be told of such keys. `onText` gets what was written, or "\b" for a letter to take back.
-     */
-    keepLetters(keeper: {
-      rememberFocus(): () => unknown
-      onText(text: string): void
-    }): (event: KeyboardEvent) => boolean
+    watchReservedPresses(): ReservedPresses
+    /** Keeps what the user types from the field that has the keyboard. The result is to be told of such keys. */
+    keepLetters(keeper: LetterKeeper): (event: KeyboardEvent) => boolean
   }
 }
 

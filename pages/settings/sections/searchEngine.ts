@@ -24,10 +24,11 @@ export function searchEngine(): Section {
     if (chosen) change('searchEngine', { name: chosen.name })
     else setTimeout(() => address.focus())
   })
-  address.addEventListener('input', () => change('searchEngine', { url: address.value }))
+  const save = () => change('searchEngine', { url: address.value })
+  address.addEventListener('input', save)
   address.addEventListener('change', () => {
     address.value = withScheme(address.value)
-    change('searchEngine', { url: address.value })
+    save()
   })
 
   return {

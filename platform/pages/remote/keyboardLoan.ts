@@ -77,17 +77,11 @@ export async function waitForPause(
   }
 }
 
-/** A frame that hangs, such as a busy advertisement, takes no keys either. */
-const tellEach = ({ frames }: LivePage, what: (document: FrameDocument) => ToFrame, limit: number) =>
-  Promise.all(frames.all().map(document => frames.ask(document, what(document), limit).catch(swallow)))
-
-const tellFrames = (page: LivePage, message: ToFrame, limit: number) => tellEach(page, () => message, limit)
-
 /** The user has a list open in the page that would lose the keyboard. */
 async function waitForChoice(window: NativeWindow): Promise<void> {
   const page = usersPlaces.get(window)?.page
   const isChoosing = async () =>
-    page !== undefined && (await tellFrames(page, { type: 'isChoosing' }, RETURN_LIMIT)).includes(true)
+    page !== undefined && (await page.frames.askAll({ type: 'isChoosing' }, RETURN_LIMIT)).includes(true)
   for (const deadline = Date.now() + CHOICE_LIMIT; Date.now() < deadline && (await isChoosing()); )
     await sleep(CHOICE_POLL)
 }
@@ -96,7 +90,7 @@ async function waitForChoice(window: NativeWindow): Promise<void> {
 async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<LoanStart> {
   const { frames, guest } = page
   const documents = frames.all()
-  const claims = documents.length > 1 ? await tellFrames(page, { type: 'noteFocus' }, FRAME_LIMIT) : []
+  const claims = documents.length > 1 ? await frames.askAll({ type: 'noteFocus' }, FRAME_LIMIT) : []
   const claiming = (claim: FocusClaim) => documents.filter((_, index) => claims[index] === claim)
   const isInFrame = claiming('inFrame').some(document => document.isMainFrame)
   const [holder] = isInFrame ? [...claiming('has'), ...claiming('had')] : []
@@ -104,7 +98,7 @@ async function takeKeyboard(page: RunningPage, key: string | undefined): Promise
   if (holder)
     await frames.ask(holder, { type: 'restoreFocus', isLosing: loan === 'moved' }, FRAME_LIMIT).catch(swallow)
   // Other processes hear only now who has the focus, and would take it from where the input is about to put it.
-  if (loan === 'moved' && documents.length > 1) await tellFrames(page, { type: 'noteFocus' }, NEWS_LIMIT)
+  if (loan === 'moved' && documents.length > 1) await frames.askAll({ type: 'noteFocus' }, NEWS_LIMIT)
   return loan
 }
 
@@ -176,14 +170,10 @@ async function usersPlaceBeside({ guest }: RunningPage): Promise<UsersPlace | un
   return isThere ? place : undefined
 }
 
-const tellUsers = ({ page, document }: UsersPlace, message: ToFrame) =>
-  page.frames.ask(document, message, RETURN_LIMIT).catch(swallow)
-
 /** Nobody waits for the frames in which the user is not. */
-function tellLender(place: UsersPlace, message: ToFrame): Promise<unknown> {
-  const { frames } = place.page
-  for (const document of frames.all()) if (document !== place.document) frames.send(document, message)
-  return tellUsers(place, message)
+function tellLender({ page: { frames }, document: users }: UsersPlace, what: (isUsers: boolean) => ToFrame) {
+  for (const document of frames.all()) if (document !== users) frames.send(document, what(false))
+  return frames.ask(users, what(true), RETURN_LIMIT).catch(swallow)
 }
 
 /** False when the key has come to another page, in which the user has clicked at that moment. */
@@ -210,18 +200,18 @@ async function lend(
     // Not by the window's own focus: it can't tell that it has it while its page is made to believe so.
     const isLeft = messages.isFocusFeigned && !(await callWindow(window, 'hasKeyboard', guest.id))
     const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript, isStepwise }
-    const presences = await tellFrames(page, begin, FRAME_LIMIT)
+    const presences = await frames.askAll(begin, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
     if (isReturn && (isLeft || usersFrame || !presences.includes('left'))) return true
     const isMoved = isAfterScript && !isLeft && !usersFrame
     if (isMoved) usersFrame = documents.find(document => document === messages.lastPressedIn)
     if (usersFrame || presences.includes('left'))
-      await tellFrames(page, { type: 'giveToProgram', isMoved }, FRAME_LIMIT)
+      await frames.askAll({ type: 'giveToProgram', isMoved }, FRAME_LIMIT)
     signal?.throwIfAborted()
     lender = await usersPlaceBeside(page)
     if (lender) {
       kept = keepInput(lender.page)
-      await tellLender(lender, { type: 'lendKeyboard', key })
+      await tellLender(lender, () => ({ type: 'lendKeyboard', key }))
     }
     const loan = await takeKeyboard(page, key)
     if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
@@ -229,14 +219,11 @@ async function lend(
     await untilDelivered(page, input())
   } finally {
     const hasUserCome = presses.length > 0
-    if (lender) {
-      await tellLender(lender, { type: 'endLending' })
-      await tellUsers(lender, { type: 'awaitKeys' })
-    }
+    if (lender) await tellLender(lender, isUsers => ({ type: 'endLending', isUsers }))
     await callWindow(window, 'giveBack', hasUserCome).catch(swallow)
     // A page that is made to believe that it has the keyboard does not lose it.
     const isLosing = hasMoved && !hasUserCome && !isMinimized && !messages.isFocusFeigned
-    const hasKeyCome = await tellFrames(page, { type: 'inputEnds', isLosing }, RETURN_LIMIT)
+    const hasKeyCome = await frames.askAll({ type: 'inputEnds', isLosing }, RETURN_LIMIT)
     const press = presses.at(-1)
     // The word of it has crossed the keyboard on its way back.
     if (press && !hasUserCome) guest.command('focus')
@@ -248,10 +235,10 @@ async function lend(
     const give = (document: FrameDocument): ToFrame => ({
       type: isUsers(document) ? 'giveToUser' : 'loseToUser',
     })
-    if (usersFrame) await tellEach(page, give, RETURN_LIMIT)
+    if (usersFrame) await frames.askAll(give, RETURN_LIMIT)
     // At hand before the page lets the user's next key through, which would else come first.
     const toPress = usersFrame && (await callWindow(window, 'handOn', held.splice(0)).catch(swallow))
-    await tellEach(page, document => ({ type: 'loanEnds', isUsers: isUsers(document) }), RETURN_LIMIT)
+    await frames.askAll(document => ({ type: 'loanEnds', isUsers: isUsers(document) }), RETURN_LIMIT)
     messages.isRemoteControlled = false
     if (usersFrame) messages.readFocus(usersFrame)
     if (press) messages.receive(...press)
