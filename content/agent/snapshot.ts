@@ -46,8 +46,10 @@ export function numbered(reader: PageReader, id: number): HTMLElement | undefine
 }
 
 /** A list's options stand in the label that is around it, each on its own line. */
-const withoutOptions = (label: HTMLElement, element: Control) =>
-  `\n${label.innerText}\n`.replace(`\n${element.innerText}\n`, '\n').trim()
+const withoutOptions = (label: Element, element: Control) =>
+  `\n${(label as HTMLElement).innerText ?? label.textContent}\n`
+    .replace(`\n${element.innerText}\n`, '\n')
+    .trim()
 
 /** A cut through a pair of code units would leave a text that no server accepts. */
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
@@ -59,7 +61,9 @@ function labelOf(element: Control): string {
   if (isSecret && value) element.setAttribute(SECRET_MARK, '')
   const content = [element.innerText, isSecret ? value && '(filled)' : value]
   const hints = ['placeholder', 'title', 'alt'].map(name => element.getAttribute(name))
-  const labels = Array.from(element.labels ?? [], label => withoutOptions(label, element))
+  const labels = [...(element.ariaLabelledByElements ?? []), ...(element.labels ?? [])].map(label =>
+    withoutOptions(label, element),
+  )
   const sources = NAMED_BY_LABEL.has(element.type ?? '')
     ? [...labels, ...hints, ...content]
     : [...content, ...hints, ...labels]

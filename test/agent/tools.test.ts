@@ -21,7 +21,8 @@ const PAGES = {
   choices: `<label><input type="checkbox" value="1"> News</label><label><input type="radio" value="1" title="Tip"> Red</label>
     <label>Size <select><option>S<option>Size</select></label><label><select><option>S</select>Shape</label>
     <label for="city">City</label><select id="city"><option>Rome</select>
-    <select><option>Plain<option>Gift</select><input type="checkbox" value="gift"><label><button>Go</button>Label</label>`,
+    <select><option>Plain<option>Gift</select><input type="checkbox" value="gift"><label><button>Go</button>Label</label>
+    <b id="mail">By mail</b><input type="checkbox" aria-labelledby="mail">`,
   form: `<input id="name" aria-label="Name" value="old"><input id="day" type="date" aria-label="Day">
     <input id="other" aria-label="Other"><input aria-label="Fleeting" onclick="this.remove(); other.focus()">
     <input aria-label="Shy" onfocus="other.focus()"><input aria-label="Fixed" readonly>
@@ -143,6 +144,7 @@ test('boxes and lists go by their labels, and by what they hold only without one
       '[6] select "Plain Gift"',
       '[7] input(checkbox) "gift"',
       '[8] button "Go"',
+      '[9] input(checkbox) "By mail"',
     ],
   )
 })
