@@ -43,6 +43,8 @@ interface ViewerActions {
 
 export interface ReaderActions extends ViewerActions {
   printArticle(): void
+  /** To open the site's other articles here by themselves. Not in a private tab: the answer names the site. */
+  offerAutomaticReader(): void
 }
 
 export interface PDFActions extends ViewerActions {

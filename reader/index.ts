@@ -21,12 +21,13 @@ function startBackLink({ href }: URL): void {
   })
 }
 
-/** Asks once whether the site's articles should always open here; the check box changes the answer. */
+/** Asks once whether the site's articles should always open here; the check box changes the answer, which is kept. */
 function startAutomaticReader({ href }: URL): void {
   const readerDecision = createReaderDecision(settings)
   const box = byId<HTMLInputElement>('auto-reader-checkbox')
   const decide = (opensInReader: boolean) => readerDecision.setDomainStatus(href, opensInReader)
 
+  byId('auto-reader').hidden = false
   settings.listen('readerData', () => {
     const status = readerDecision.getDomainStatus(href)
     byId('auto-redirect-banner').hidden = status !== undefined
@@ -66,6 +67,7 @@ startThemes({ day: 'readerDayTheme', night: 'readerNightTheme' }, setFrameTheme)
 const shown = documentAddress && showArticle(documentAddress)
 const actions: ReaderActions = {
   printArticle,
+  offerAutomaticReader: () => documentAddress && startAutomaticReader(documentAddress),
   async startFindInPage() {
     const isMissing = document.body.ariaBusy !== null
     await shown
@@ -75,6 +77,5 @@ const actions: ReaderActions = {
 Object.assign(globalThis, { parentProcessActions: actions })
 if (documentAddress) {
   startBackLink(documentAddress)
-  startAutomaticReader(documentAddress)
   startSettingsMenu()
 }

@@ -314,6 +314,8 @@ test('a word that is typed while an article opens by itself is searched for in i
 test('a private tab enters and leaves reader view without a trace', async () => {
   await openTab(browser, `${NEWS}/secret`, 'shift+ctrl+p')
   const page = await readerOf(`${NEWS}/secret`)
+  // The answer would name the site.
+  assert.ok(await page.evaluate(`document.getElementById('auto-redirect-banner').hidden`))
   await page.click('#backtoarticle-link')
   await staysOn(`${NEWS}/secret`)
 

@@ -112,7 +112,9 @@ export const readerView = {
     webviews.bindIPC('canReader', (tabId, _data, _frameId, url) => onCanReader(tabId, url))
     webviews.bindIPC('articleFound', (tabId, _data, _frameId, readerURL) => {
       const article = documentOfViewer(readerURL)
-      if (article && readerView.isReader(tabId)) remember(tabId, article.href, true)
+      if (!article || !readerView.isReader(tabId)) return
+      remember(tabId, article.href, true)
+      if (!tabRecord(tabId)?.private) viewer.run(tabId, 'offerAutomaticReader').catch(swallow)
     })
     webviews.bindIPC('exitReaderView', readerView.exit)
     tasks.on('tab-updated', (...[tabId, key]) => {
