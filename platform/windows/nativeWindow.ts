@@ -327,6 +327,10 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       // The engine has loaded it anew by itself, with the record of an earlier start: the tabs would be gone.
       if (frame.id === targetId && this.#isLoaded) this.#loadAgain()
     })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      // The engine takes an Escape for its own until the page is there to hear it.
+      if (frameId === targetId && !this.#isLoaded) this.#loadAgain()
+    })
     session.on('Inspector.targetCrashed', () => {
       channel.end('the window crashed')
       // The new process gets no letters by itself, though the window has the keyboard still.

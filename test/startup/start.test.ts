@@ -42,13 +42,18 @@ after(async () => {
   site.close()
 })
 
+test('Escape as the first window appears does not leave it empty', async () => {
+  // The engine stops the page by itself, as long as that does not hear the key.
+  browser = await startBrowser({ userDataPath: profile, isReady: '!stop()' })
+  await browser.until(`document.activeElement?.id === 'tab-editor-input'`)
+})
+
 test('a first start fills the screen with a window that has no frame of the system', async () => {
-  browser = await startBrowser({ userDataPath: profile })
   assert.equal(
-    await browser.evaluate(`matchMedia('(display-mode: unframed) and (display-state: maximized)').matches`),
+    await browser!.evaluate(`matchMedia('(display-mode: unframed) and (display-state: maximized)').matches`),
     true,
   )
-  assert.equal(await browser.countWindows(), 1)
+  assert.equal(await browser!.countWindows(), 1)
 })
 
 test('a second start brings its addresses to the open window and ends', async () => {
