@@ -11,7 +11,7 @@ interface TabButton {
  * loads, so that all are known before the first `initialize`; everybody else calls them with `?.`.
  */
 export interface Neighbours {
-  taskOverlay: { show(): void; hide(): void }
+  taskOverlay: { show(): void; hide(): void; undoDeletion(): boolean }
   permissionRequests: {
     /** The buttons for what the tab's page asks for or was granted. */
     getButtons(tabId: string): HTMLElement[]

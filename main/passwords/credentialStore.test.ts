@@ -15,6 +15,13 @@ function newStore() {
 
 const login = (username: string, password = 'old') => ({ domain: 'example.com', username, password })
 
+test('an empty file is a list without logins', async () => {
+  const { file, store } = newStore()
+  writeFileSync(file, '')
+  await store.add([login('ada')])
+  assert.deepEqual(await store.list(), [login('ada')])
+})
+
 test('changes that come together are all kept, and a login takes the place of its older self', async () => {
   const { store } = newStore()
   await Promise.all([

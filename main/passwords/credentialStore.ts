@@ -6,8 +6,10 @@ import type { Secrets } from '../../platform/services/secrets.ts'
 import { oneAtATime } from '../util/overlap.ts'
 import { parseSecretJson } from './secretJson.ts'
 
-const CANNOT_OPEN =
-  'The saved passwords cannot be opened. If your keyring is locked, unlock it and restart Corvella. Nothing was changed.'
+/** Whether the file is damaged or its key is away for now, only the user can find out. */
+const cannotOpen = (file: string) =>
+  'The saved passwords cannot be opened. Nothing was changed. If your keyring is locked, unlock it and restart ' +
+  `Corvella. If not, they are damaged: to begin a new list, move this file away: ${file}`
 
 interface SavedPasswords {
   version: unknown
@@ -24,6 +26,8 @@ export interface CredentialStore {
   remove(account: Account): Promise<void>
 }
 
+const nothingSaved = (): SavedPasswords => ({ version: 1, credentials: [] })
+
 const keyOf = ({ domain, username }: Account) => `${domain} ${username}`
 
 /** A file that can't be read is never written over: its key may be back at the next start. */
@@ -32,14 +36,17 @@ export function openCredentialStore(file: string, secrets: Secrets): CredentialS
 
   async function readSavedPasswordFile(): Promise<SavedPasswords> {
     try {
-      const stored = parseSecretJson(await secrets.decrypt(await readFile(file, 'utf8')))
+      const encrypted = await readFile(file, 'utf8')
+      // A full disk leaves an empty file, which no key could open.
+      if (encrypted === '') return nothingSaved()
+      const stored = parseSecretJson(await secrets.decrypt(encrypted))
       if (!isRecord(stored) || !Array.isArray(stored.credentials))
         throw new Error('It holds no list of logins.')
       return stored as unknown as SavedPasswords
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { version: 1, credentials: [] }
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return nothingSaved()
       console.warn('The saved passwords could not be read:', (error as Error).message)
-      throw new Error(CANNOT_OPEN)
+      throw new Error(cannotOpen(file))
     }
   }
 

@@ -27,6 +27,8 @@ export interface EngineOptions extends EngineSwitches {
 const INSTALL_LIMIT = 60_000
 /** A killed Corvella leaves a Chromium that needs a moment to notice, and that still holds the profile. */
 const START_TRIES = 12
+/** What Chromium says when DISPLAY names no display. Another try would find none either. */
+const NO_DISPLAY = 'Missing X server'
 const MAX_CRASHES = 3
 const CRASH_WINDOW = 60_000
 
@@ -106,7 +108,8 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
       const failure = await this.#prepare(engine)
       // A program that is about to end needs no other one.
       if (failure === undefined || this.#isQuitting) return engine
-      if (tries === START_TRIES) throw new StartError(`Chromium did not start. ${failure}`.trim())
+      if (tries === START_TRIES || failure.includes(NO_DISPLAY))
+        throw new StartError(`Chromium did not start. ${failure}`.trim())
       await sleep(250)
     }
   }

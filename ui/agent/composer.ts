@@ -2,7 +2,6 @@ import { type AgentTask, MAX_IMAGES } from '../../messages/agent.ts'
 import { icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
-import { tabEditor } from '../navbar/tabEditor.ts'
 import { ipc } from '../util/ipc.ts'
 import { log } from './log.ts'
 
@@ -48,6 +47,8 @@ function setAttachments(all: Attachment[]): void {
 function submit(): void {
   if (isRunning) {
     ipc.send('agent:stop')
+    // The next message is what the user thinks of now.
+    input.focus()
     return
   }
   const images = attachments.map(({ dataUrl }) => dataUrl)
@@ -72,7 +73,6 @@ input.addEventListener('keydown', event => {
   // A key that is held would stop the task that it has just sent.
   if (!event.repeat) submit()
 })
-input.addEventListener('focus', () => tabEditor.hide())
 
 /** Where the user writes a task, with the pictures that go along. */
 export const composer = {

@@ -40,7 +40,10 @@ function switchTask(by: 1 | -1): void {
   else selectTaskAt((index + by + all.length) % all.length)
 }
 
+/** Or the task that was deleted last, as long as it can be had back. */
 function restoreTab(): void {
+  if (neighbours.taskOverlay?.undoDeletion()) return
+  neighbours.taskOverlay?.hide()
   const closed = tasks.getSelected()?.tabHistory.pop()
   if (closed) browserUI.addTab(tabs.add(closed), { enterEditMode: false })
 }
@@ -108,7 +111,6 @@ const actions: Partial<Record<NamedAction, () => unknown>> = {
   runShortcut: onSelectedTab(tabId => tabEditor.show(tabId, '!')),
   moveTabLeft: () => browserUI.moveTabLeft(),
   moveTabRight: () => browserUI.moveTabRight(),
-  restoreTab: unlessFocused(restoreTab),
   addToFavorites: onSelectedTab(addToFavorites),
   showBookmarks: menuRenderer.showBookmarks,
   showHistory: menuRenderer.showHistory,
@@ -197,6 +199,9 @@ export const defaultKeybindings = {
     for (const action of ENDING) keybindings.defineInDialog(action, '*', () => actions[action]?.())
     // While the task overlay is shown it has a use of its own for these keys.
     keybindings.defineShortcut('closeTab', onSelectedTab(closeTab), { contexts: ['default'] })
+    keybindings.defineShortcut('restoreTab', unlessFocused(restoreTab), {
+      contexts: ['default', 'taskOverlay'],
+    })
     keybindings.defineShortcut({ keys: 'esc' }, leave, { contexts: ['default'] })
     addEventListener('keydown', holdTabKey)
     bindDigits()

@@ -34,6 +34,13 @@ export const keyboardNavigationHelper = {
     }
   },
 
+  /** For a row that is about to go, and would take the focus with it. */
+  leave(row: HTMLElement): void {
+    for (const [group, containers] of groups) {
+      if (containers.some(container => container.contains(row))) keyboardNavigationHelper.moveFocus(group, 1)
+    }
+  },
+
   handleKeypress(group: string, event: KeyboardEvent): void {
     if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
     const direction = event.key === 'Tab' ? (event.shiftKey ? -1 : 1) : directions[event.key]

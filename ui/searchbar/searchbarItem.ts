@@ -1,6 +1,7 @@
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { setPicture } from '../util/pictures.ts'
+import { keyboardNavigationHelper } from './keyboardNavigationHelper.ts'
 
 /** A row of the result list. Also the task overlay and the bookmarks list draw theirs from such a record. */
 export interface SearchbarItem {
@@ -124,9 +125,8 @@ function bindRemoval(row: HTMLElement, remove: () => void): void {
   })
   row.addEventListener('keydown', ({ key, shiftKey }) => {
     if (key !== 'Delete' || !shiftKey) return
-    const next = row.nextElementSibling ?? row.previousElementSibling
+    keyboardNavigationHelper.leave(row)
     remove()
-    if (next instanceof HTMLElement) next.focus()
   })
 }
 

@@ -116,7 +116,8 @@ export function stateBlock(onSynced: () => void): Block & StatusLine {
       }
       const { lastError, nextRetryAt } = status
       faultLine.hidden = !isFaulty
-      setText(fault, isFaulty ? (lastError ?? 'The last sync failed.') : '')
+      // A server's own words may end without a full stop.
+      setText(fault, isFaulty ? (lastError ?? 'The last sync failed').replace(/(?<![.!?])$/, '.') : '')
       setText(retry, isFaulty && nextRetryAt ? ` Trying again ${timeUntil(nextRetryAt)}.` : '')
       // Another window has paused or resumed it: what was said of that here no longer holds.
       if (status.paused !== wasPaused && !isBusy('pause')) line.say('')

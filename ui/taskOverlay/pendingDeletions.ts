@@ -29,6 +29,11 @@ export function createPendingDeletions(steps: DeletionSteps) {
   return {
     has: (taskId: string): boolean => timers.has(taskId),
 
+    /** The task that was deleted last. */
+    get last(): string | undefined {
+      return [...timers.keys()].at(-1)
+    },
+
     add(taskId: string): void {
       undo(taskId)
       timers.set(taskId, setTimeout(fadeOut, CAN_BE_UNDONE_FOR, taskId))

@@ -14,7 +14,7 @@ import { focusMode } from '../windows/focusMode.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { makeTabsSortable, makeTasksSortable, selectWithClicks } from './dragging.ts'
 import { rememberPlace } from './focusedPlace.ts'
-import { closeTask, createTaskContainer, pendingDeletions } from './taskOverlayBuilder.ts'
+import { closeTask, createTaskContainer, pendingDeletions, undoDeletion } from './taskOverlayBuilder.ts'
 import { showMatches } from './taskSearch.ts'
 
 const CONTEXT = 'taskOverlay'
@@ -83,6 +83,13 @@ export const taskOverlay = {
     taskButton.classList.remove('active')
     // The page is there for whatever the user has left the overlay for, and leaves it the keyboard.
     queueMicrotask(() => isShown || webviews.hidePlaceholder(CONTEXT))
+  },
+
+  /** Brings back the task that was deleted last; false when none is waiting. */
+  undoDeletion(): boolean {
+    const taskId = pendingDeletions.last
+    if (taskId !== undefined) undoDeletion(taskId)
+    return taskId !== undefined
   },
 
   toggle(): void {

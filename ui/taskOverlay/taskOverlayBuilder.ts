@@ -36,6 +36,13 @@ export const pendingDeletions = createPendingDeletions({
   close: closeTask,
 })
 
+export function undoDeletion(taskId: string): void {
+  pendingDeletions.undo(taskId)
+  const container = getTaskContainer(taskId)
+  container?.classList.remove('deleting', 'fades-out')
+  container?.querySelector<HTMLElement>('.task-delete-button')?.focus()
+}
+
 function makeButton(className: string, name: IconName, title: string): HTMLButtonElement {
   const button = make('button', `${className} icon-button`, icon(name))
   button.type = 'button'
@@ -104,16 +111,14 @@ function deleteButton(container: HTMLElement, task: TaskRecord): HTMLButtonEleme
   return button
 }
 
-function deleteWarning(container: HTMLElement, task: TaskRecord): HTMLElement {
+function deleteWarning(task: TaskRecord): HTMLElement {
   const warning = make('div', 'task-delete-warning')
   insertMarkup(warning, 'taskDeleteWarning')
   const undo = warning.querySelector('a')
   if (undo) Object.assign(undo, { className: 'task-undo', tabIndex: -1 })
   warning.addEventListener('click', event => {
     event.preventDefault()
-    container.classList.remove('deleting', 'fades-out')
-    pendingDeletions.undo(task.id)
-    container.querySelector<HTMLElement>('.task-delete-button')?.focus()
+    undoDeletion(task.id)
   })
   return warning
 }
@@ -219,7 +224,7 @@ export function createTaskContainer(
   container.append(
     actionContainer(container, task, position),
     infoContainer(task),
-    deleteWarning(container, task),
+    deleteWarning(task),
     tabContainer(task, callbacks),
   )
   drawCollapsed(container, task)
