@@ -20,7 +20,8 @@ const cut = (text: string, length: number) => text.slice(0, length).toWellFormed
 export function describeTarget(target: StepTarget | undefined): string {
   if (!target) return 'an element'
   const { label, text, aria, ph, title, name, id, tag } = target
-  return `"${cut(label || text || aria || ph || title || name || id || tag, 60)}"`
+  // A file that was written elsewhere may hold a number.
+  return `"${cut(String(label || text || aria || ph || title || name || id || tag), 60)}"`
 }
 
 function shortAddress(url: string): string {

@@ -1,16 +1,17 @@
-import { damagedCopies } from '../util/store.ts'
+import { damagedCopies, onDamage } from '../util/store.ts'
 import { firstWindow } from '../windows/createWindow.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 
 async function warn(): Promise<void> {
   await firstWindow
-  if (damagedCopies.length === 0) return
+  const copies = damagedCopies.splice(0)
+  if (copies.length === 0) return
   await showMessageBox({
     type: 'warning',
     message: 'Some of your data was damaged',
     detail:
       'Corvella goes on without it, and settings that were lost have their first values again. ' +
-      `What could not be read was kept:\n\n${damagedCopies.join('\n')}`,
+      `What could not be read was kept:\n\n${copies.join('\n')}`,
     buttons: ['OK'],
     isUnexpected: true,
   })
@@ -19,4 +20,6 @@ async function warn(): Promise<void> {
 /** A lost setting can be one that somebody relies on, such as a proxy. */
 export function initialize(): void {
   warn()
+  // Some files are read only once they are needed.
+  onDamage(warn)
 }

@@ -35,12 +35,20 @@ const open = new Set<Store<unknown>>()
 /** Where the files went that could not be read: nobody's data is written over. */
 export const damagedCopies: string[] = []
 
+let tellOfDamage = () => {}
+
+/** Calls a function after each file that has to go there. */
+export function onDamage(listener: () => void): void {
+  tellOfDamage = listener
+}
+
 /** A copy alone would be joined by another one at each start, until something is written. */
 function setAside(file: string): void {
   const aside = `${file.replace(/\.json$/, '')}-damaged-${Date.now()}.json`
   try {
     renameSync(file, aside)
     damagedCopies.push(aside)
+    tellOfDamage()
   } catch (error) {
     console.warn(`${file} could not be kept aside:`, error)
   }
