@@ -6,9 +6,21 @@ export interface ReservedPresses {
   forget(): void
 }
 
+/** These stand among the letters for keys that write none. */
+export const ERASE = '\b'
+export const SELECT_ALL = '\x01'
+export const PASTE = '\x16'
+
+/** What a document does for them. The engine lets no script paste. */
+export const EDIT_COMMANDS: Readonly<Record<string, string>> = {
+  [ERASE]: 'delete',
+  [SELECT_ALL]: 'selectAll',
+  [PASTE]: 'paste',
+}
+
 export interface LetterKeeper {
   /** Remembers which element has the focus; the result gives it back. */
   rememberFocus(): () => unknown
-  /** Gets what was written, or "\b" for a letter to take back. */
+  /** Gets what was written, or one of these signs. */
   onText(text: string): void
 }

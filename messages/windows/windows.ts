@@ -63,7 +63,7 @@ export interface MessageBoxOptions {
 }
 
 export interface TypedAhead {
-  /** A character, or "\b" to take one back. */
+  /** As `LetterKeeper` gives it. */
   text: string
   /** How much of what was typed after it has come before it. */
   overtakenBy: number

@@ -1,3 +1,4 @@
+import { EDIT_COMMANDS } from '../../messages/windows/keys.ts'
 import { keepLetters } from '../shared/letters.ts'
 import { receive, send } from './line.ts'
 import { rememberFocus } from './place.ts'
@@ -32,7 +33,7 @@ export function keepTypedAhead(): TypedAhead {
   receive('returnTypedAhead', () => {
     const texts = taken
     end()
-    for (const text of texts) document.execCommand(text === '\b' ? 'delete' : 'insertText', false, text)
+    for (const text of texts) document.execCommand(EDIT_COMMANDS[text] ?? 'insertText', false, text)
   })
 
   return {

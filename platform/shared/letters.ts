@@ -1,5 +1,5 @@
-import type { LetterKeeper } from '../../messages/windows/keys.ts'
-import { writesCharacter } from './engineKeys.ts'
+import { ERASE, type LetterKeeper, PASTE, SELECT_ALL } from '../../messages/windows/keys.ts'
+import { plainKey, writesCharacter } from './engineKeys.ts'
 import { isCharacter } from './heldKeys.ts'
 
 function keep(event: Event): void {
@@ -53,10 +53,13 @@ export function keepLetters({ rememberFocus, onText }: LetterKeeper): (event: Ke
   return event => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event
     if ((ctrlKey || metaKey || altKey) && !writesCharacter(event)) {
-      const changesText = /^[vx]$/i.test(key) && !altKey && !shiftKey
-      // Nobody can hand on the clipboard, but what is selected here must stay.
-      if (changesText) keep(event)
-      return changesText
+      const command = altKey || shiftKey ? '' : plainKey(event)
+      if (!/^[avx]$/.test(command)) return false
+      // There is nothing to cut yet where the letters go, but what is selected here must stay.
+      keep(event)
+      if (command === 'a') onText(SELECT_ALL)
+      else if (command === 'v') onText(PASTE)
+      return true
     }
     // The engine calls a key so that a way of writing has taken.
     if (key === 'Process') {
@@ -78,7 +81,7 @@ export function keepLetters({ rememberFocus, onText }: LetterKeeper): (event: Ke
     // Enter is not handed on: it can come with what is only the first half of an address, and a page's process must not
     // be able to open one as if the user had.
     if (isLetter) onText(key)
-    else if (key === 'Backspace') onText('\b')
+    else if (key === 'Backspace') onText(ERASE)
     return true
   }
 }

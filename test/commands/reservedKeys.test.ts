@@ -215,6 +215,21 @@ for (const [key, field, opensWith] of [
   })
 }
 
+test('a paste among the letters after ctrl+l in a busy page reaches the field in its place', async () => {
+  const page = await open('busy')
+  await browser.evaluate(`navigator.clipboard.writeText('pasted')`)
+  asked.length = 0
+  xdotool('key', '--delay', '0', 'ctrl+l', 'q', 'ctrl+v', 'z')
+  await wasAsked('held')
+  letGo()
+  await wasAsked('held', 2)
+  letGo()
+  await fieldHolds('#tab-editor-input', 'qpastedz')
+  assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
+  browser.press('Escape')
+  await closeTab()
+})
+
 test('what is typed after ctrl+shift+a reaches the field for the key that is still missing', async () => {
   await open('editor')
   xdotool('key', '--delay', '0', 'ctrl+shift+a', 'q', 'x', 'z')

@@ -126,6 +126,18 @@ test('what is typed while a new window opens stands in its address bar', async (
   assert.equal(await page.evaluate('field.value'), '')
 })
 
+test('an address that is pasted over all else while a new window opens stands in its address bar', async () => {
+  const page = await browser.findPage('/home')
+  await page.click('#field')
+  const address = `${site.address}/links`
+  await browser.evaluate(`navigator.clipboard.writeText('${address}')`)
+  xdotool('key', '--delay', '20', 'ctrl+shift+n', 'x', 'ctrl+a', 'ctrl+v')
+  other = await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.value === '${address}'`,
+  )
+  assert.equal(await page.evaluate('field.value'), '')
+})
+
 test('a shortcut that is pressed while a new window opens is for that window', async () => {
   xdotool('key', 'ctrl+shift+n', 'ctrl+t')
   other = await browser.findWindow(`document.querySelectorAll('.tab-item').length === 2`)

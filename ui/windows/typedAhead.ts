@@ -1,8 +1,10 @@
 import type { PressedKey } from '../../ext/keyMap/combination.ts'
+import { EDIT_COMMANDS, ERASE, PASTE, SELECT_ALL } from '../../messages/windows/keys.ts'
 import type { TypedAhead } from '../../messages/windows/windows.ts'
 import { rememberFocus } from '../elements/topLayer.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
+import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 /**
@@ -25,36 +27,66 @@ let handsOverUntil = 0
 let handedOver = 0
 /** Whether another window or a page has got the keyboard since. */
 let hasLeft = false
-/** What came into the field from elsewhere. It stands before all that the user has typed here. */
-let ahead = ''
+/** What came into the field from elsewhere, key by key. It stands before all that the user has typed here. */
+let ahead: string[] = []
 /** Where these letters begin: some shortcuts open the field with a first sign in it. */
 let begin = 0
 let isTypedInto = false
+/** A paste takes a moment, and what was typed after it waits. */
+let lastTurn: Promise<unknown> = Promise.resolve()
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
 const isTextField = (target: unknown): target is TextField =>
   target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
 
-function put(field: TextField, { text, overtakenBy }: TypedAhead): void {
-  const isErased = text === '\b'
+function inTurn(work: () => Promise<void>): void {
+  lastTurn = lastTurn.then(work).catch(swallow)
+}
+
+const write = (text: string) => document.execCommand(EDIT_COMMANDS[text] ?? 'insertText', false, text)
+
+/** Nothing where the clipboard holds no text. */
+const withClipboard = async (text: string) =>
+  text === PASTE ? navigator.clipboard.readText().then(urlParser.joinLines, swallow) : text
+
+function selectAll(): void {
+  if (isTypedInto) return
+  write(SELECT_ALL)
+  ahead = []
+  begin = 0
+}
+
+function put(field: TextField, text: string, overtakenBy: number): void {
+  const isErased = text === ERASE
   const before = ahead.slice(0, Math.max(0, ahead.length - overtakenBy))
-  if (isErased && !before) return
+  const after = ahead.slice(before.length)
+  if (isErased && before.length === 0) return
   if (isTypedInto || overtakenBy > 0) {
-    const end = begin + before.length
+    const end = begin + before.join('').length
     const { selectionStart, selectionEnd } = field
     const shift = isErased ? -1 : text.length
     field.setRangeText(isErased ? '' : text, isErased ? end - 1 : end, end)
     field.setSelectionRange((selectionStart ?? 0) + shift, (selectionEnd ?? 0) + shift)
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
-  } else document.execCommand(isErased ? 'delete' : 'insertText', false, text)
-  ahead = (isErased ? before.slice(0, -1) : before + text) + ahead.slice(before.length)
+  } else write(text)
+  const last = isErased ? before.pop()!.slice(0, -1) : text
+  ahead = [...before, ...(last ? [last] : []), ...after]
 }
 
 function putWaiting(): void {
-  const field = document.activeElement
-  if (!isTextField(field) || (field !== opened && field.id !== 'tab-editor-input')) return
-  for (const { typed } of waiting.splice(0)) put(field, typed)
+  inTurn(async () => {
+    const field = document.activeElement
+    if (!isTextField(field) || (field !== opened && field.id !== 'tab-editor-input')) return
+    for (const { typed } of waiting.splice(0)) {
+      const { text, overtakenBy } = typed
+      if (text === SELECT_ALL) selectAll()
+      else {
+        const written = await withClipboard(text)
+        if (written) put(field, written, overtakenBy)
+      }
+    }
+  })
 }
 
 function forgetOld(): void {
@@ -90,8 +122,13 @@ function endWait(): void {
   }
   // What a page got came first.
   putWaiting()
-  for (const text of typed) document.execCommand(text === '\b' ? 'delete' : 'insertText', false, text)
-  if (typed.length > 0) isTypedInto = true
+  inTurn(async () => {
+    if (typed.length > 0) isTypedInto = true
+    for (const text of typed) {
+      const written = await withClipboard(text)
+      if (written) write(written)
+    }
+  })
 }
 
 /** Keeps what is typed for the field that a shortcut opens, and from the one that has the keyboard until then. */
@@ -118,7 +155,7 @@ const endHandOver = () => {
 
 function handOver(text: string): void {
   ipc.send('typeInNewWindow', { text, overtakenBy: 0 })
-  handedOver = Math.max(0, handedOver + (text === '\b' ? -1 : text.length))
+  handedOver = Math.max(0, handedOver + (text === ERASE ? -1 : 1))
 }
 
 /** The letters that have come before the shortcut that they follow. */
@@ -177,9 +214,10 @@ export function receiveTypedAhead(): void {
   addEventListener('focusin', ({ target }) => {
     if (webviews.isPage(target)) endHandOver()
     // A new window gets the keyboard with the first letters in its field.
-    const isTypedOn = ahead && isTextField(target) && target.value.startsWith(ahead, begin)
+    const isTypedOn =
+      ahead.length > 0 && isTextField(target) && target.value.startsWith(ahead.join(''), begin)
     if (!isTypedOn) {
-      ahead = ''
+      ahead = []
       isTypedInto = false
     }
     // Whoever opens the field fills and selects it first.
