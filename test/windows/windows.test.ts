@@ -144,6 +144,11 @@ test('a shortcut that is pressed while a new window opens is for that window', a
   await showsTabs(browser, '[home]')
 })
 
+test('the window of a page that ends in the name of the browser does not say it twice', async () => {
+  await openTab(browser, 'zuli://settings')
+  await browser.until(`document.title.endsWith('Preferences | Corvella')`)
+})
+
 test('a middle click opens a link in the background', async () => {
   await open('links')
   await showsTabs(browser, 'home', '[links]')
