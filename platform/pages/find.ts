@@ -1,4 +1,4 @@
-import type { FindEnd, FrameFind } from '../inPage/find/index.ts'
+import type { FindEnd, FrameFind, FrameMatches } from '../inPage/find/index.ts'
 import type { FindResult } from './events.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 
@@ -8,9 +8,37 @@ const FRAME_LIMIT = 3000
 /** A long page on a busy computer must not count as one without a match. */
 const PAGE_LIMIT = 20_000
 
-interface Found {
+interface Found extends FrameMatches {
   document: FrameDocument
+}
+
+/** Matches of a document that stand on the page one after the other, with no frame between them. */
+interface Stretch {
+  found: Found
+  first: number
   count: number
+  /** The frame is. */
+  isAboveScreen: boolean
+}
+
+/** What was found in a document and in the frames within it, as it stands on the page. */
+function inOrder(found: Found, all: readonly Found[], isAboveScreen = false): Stretch[] {
+  const stretches: Stretch[] = []
+  let first = 0
+  const goTo = (end: number) => {
+    stretches.push({ found, first, count: end - first, isAboveScreen })
+    first = end
+  }
+  const inside = all.filter(({ document }) => document.parentId === found.document.frameId)
+  for (const place of found.frames) {
+    const index = inside.findIndex(({ number }) => number === place.number)
+    if (index < 0) continue
+    goTo(place.before)
+    stretches.push(...inOrder(inside.splice(index, 1)[0]!, all, isAboveScreen || place.isAboveScreen))
+  }
+  goTo(found.count)
+  // Those behind a modal dialog, for instance.
+  return [...stretches, ...inside.flatMap(frame => inOrder(frame, all, isAboveScreen))]
 }
 
 /** A search through all frames of a page, one match of which is the active one. */
@@ -19,6 +47,7 @@ export class PageFind {
   readonly #script: string
   #text = ''
   #found: Found[] = []
+  #stretches: Stretch[] = []
   /** Counted through all frames. */
   #active = 0
   #last: Promise<unknown> = Promise.resolve()
@@ -40,9 +69,10 @@ export class PageFind {
     return this.#inTurn(async () => {
       if (number < this.#texts) return undefined
       const isStep = isForward !== undefined && text === this.#text
-      const { kept, onScreen } = await this.#search(text)
+      await this.#search(text)
+      const kept = this.#numberOf(({ found }) => found.active)
       const matches = this.#found.reduce((sum, { count }) => sum + count, 0)
-      const next = isStep ? (kept ?? this.#active) + (isForward ? 1 : -1) : (kept ?? onScreen)
+      const next = isStep ? (kept ?? this.#active) + (isForward ? 1 : -1) : (kept ?? this.#firstOnScreen())
       this.#active = matches && (next + matches) % matches
       await this.#show()
       return { matches, activeMatchOrdinal: matches && this.#active + 1 }
@@ -54,6 +84,7 @@ export class PageFind {
       const found = this.#found
       this.#text = ''
       this.#found = []
+      this.#stretches = []
       await Promise.all(found.map(({ document }) => this.#call(document, 'end', action)))
     })
   }
@@ -65,31 +96,47 @@ export class PageFind {
     return done
   }
 
-  /** Gives the number that the active match has now, if it is still there, and that of the first on the screen. */
-  async #search(text: string): Promise<{ kept?: number; onScreen: number }> {
+  async #search(text: string): Promise<void> {
     this.#text = text
     const documents = this.#frames.all()
     const answers = await Promise.all(documents.map(document => this.#call(document, 'search', text)))
+    const all = documents.flatMap((document, index) => {
+      const answer = answers[index]
+      return answer ? [{ ...answer, document }] : []
+    })
+    const isOutermost = ({ document }: Found) =>
+      !all.some(holder => holder.document.frameId === document.parentId)
+    this.#found = all
+    this.#stretches = all.filter(isOutermost).flatMap(found => inOrder(found, all))
+  }
+
+  /** Gives the number on the page of a match that is known by its number in its document. */
+  #numberOf(inDocument: (stretch: Stretch) => number | undefined): number | undefined {
     let before = 0
-    let kept: number | undefined
-    this.#found = []
-    for (const [index, answer] of answers.entries()) {
-      if (!answer) continue
-      if (answer.active !== undefined) kept = before + answer.active
-      before += answer.count
-      this.#found.push({ document: documents[index]!, count: answer.count })
+    for (const stretch of this.#stretches) {
+      const index = (inDocument(stretch) ?? -1) - stretch.first
+      if (index >= 0 && index < stretch.count) return before + index
+      before += stretch.count
     }
-    return { kept, onScreen: answers[0]?.onScreen ?? 0 }
+    return undefined
+  }
+
+  #firstOnScreen(): number {
+    return this.#numberOf(({ found, isAboveScreen }) => (isAboveScreen ? undefined : found.onScreen)) ?? 0
   }
 
   async #show(): Promise<void> {
-    let before = 0
-    const calls = this.#found.map(({ document, count }) => {
-      const index = this.#active - before
-      before += count
-      return this.#call(document, 'activate', index >= 0 && index < count ? index : undefined)
+    let end = 0
+    const shown = this.#stretches.find(({ count }) => {
+      end += count
+      return this.#active < end
     })
-    await Promise.all(calls)
+    const index = shown && shown.first + shown.count - (end - this.#active)
+    await Promise.all(
+      this.#found.map(found =>
+        this.#call(found.document, 'activate', found === shown?.found ? index : undefined),
+      ),
+    )
   }
 
   async #call<Name extends keyof FrameFind>(

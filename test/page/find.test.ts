@@ -88,6 +88,10 @@ before(async () => {
     cut: '<p style="margin: 1000px 0 3000px">needle</p><script>scrollTo(0, 1010)</script>',
     framed: '<iframe height="400" src="inner" style="margin: 3000px 0"></iframe>',
     inner: '<p style="margin: 2000px 0">needle</p>',
+    mixed: `<iframe src="OTHER/first"></iframe><p>needle 2<br><iframe src="OTHER/outer"></iframe><p>needle 5`,
+    first: 'needle 1',
+    outer: '<iframe src="deep"></iframe><p>needle 4',
+    deep: 'needle 3',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -142,6 +146,28 @@ test('a match that is out of sight in a frame comes to the middle of the frame a
     const isInMiddle = (place, height) => Math.abs(place - height / 2) < 50
     return isInMiddle(top, 400) && isInMiddle(frame.getBoundingClientRect().top + top, innerHeight)
   })()`)
+})
+
+test('the steps go down the page, through frames of other sites and those within them too', async () => {
+  const page = await find('mixed', 'needle')
+  const first = await browser.findFrame('/first')
+  const outer = await browser.findFrame('/outer')
+  const places = [
+    [first, 'window'],
+    [page, 'window'],
+    [outer, 'frames[0]'],
+    [outer, 'window'],
+    [page, 'window'],
+  ] as const
+  for (const [index, [place, frame]] of places.entries()) {
+    await counts(`${index + 1} of 5`)
+    await place.until(`(() => {
+      const [range] = ${frame}.CSS.highlights.get('corvella-find-active') ?? []
+      return range?.startContainer.data.trim() === 'needle ${index + 1}'
+    })()`)
+    browser.press('Return')
+  }
+  await counts('1 of 5')
 })
 
 test('the bar outlives its page as long as the user types in it, and else ends with the next one', async () => {

@@ -1,5 +1,5 @@
 import { TEXT_MOVED } from '../../../messages/viewers.ts'
-import { findMatches, type Match, type Piece } from './matches.ts'
+import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
 import { firstOnScreen, holdersOf, rangeOf, reveal } from './reveal.ts'
 
 /**
@@ -7,9 +7,20 @@ import { firstOnScreen, holdersOf, rangeOf, reveal } from './reveal.ts'
  * changes. Loaded into a frame when something is first searched for there.
  */
 
+export interface FrameMatches {
+  count: number
+  /** The first on the screen. */
+  onScreen: number
+  /** The one where the active match began. */
+  active?: number
+  /** The frame's own among those of the document that holds it. */
+  number: number
+  frames: FramePlace[]
+}
+
 export interface FrameFind {
-  /** Marks all matches. Gives their number, the first on the screen, and the one where the active match began. */
-  search(text: string): { count: number; onScreen: number; active?: number }
+  /** Marks all matches. */
+  search(text: string): FrameMatches
   /** Makes a match the active one and brings it into view; without a number there is none. */
   activate(index?: number): void
   end(action: FindEnd): void
@@ -54,11 +65,18 @@ const find: FrameFind = {
   search(text) {
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
     searched = text
-    matches = findMatches(text)
+    const found = findMatches(text)
+    matches = found.matches
     mark(MATCHES, matches.flat(), 0)
     const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
-    if (same >= 0) return { count: matches.length, onScreen: same, active: same }
-    return { count: matches.length, onScreen: firstOnScreen(matches) }
+    const isKept = same >= 0
+    return {
+      count: matches.length,
+      onScreen: isKept ? same : firstOnScreen(matches),
+      active: isKept ? same : undefined,
+      number: numberIn(parent, window),
+      frames: found.frames,
+    }
   },
 
   activate(index) {

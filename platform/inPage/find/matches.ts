@@ -14,6 +14,17 @@ export interface Piece {
 /** One piece for each node that the match runs through: a range can't reach from one web component into another. */
 export type Match = readonly [Piece, ...Piece[]]
 
+type FrameElement = HTMLIFrameElement | HTMLFrameElement | HTMLObjectElement
+
+/** Where a frame stands among the matches of the document that holds it. */
+export interface FramePlace {
+  /** Its number among the document's frames, which it knows too. */
+  number: number
+  /** How many matches come before it. */
+  before: number
+  isAboveScreen: boolean
+}
+
 /** Texts that read as one: inline elements go on with a line, blocks and line breaks end it. */
 interface Line {
   nodes: (Text | Field)[]
@@ -23,7 +34,9 @@ interface Line {
 const MAX_MATCHES = 10_000
 /** What these hold is not shown. */
 const SKIPPED = new Set(
-  'script style noscript template iframe object canvas video audio meter progress title desc defs'.split(' '),
+  'script style noscript template iframe frame object canvas video audio meter progress title desc defs'.split(
+    ' ',
+  ),
 )
 const WITH_TEXT = new Set('textarea text search url tel email number button submit reset'.split(' '))
 
@@ -44,8 +57,14 @@ function childrenOf(element: Element): Iterable<Node> {
   return assigned.length > 0 ? assigned : (element.shadowRoot ?? element).childNodes
 }
 
-function linesOf(root: Element): Line[] {
-  const lines: Line[] = []
+const isFrame = (element: Element): element is FrameElement => 'contentWindow' in element
+
+export const numberIn = (holder: Window, frame: Window | null): number =>
+  Array.prototype.indexOf.call(holder, frame)
+
+/** Frames stand between the lines. */
+function linesOf(root: Element): (Line | FrameElement)[] {
+  const lines: (Line | FrameElement)[] = []
   let line: Line | undefined
   /** What is written above the parts of one word. */
   let reading: Line | undefined
@@ -62,6 +81,7 @@ function linesOf(root: Element): Line[] {
   function visit(element: Element): void {
     if (SKIPPED.has(element.localName) || isDropDown(element)) {
       line = undefined
+      if (isFrame(element)) lines.push(element)
       return
     }
     const style = getComputedStyle(element)
@@ -119,15 +139,24 @@ function cutter({ nodes }: Line): (from: number, to: number) => Piece[] {
 /** A modal dialog keeps the rest of the page out of reach. */
 const reachable = () => [...document.querySelectorAll('dialog:modal')].at(-1) ?? document.documentElement
 
-/** All places in the document that show a text, or would once they are opened. */
-export function findMatches(wanted: string): Match[] {
+/** All places in the document that show a text, or would once they are opened, and its frames. */
+export function findMatches(wanted: string): { matches: Match[]; frames: FramePlace[] } {
   const needle = fold(wanted, true).text
   const matches: Match[] = []
+  const frames: FramePlace[] = []
   // A frame that its page does not show knows of that only by its size.
   const isUnseen = window !== top && (innerWidth === 0 || innerHeight === 0)
   const root = reachable()
-  if (needle === '' || isUnseen || !root) return matches
+  if (needle === '' || isUnseen || !root) return { matches, frames }
   for (const line of linesOf(root)) {
+    if (line instanceof Element) {
+      frames.push({
+        number: numberIn(window, line.contentWindow),
+        before: matches.length,
+        isAboveScreen: line.getBoundingClientRect().bottom <= 0,
+      })
+      continue
+    }
     const { text: whole, placeOf } = fold(line.nodes.map(textOf).join(''), line.keepsSpace)
     // White space at the ends of a line is not drawn.
     const text = line.keepsSpace ? whole : whole.trimEnd()
@@ -135,8 +164,8 @@ export function findMatches(wanted: string): Match[] {
     const cut = cutter(line)
     for (let at = text.indexOf(needle, start); at >= 0; at = text.indexOf(needle, at + needle.length)) {
       const [first, ...rest] = cut(placeOf(at), placeOf(at + needle.length, true))
-      if (first && matches.push([first, ...rest]) === MAX_MATCHES) return matches
+      if (first && matches.push([first, ...rest]) === MAX_MATCHES) return { matches, frames }
     }
   }
-  return matches
+  return { matches, frames }
 }
