@@ -23,6 +23,9 @@ const MEDIA: Record<string, ContextMenuFacts['mediaType']> = {
   canvas: 'canvas',
 }
 
+/** Besides the elements that a page defines, the only ones that can have a shadow root. */
+const HOSTS = /-|^(?:article|aside|blockquote|body|div|footer|h[1-6]|header|main|nav|p|section|span)$/
+
 const isField = (element: Element): element is TextField =>
   element instanceof HTMLTextAreaElement ||
   (element instanceof HTMLInputElement && !NOT_TEXT.has(element.type))
@@ -62,11 +65,32 @@ function mediaFacts(element: Element): Pick<ContextMenuFacts, 'mediaType' | 'src
   return { mediaType, srcURL: String(currentSrc || src || ''), altText: String(alt ?? '') }
 }
 
+/** An element and all that hold it in its own tree, from the inside out. */
+function holdersIn(element: Element): Element[] {
+  const holders = [element]
+  for (let each = element.parentElement; each; each = each.parentElement) holders.push(each)
+  return holders
+}
+
 /** Describes what lies under a right-click that the page leaves to the browser. */
 export function watchContextMenu(): void {
   let word: EditedWord | undefined
   let field: HTMLElement | undefined
   let goBack: (() => void) | undefined
+  let host: Element | undefined
+  let enterHost: ((root: ShadowRoot) => boolean) | undefined
+
+  /** The event itself does not lead into closed shadow roots. */
+  function enter(event: MouseEvent, element: Element, path: EventTarget[]): void {
+    host = element
+    enterHost = root => {
+      const inner = root.elementFromPoint(event.clientX, event.clientY)
+      if (!inner || inner.getRootNode() !== root) return false
+      enter(event, inner, [...holdersIn(inner), ...path])
+      return true
+    }
+    if (!element.shadowRoot || !enterHost(element.shadowRoot)) describe(event, element, path)
+  }
 
   function describe(event: MouseEvent, element: Element, path: EventTarget[]): void {
     const link = path.find(isLink)
@@ -82,6 +106,7 @@ export function watchContextMenu(): void {
       type: 'menu',
       screenX: event.screenX,
       screenY: event.screenY,
+      mayHide: !element.shadowRoot && HOSTS.test(element.localName),
       facts: {
         x: clientX,
         y: clientY,
@@ -112,11 +137,14 @@ export function watchContextMenu(): void {
       if (!element) return
       // The page's own listeners come first: it may show a menu of its own.
       setTimeout(() => {
-        if (!event.defaultPrevented) describe(event, element, path)
+        if (!event.defaultPrevented) enter(event, element, path)
       })
     },
     true,
   )
+
+  receive('menuHost', () => host)
+  receive('menuRoot', ({ root }) => enterHost?.(root))
 
   const forget = () => {
     goBack = undefined

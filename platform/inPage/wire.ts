@@ -30,7 +30,14 @@ export type FromFrame =
   | { type: 'title'; title: string }
   | { type: 'icons'; icons: string[] }
   | { type: 'themeColor'; color: string | null }
-  | { type: 'menu'; facts: Omit<ContextMenuFacts, 'frameId' | 'frameURL'>; screenX: number; screenY: number }
+  /** `mayHide` where the right click may have been on something in a closed shadow root, which only the engine can enter. */
+  | {
+      type: 'menu'
+      facts: Omit<ContextMenuFacts, 'frameId' | 'frameURL'>
+      screenX: number
+      screenY: number
+      mayHide: boolean
+    }
   /** The user works in a page that a service worker serves. */
   | { type: 'hasWorker' }
   /** It has unsaved work, and has stopped a load of its own for the question. */
@@ -53,6 +60,13 @@ export type ToFrame =
   | { type: 'boundKeys'; keys: readonly BoundKey[] }
   /** The Control key went down or up while another page had the keyboard. */
   | { type: 'control'; isHeld: boolean }
+  /** Answers the element of the last right click. */
+  | { type: 'menuHost' }
+  /**
+   * Its closed shadow root: not as a text, but the object itself. Answers whether the click was on something in there, for
+   * which another "menu" has come then.
+   */
+  | { type: 'menuRoot'; root: ShadowRoot }
   /** The user comes back from the menu of this frame, where another one may have taken the focus meanwhile. */
   | { type: 'menuCloses' }
   /** Puts a word in place of the one that was right-clicked. */

@@ -66,7 +66,7 @@ function parse(payload: string): FromFrame | undefined {
   }
 }
 
-const callReceiver = (message: ToFrame) => `${RECEIVER}(${JSON.stringify(message)})`
+export const callReceiver = (message: ToFrame) => `${RECEIVER}(${JSON.stringify(message)})`
 
 function addressOf({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): string {
   return unreachableUrl ?? url + (urlFragment ?? '')

@@ -2,6 +2,7 @@ import { swallow } from '../debug.ts'
 import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
+import { enterClosedRoot } from './closedRoot.ts'
 import type { ContextMenuFacts } from './events.ts'
 import { FrameInUse } from './frameInUse.ts'
 import type { FrameDocument } from './frames.ts'
@@ -221,7 +222,7 @@ export class FrameMessages {
         tell('did-change-theme-color', message.color)
         break
       case 'menu':
-        this.#openMenu(message, document)
+        this.#findMenu(message, document)
         break
       case 'otherApplication':
         this.#questions.ask('otherApplication', undefined, this.#page, message.url)
@@ -265,6 +266,11 @@ export class FrameMessages {
     if (had === this.hasFocus) return
     this.#live.guest.window.setGuestFocus(this.#page, this.hasFocus)
     if (this.hasFocus) this.#navigation.tell('focus')
+  }
+
+  async #findMenu(message: Extract<FromFrame, { type: 'menu' }>, document: FrameDocument): Promise<void> {
+    const hasOther = message.mayHide && (await enterClosedRoot(document).catch(swallow))
+    if (!hasOther) this.#openMenu(message, document)
   }
 
   /** Where a page is scaled, by a zoom, a device or its own viewport, only the place on the screen is sure. */

@@ -7,6 +7,10 @@ import { visit } from '../support/tabs.ts'
 
 const FILL = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 
+const CLOSED = `<div style="float: left"><template shadowrootmode="closed">
+  <section><template shadowrootmode="closed"><a href="linked"><img src="square.svg" width="300"></a></template></section>
+</template></div>`
+
 let site: Site
 let browser: Browser
 
@@ -37,6 +41,8 @@ before(async () => {
     many: `<p>${'a b '.repeat(10_000)}</p>`,
     drawn: `<svg><a href="linked"><rect width="99" height="99"/></a></svg>
       <a href="linked"><span><template shadowrootmode="open"><b>inside</b></template></span></a>`,
+    shut: `${CLOSED}<iframe src="OTHER/shutFrame"></iframe>`,
+    shutFrame: CLOSED,
     linked: '',
     plain: 'Some text.',
   })
@@ -75,6 +81,21 @@ test('a link in a drawing, and one round a web component, are links too', async 
   for (const selector of ['rect', 'span']) {
     await page.click(selector, 3)
     assert.equal((await menuItems(browser))[0], `${site.address}/linked`, selector)
+    browser.press('Escape')
+    await browser.until(`!document.querySelector('.menu')`)
+  }
+})
+
+test('a picture and its link are offered inside closed web components, in a frame of another site too', async () => {
+  const page = await open('shut')
+  for (const [selector, host] of [
+    ['div', '127.0.0.1'],
+    ['iframe', 'localhost'],
+  ] as const) {
+    await page.click(selector, 3)
+    const items = await menuItems(browser)
+    assert.equal(items[0], `${site.address.replace('127.0.0.1', host)}/linked`)
+    assert(items.includes('View Image'), items.join())
     browser.press('Escape')
     await browser.until(`!document.querySelector('.menu')`)
   }
