@@ -1,8 +1,9 @@
+import { oneAtATime } from '../util/overlap.ts'
 import { damagedCopies, onDamage } from '../util/store.ts'
 import { firstWindow } from '../windows/createWindow.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 
-async function warn(): Promise<void> {
+async function tell(): Promise<void> {
   await firstWindow
   const copies = damagedCopies.splice(0)
   if (copies.length === 0) return
@@ -16,6 +17,9 @@ async function warn(): Promise<void> {
     isUnexpected: true,
   })
 }
+
+const inTurn = oneAtATime()
+const warn = () => inTurn(tell)
 
 /** A lost setting can be one that somebody relies on, such as a proxy. */
 export function initialize(): void {

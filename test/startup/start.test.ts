@@ -138,13 +138,13 @@ test('every file may be damaged: the browser starts, and what was in the file is
     [],
   )
 
-  for (const left of [2, 1]) {
-    browser.press('Escape')
-    await browser.until(`document.querySelectorAll('dialog[open]').length === ${left}`)
-  }
-  browser.press('Escape')
+  // More come to tell of what was read late.
+  await keepTrying('all dialogs are closed', () => {
+    browser!.press('Escape')
+    return browser!.evaluate(`!document.querySelector('dialog[open]')`)
+  })
   // The tab that tells of the lost ones has the keyboard.
-  await browser.until(`!document.querySelector('dialog[open]') && ${titles} === 'An error occurred'`)
+  await browser.until(`${titles} === 'An error occurred'`)
   browser.press('ctrl+t')
   await browser.until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
 })
