@@ -82,7 +82,13 @@ export interface SignInQuestion {
 export type SignInAnswer = { username: string; password: string } | 'refused' | undefined
 export type SignIn = (question: SignInQuestion) => Promise<SignInAnswer>
 
-type MayFail = (request: PageRequest) => boolean | Promise<boolean>
+/** What comes in place of a document that can't be had: another address, or for "stay" the page that is there. */
+export type FailureVerdict = { action: 'stay' } | { action: 'redirect'; url: string }
+/** The reason is the engine's short name for it, such as "ConnectionRefused", or "Failed" for all that have none. */
+type JudgeFailure = (
+  request: PageRequest,
+  reason: Protocol.Network.ErrorReason,
+) => FailureVerdict | undefined | Promise<FailureVerdict | undefined>
 type MayFollow = (url: string, frameId: string) => boolean
 type HeadersOf = (headers: HeaderList, frameId: string, networkId?: string) => HeaderList | undefined
 
@@ -103,8 +109,8 @@ export interface RequestPipeline {
    * site's own refusal is shown.
    */
   onSignIn(signIn: SignIn): void
-  /** Asked when a frame's document can't be had; after a "no" the frame stays on its page. */
-  onFailure(mayFail: MayFail): void
+  /** Asked when a frame's document can't be had. */
+  onFailure(judge: JudgeFailure): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
   onRedirect(mayFollow: MayFollow): void
   /** Asked for the headers that a frame's document is to have in place of those that the server gave it. */
@@ -148,7 +154,7 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
   const responseSteps = new Map<string, ResponseStep>()
   let ordered: RequestStep[] = []
   const signIns: SignIn[] = []
-  let mayFail: MayFail = () => true
+  let judgeFailure: JudgeFailure = () => undefined
   let mayFollow: MayFollow = () => true
   let headersOf: HeadersOf = () => undefined
   let isStarted = false
@@ -167,16 +173,19 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
   }
 
   async function onAnswered(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, frameId, responseStatusCode = 0, responseHeaders = [] } = paused
+    const { requestId, frameId, responseStatusCode = 0, responseHeaders = [], responseErrorReason } = paused
     const isDocument = paused.resourceType === 'Document' && responseStatusCode > 0
     const step = responseSteps.get(requestId)
     responseSteps.delete(requestId)
     const target = targetOf(paused)
-    const hasFailed = paused.resourceType === 'Document' && paused.responseErrorReason !== undefined
-    if ((hasFailed && !(await mayFail(requestOf(paused)))) || (target && !mayFollow(target, frameId))) {
+    const failure =
+      paused.resourceType === 'Document' && responseErrorReason
+        ? await judgeFailure(requestOf(paused), responseErrorReason)
+        : undefined
+    if (failure?.action === 'stay' || (target && !mayFollow(target, frameId))) {
       return engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
-    let verdict = step && (await step(responseOf(paused)))
+    let verdict = (step && (await step(responseOf(paused)))) ?? failure
     if (isDocument && !target && (!verdict || verdict.action === 'headers')) {
       const headers = headersOf(verdict?.headers ?? responseHeaders, frameId, paused.networkId)
       if (headers) verdict = { action: 'headers', headers }
@@ -312,8 +321,8 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
       addresses.set('signIn', ['*'])
       watch()
     },
-    onFailure(answer) {
-      mayFail = answer
+    onFailure(judge) {
+      judgeFailure = judge
     },
     onRedirect(answer) {
       mayFollow = answer

@@ -93,7 +93,7 @@ function adoptPopup(popupId: string): PageView | undefined {
 }
 
 async function createView(
-  { id, existingViewId, partition, bounds, url }: CreateView,
+  { id, existingViewId, partition, bounds, url, isGuess }: CreateView,
   window: NativeWindow,
 ): Promise<void> {
   const before = getView(id)
@@ -126,7 +126,7 @@ async function createView(
   neighbours.extensions?.tabCreated(page, window)
   // What its opener has written into it came before anybody listened.
   if (page.title) page.emit('page-title-updated', page.title, true)
-  if (url) await loadURLInView(id, url, window)
+  if (url) await loadURLInView(id, url, window, isGuess)
 }
 
 /**
@@ -219,7 +219,12 @@ function hideCurrentView(window: NativeWindow, takesKeyboard: boolean): void {
   neighbours.split?.hide(window)
 }
 
-async function loadURLInView(id: string, url: string, window: NativeWindow | undefined): Promise<void> {
+async function loadURLInView(
+  id: string,
+  url: string,
+  window: NativeWindow | undefined,
+  isGuess = false,
+): Promise<void> {
   const view = viewMap.get(id)
   if (!view) return
   const { page } = view
@@ -233,8 +238,8 @@ async function loadURLInView(id: string, url: string, window: NativeWindow | und
   }
   if (documentOfViewer(url)?.href === page.url) view.recallArticle = await page.keepForReturn()
   else if (documentOfViewer(page.url)?.href === url) view.recallArticle?.()
-  if (history) await page.restoreHistory(history)
-  else await page.load(url)
+  if (history) await page.restoreHistory(history, isGuess)
+  else await page.load(url, isGuess)
   takeBackEmptyPage(view)
 }
 
@@ -303,7 +308,7 @@ export function initialize(): void {
     if (window.isFocused) await focusView(id, asked)
   })
   handle('hideCurrentView', ({ takesKeyboard }, window) => hideCurrentView(window, takesKeyboard))
-  handle('loadURLInView', ({ id, url }, window) => loadURLInView(id, url, window))
+  handle('loadURLInView', ({ id, url, isGuess }, window) => loadURLInView(id, url, window, isGuess))
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
   handle('mayMoveTab', mayMoveTab)
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)

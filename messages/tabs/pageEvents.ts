@@ -13,6 +13,8 @@ export interface PageEvents {
   'did-fail-load': [errorCode: number, errorDescription: string, validatedURL: string, isMainFrame: boolean]
   /** At once, when the top document is replaced or has ended with its process. `url` is already the next one's. */
   'document-gone': []
+  /** A site could not be asked over HTTPS, and is asked over HTTP now. */
+  'https-missing': [url: string]
   'did-start-loading': []
   'did-stop-loading': []
   'did-finish-load': []
@@ -58,6 +60,7 @@ export const RELAYED_EVENTS = [
   'did-navigate-in-page',
   'history-changed',
   'did-fail-load',
+  'https-missing',
   'did-start-loading',
   'did-stop-loading',
   'did-finish-load',

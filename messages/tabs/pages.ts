@@ -95,6 +95,7 @@ export interface CreateView {
   bounds: ViewBounds
   /** What to load; nothing for an empty tab and for a pop-up. */
   url?: string
+  isGuess?: boolean
 }
 
 export const pageMessages = {
@@ -115,7 +116,8 @@ export const pageMessages = {
   /** `asked` in ms since 1970: what of the interface has taken the keyboard after that keeps it. */
   focusView: fromWindow<{ id: string; asked: number }>(),
   hideCurrentView: fromWindow<{ takesKeyboard: boolean }>(),
-  loadURLInView: fromWindow<{ id: string; url: string }>(),
+  /** With `isGuess` the site may speak only HTTP, and is asked so if HTTPS fails. */
+  loadURLInView: fromWindow<{ id: string; url: string; isGuess: boolean }>(),
   callViewMethod: fromWindow<{ id: string; method: keyof PageMembers; args: unknown[] }, unknown>(),
   /** Before another window shows the tab, whose page is loaded anew for it. False when the user keeps unsaved work there. */
   mayMoveTab: fromWindow<string, boolean>(),

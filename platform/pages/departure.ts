@@ -1,5 +1,5 @@
 import { swallow } from '../debug.ts'
-import type { PageRequest, Verdict } from '../requests.ts'
+import type { FailureVerdict, PageRequest, Verdict } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { Dialogs } from './dialogs.ts'
 import type { FrameDocument } from './frames.ts'
@@ -176,8 +176,10 @@ export class Departure {
   }
 
   /** For a request of the top frame that has failed. */
-  async mayFail({ id }: PageRequest): Promise<boolean> {
-    return this.#settle(await this.sentForms.mayReload(id))
+  async judgeFailure(request: PageRequest, reason: string): Promise<FailureVerdict | undefined> {
+    const overHttp = this.#page.goOnOverHttp(request, reason)
+    if (overHttp !== undefined) return { action: 'redirect', url: overHttp }
+    return this.#settle(await this.sentForms.mayReload(request.id)) ? undefined : { action: 'stay' }
   }
 
   #settle(mayGo: boolean): boolean {

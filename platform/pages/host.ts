@@ -180,7 +180,9 @@ export function hostPages(options: PageHostOptions): PageHost {
   requests.use('leaving', request =>
     request.type === 'Document' ? context.departures.get(request.frameId)?.judge(request) : undefined,
   )
-  requests.onFailure(request => context.departures.get(request.frameId)?.mayFail(request) ?? true)
+  requests.onFailure((request, reason) =>
+    context.departures.get(request.frameId)?.judgeFailure(request, reason),
+  )
   requests.onRedirect((url, frameId) => {
     // A frame that leaves one of our pages by a link still has that page's rights.
     if (namesReservedHost(url)) return false

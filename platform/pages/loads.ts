@@ -1,9 +1,11 @@
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
-import { isForOtherProgram, isScript } from '../addresses.ts'
+import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
+import type { PageRequest } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { PageContext } from './context.ts'
+import type { PageEvents } from './events.ts'
 import { isFirstPage } from './guest.ts'
 import {
   goToEntry,
@@ -21,10 +23,25 @@ import type { Residence } from './residence.ts'
 import type { RunningPage } from './runningPage.ts'
 import { interruptIfHung } from './unload.ts'
 
-/** It may have to wait for a server. */
-const REPLACEMENT_LIMIT = 1000
+/** The user may be asked first whether to leave the page. */
+const BEGINNING_LIMIT = 1000
+
+/** How a site fails that speaks no HTTPS, or none that is safe. The engine has no better word for most such faults. */
+const WITHOUT_HTTPS = new Set([
+  'Failed',
+  'TimedOut',
+  'ConnectionClosed',
+  'ConnectionReset',
+  'ConnectionRefused',
+])
 
 const isForPage = (url: string) => URL.canParse(url) && !isForOtherProgram(url)
+
+/** As the engine asks for an address. */
+function requested(url: string): string {
+  const address = url.startsWith(VIEW_SOURCE) ? url.slice(VIEW_SOURCE.length) : url
+  return URL.canParse(address) ? withoutFragment(new URL(address).href) : address
+}
 
 /** What a page loads: addresses, the entries of its history, and itself anew. */
 export class PageLoads {
@@ -33,10 +50,15 @@ export class PageLoads {
   readonly #residence: Residence
   readonly #loadsAtOnce: boolean
   #asked = 0
-  /** A step of the user's through the history, until the engine has begun it. */
-  #step: Promise<void> | undefined
-  /** What takes the place of a failed load, until the engine has begun with it. */
-  #replacement: Promise<void> | undefined
+  /** An address that is asked for over HTTPS on the off chance, until its page is there. */
+  #guess: string | undefined
+  /** The last request that was sent on over HTTP. */
+  #goneOn = ''
+  /**
+   * A step of the user's through the history, or what takes the place of a failed load, until the engine has begun it. It
+   * could take the two in the other order.
+   */
+  #beginning: Promise<unknown> | undefined
   /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
 
@@ -47,6 +69,10 @@ export class PageLoads {
     this.#residence = residence
     this.#loadsAtOnce = loadsAtOnce
     page.on('render-process-gone', () => this.awaitFirstDocument())
+    page.on('did-navigate', () => {
+      // The page before can tell of itself late.
+      if (!this.isSent) this.#guess = undefined
+    })
   }
 
   /** Whether the program sends the page somewhere now, and not the page itself. */
@@ -58,15 +84,43 @@ export class PageLoads {
     return this.isSent || (this.#residence.running?.navigation.isLoading ?? false)
   }
 
+  /** What the page has been sent to, until the engine has it. The page before is still there. */
+  get #awaited(): string | undefined {
+    const { nextAddress = '' } = this.#residence.running?.navigation ?? {}
+    return this.isSent && isRequested(nextAddress) ? nextAddress : undefined
+  }
+
   /** Takes the place of a page that could not be had, unless the user goes on from there. */
   async loadInstead(url: string): Promise<void> {
-    await this.#step
-    this.#replacement = this.load(url, true)
-    await this.#replacement
+    await this.#beginning
+    this.#beginning = this.#load(url, true)
+    await this.#beginning
+  }
+
+  /** With `isGuess` the site may speak only HTTP. */
+  load(url: string, isGuess = false): Promise<void> {
+    this.#guess = isGuess ? requested(url) : undefined
+    return this.#load(url, false)
+  }
+
+  /**
+   * Where a request goes on that has failed: its site may speak only HTTP. The page before is still there meanwhile, and
+   * the user can stop the load or go back as with any other.
+   */
+  goOnOverHttp({ id, url }: PageRequest, reason: string): string | undefined {
+    const { running } = this.#residence
+    // The site may send its visitors on to HTTPS.
+    const isOver = id === this.#goneOn
+    if (!running || isOver || url !== this.#guess || !WITHOUT_HTTPS.has(reason)) return undefined
+    this.#goneOn = id
+    const address = url.replace(/^https:/, 'http:')
+    running.navigation.nextAddress = address
+    this.#page.emit('https-missing', url)
+    return address
   }
 
   /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */
-  async load(url: string, isInstead = false): Promise<void> {
+  async #load(url: string, isInstead: boolean): Promise<void> {
     if (isScript(url)) {
       console.warn('A page was not sent to a "javascript:" address')
       return
@@ -80,9 +134,9 @@ export class PageLoads {
     this.#asked++
     try {
       const running = await this.#residence.page
-      const { hasFailed, awaitsDocument, isPastFailure } = running.navigation
+      const { hasFailed, awaitsDocument, failure } = running.navigation
       // The user has gone on.
-      if (isInstead && (isPastFailure || (hasFailed && awaitsDocument))) return
+      if (isInstead && (!failure || (hasFailed && awaitsDocument))) return
       if (!isInstead && isForPage(url) && (await this.#isOvertaking(running))) {
         await this.#goOn(({ activeIndex, entries }) => {
           const isSame = entries[activeIndex]?.url === url
@@ -184,12 +238,19 @@ export class PageLoads {
     // An error page comes at once. A reload of the page whose place it takes would add an entry.
     if (this.#addressToRetry(entries[activeIndex]?.url ?? '') !== undefined)
       await this.#residence.whenArrived()
-    if (!running || this.#awaitsFirstPage || !(await this.#leave(running))) return
+    if (!running || this.#awaitsFirstPage) return
+    const awaited = this.#awaited
+    if (awaited !== undefined) {
+      // The engine's reload would be one of the page before, and it drops a second load of the same.
+      await running.guest.session.send('Page.stopLoading')
+      return this.#load(awaited, false)
+    }
+    if (!(await this.#leave(running))) return
     // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
     if (running.guest.detour.isAhead) return
     const address = this.#addressToRetry(this.#page.url)
     if (address !== undefined && this.#retryForm(running, address, await this.getNavigationHistory())) return
-    leadOn(running.guest, address ?? running.navigation.addressInstead)
+    leadOn(running.guest, address)
     await loadAnew(running)
   }
 
@@ -198,7 +259,8 @@ export class PageLoads {
     return running && !isArriving ? readHistory(running.guest) : history
   }
 
-  async restoreHistory(history: NavigationHistory): Promise<void> {
+  async restoreHistory(history: NavigationHistory, isGuess = false): Promise<void> {
+    this.#guess = isGuess ? requested(history.entries[history.activeIndex]?.url ?? '') : undefined
     this.awaitFirstDocument()
     // Until the last step of this, the engine knows of no load.
     this.#asked++
@@ -211,21 +273,17 @@ export class PageLoads {
   }
 
   goToOffset(offset: number): Promise<void> {
-    // The engine could take the two loads in the other order.
-    const step = withinLimit(this.#replacement, REPLACEMENT_LIMIT).then(() => this.#goTo(offset))
-    this.#step = step.catch(swallow)
+    // The user takes back the address that they have entered.
+    if (offset < 0 && this.#awaited !== undefined) return this.stay()
+    const step = withinLimit(this.#beginning, BEGINNING_LIMIT).then(() => this.#goTo(offset))
+    this.#beginning = step.catch(swallow)
     return step
   }
 
-  /** The page that was there stays. It has to come back if a failed load has taken its place, which may be tried anew. */
+  /** The page that was there stays. */
   async stop(): Promise<void> {
     const running = await this.#residence.page.catch(swallow)
-    if (!running) return
-    if (running.navigation.hasFailed) {
-      const { activeIndex, entries } = await this.getNavigationHistory()
-      if (activeIndex > 0 && activeIndex === entries.length - 1) return this.goToOffset(-1)
-    }
-    await running.guest.command('stop')
+    await running?.guest.command('stop')
   }
 
   /** Keeps the page that is there, in place of an address that is on its way. */
@@ -298,7 +356,8 @@ export class PageLoads {
 
   #refuse(url: string, code: number, reason: string): void {
     const { running } = this.#residence
-    if (running) running.navigation.isPastFailure = false
-    this.#page.emit('did-fail-load', code, reason, url, true)
+    const failure: PageEvents['did-fail-load'] = [code, reason, url, true]
+    if (running) running.navigation.failure = failure
+    this.#page.emit('did-fail-load', ...failure)
   }
 }

@@ -10,7 +10,7 @@ import { withinLimit } from '../timeLimit.ts'
 import type { PageEvents } from './events.ts'
 import type { FrameDocument } from './frames.ts'
 import { isFirstPage, startedAddress } from './guest.ts'
-import { entryOf, isRequested, readHistory } from './history.ts'
+import { entryOf, readHistory } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import { inOrder } from './order.ts'
 
@@ -57,9 +57,8 @@ export class Navigation {
   #newAddress: string | undefined
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
-  /** The user has gone on to another page since the last load that failed. */
-  isPastFailure = false
-  #failure: PageEvents['did-fail-load'] | undefined
+  /** The last load that failed, until a page has come after it. */
+  failure: PageEvents['did-fail-load'] | undefined
   /** Whether the next load, or the present one, is that of a program which is told of a failure itself. */
   #outsideLoad: 'next' | 'present' | undefined
   /** Which of the events of the present document's load were told. */
@@ -97,11 +96,9 @@ export class Navigation {
     return this.awaitsDocument ? this.#newAddress : undefined
   }
 
-  /** What is on its way in place of a page that could not be had, unless it is the page that tells of that. */
-  get addressInstead(): string | undefined {
-    if (!this.hasFailed || !this.awaitsDocument) return undefined
-    const address = this.nextAddress ?? fromEngineAddress(this.#live.guest.detour.address ?? '')
-    return isRequested(address) ? address : undefined
+  /** The engine does not tell of a redirect. */
+  set nextAddress(address: string) {
+    this.#newAddress = address
   }
 
   get isQuiet(): boolean {
@@ -124,10 +121,7 @@ export class Navigation {
     const isFile = isLocalAddress(url) || isInternalAddress(url)
     const { code, reason } = event.code === FAILED && isFile ? FILE_NOT_FOUND : event
     const failure: PageEvents['did-fail-load'] = [code, reason, fromEngineAddress(url), isMainFrame]
-    if (isMainFrame && code !== ABORTED) {
-      this.#failure = failure
-      this.isPastFailure = false
-    }
+    if (isMainFrame && code !== ABORTED) this.failure = failure
     if (!isMainFrame || code !== CACHE_MISS) this.tell('did-fail-load', ...failure)
     // Sends the form again, as the user has allowed, unless the user has gone on.
     else if (!this.hasFailed || !this.awaitsDocument) this.#live.guest.command('reload')
@@ -166,7 +160,6 @@ export class Navigation {
     session.on('Page.frameStoppedLoading', async ({ frameId }) => {
       if (frameId !== targetId) return
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
-      const { addressInstead } = this
       const isLeftWithStandIn = this.awaitsDocument && this.#showsStandIn && !this.isHushed
       this.awaitsDocument = false
       // The load has become a download, for instance.
@@ -180,9 +173,8 @@ export class Navigation {
       if (load !== this.#loads) return
       this.#setLoading(false)
       // The load that was stopped has kept the error page away.
-      if (!isLeftEmpty || !this.#failure) return
-      const [code, reason, url, isMainFrame] = this.#failure
-      this.tell('did-fail-load', code, reason, addressInstead ?? url, isMainFrame)
+      if (!isLeftEmpty || !this.failure) return
+      this.tell('did-fail-load', ...this.failure)
     })
     session.on('Page.domContentEventFired', () => this.#tellOnce('dom-ready'))
     session.on('Page.loadEventFired', () => this.#tellOnce('did-finish-load'))
@@ -247,7 +239,7 @@ export class Navigation {
     const { session } = guest
     guest.passedEntries.onDocument(url)
     this.hasFailed = isError
-    this.isPastFailure = !isError
+    if (!isError) this.failure = undefined
     // The engine's own error page must not flash up before the browser's.
     if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: HIDE_ERROR_PAGE })
     this.#told.clear()

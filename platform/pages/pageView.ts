@@ -7,6 +7,7 @@ import type { FindEnd } from '../inPage/find/index.ts'
 import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate, evaluateIsolated } from '../protocol/evaluate.ts'
+import type { PageRequest } from '../requests.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { capture, capturePreview } from './capture.ts'
 import type { MakeLivePage, PageContext } from './context.ts'
@@ -284,9 +285,17 @@ export class PageView extends EventEmitter<PageEvents> {
     return (await this.#residence.running?.departure.isAllowedToMove(onAsk)) ?? true
   }
 
-  /** Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. */
-  load(url: string): Promise<void> {
-    return this.#loads.load(url)
+  /**
+   * Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. With `isGuess` a site
+   * that does not speak HTTPS is asked over HTTP.
+   */
+  load(url: string, isGuess = false): Promise<void> {
+    return this.#loads.load(url, isGuess)
+  }
+
+  /** For the layer: where a request for the page's document goes on that has failed. */
+  goOnOverHttp(request: PageRequest, reason: string): string | undefined {
+    return this.#loads.goOnOverHttp(request, reason)
   }
 
   /** Loads an address in place of one that could not be had. What comes after that one stays in the history. */
@@ -320,9 +329,9 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.getNavigationHistory()
   }
 
-  /** Puts a saved history into a page that has none yet and loads its active entry. */
-  restoreHistory(history: NavigationHistory): Promise<void> {
-    return this.#loads.restoreHistory(history)
+  /** Puts a saved history into a page that has none yet and loads its active entry. `isGuess` as in `load`. */
+  restoreHistory(history: NavigationHistory, isGuess = false): Promise<void> {
+    return this.#loads.restoreHistory(history, isGuess)
   }
 
   /** Nothing happens when there is no such entry. */

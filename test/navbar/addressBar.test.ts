@@ -8,7 +8,6 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, freePort, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { readScreen } from '../support/screen.ts'
 import { editAddress, openTab, typeAddress } from '../support/tabs.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
@@ -57,12 +56,8 @@ const titleIs = (title: string) =>
 const field = `document.getElementById('tab-editor-input')`
 const selectedText = `${field}.value.slice(${field}.selectionStart, ${field}.selectionEnd)`
 
-/** In the middle of the display, where only a page is. */
-async function isPageBlank(): Promise<boolean> {
-  const { width, height, data } = await readScreen()
-  const pixels = new Uint32Array(data.buffer.slice(data.byteOffset, data.byteOffset + data.byteLength))
-  return new Set(pixels.subarray((width * height) / 4, (width * height) / 2)).size === 1
-}
+const pathIs = (path: string) =>
+  browser.until(`document.getElementById('omnibox-path').textContent === ${JSON.stringify(path)}`)
 
 const open = (address: string) => typeAddress(browser, address)
 
@@ -113,7 +108,7 @@ test('Back and Forward pass the try over HTTPS', async () => {
   await titleIs('/after')
 })
 
-test('Back keeps the page while the next one is tried over HTTPS or HTTP, and Forward tries it again', async () => {
+test('Back keeps the page while the next one is tried over HTTPS or HTTP', async () => {
   await openTab(browser, `http://localhost:${port}/before`)
   await titleIs('/before')
   let refuse = () => {}
@@ -124,24 +119,37 @@ test('Back keeps the page while the next one is tried over HTTPS or HTTP, and Fo
   await open(`secure.example.com:${port}/after`)
   await keepTrying('a try over HTTPS', () => secureTries > tries)
   browser.press('alt+Left')
-  await browser.until(`document.getElementById('omnibox-path').textContent === '/before'`)
+  await pathIs('/before')
   refuse()
 
   await open(`http://localhost:${port}/next`)
   await titleIs('/next')
-  const isAsked = () => keepTrying('a try over HTTP', () => answerLate)
   await open(`insecure.example.com:${port}/late`)
-  await isAsked()
+  const answer = await keepTrying('a try over HTTP', () => answerLate)
   await browser.click('#back-button:enabled')
-  await titleIs('/next')
-  answerLate = undefined
-  await browser.click('#forward-button:enabled')
-  const answer = await isAsked()
+  await pathIs('/next')
   answer()
-  await titleIs('/late')
+  await browser.click('#back-button:enabled')
+  await titleIs('/before')
 })
 
-test('while a site is tried over HTTP, Escape brings back the page before and F5 asks the site again', async () => {
+test('Escape and F5 also act at the moment in which a site has refused HTTPS', async () => {
+  await openTab(browser, `http://localhost:${port}/before`)
+  await titleIs('/before')
+  const pressAtRefusal = (key: string) =>
+    server.once('clientError', (_, socket) => socket.once('close', () => browser.press(key)))
+  pressAtRefusal('Escape')
+  await open(`stopped.example.com:${port}/late`)
+  await pathIs('/before')
+
+  pressAtRefusal('F5')
+  await open(`reloaded.example.com:${port}/after`)
+  await titleIs('/after')
+  await browser.click('#back-button:enabled')
+  await titleIs('/before')
+})
+
+test('while a site is tried over HTTP, Escape keeps the page before and F5 asks the site again', async () => {
   await openTab(browser, `http://localhost:${port}/before`)
   await titleIs('/before')
   const isAsked = async () => {
@@ -153,13 +161,12 @@ test('while a site is tried over HTTP, Escape brings back the page before and F5
   await open(`slow.example.com:${port}/late`)
   await isAsked()
   browser.press('Escape')
-  await browser.until(`document.getElementById('omnibox-path').textContent === '/before'`)
+  await pathIs('/before')
 
   await open(`slower.example.com:${port}/late`)
   await isAsked()
   browser.press('F5')
   const answer = await isAsked()
-  assert.ok(await isPageBlank(), "the engine's own error page is shown")
   answer()
   await titleIs('/late')
 })

@@ -1,6 +1,5 @@
 import { isErrorPage } from '../../ext/netErrors/errorPage.ts'
 import { toast } from '../elements/toast.ts'
-import { tryAgain } from '../navbar/httpsFallback.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { type Command, commandBus } from '../util/commandBus.ts'
@@ -16,10 +15,7 @@ const WAKE_AFTER_SWITCH = 300
 
 /** Small things that every browser does with a tab. */
 export const browserParity = {
-  reload(tabId: string): void {
-    tryAgain(urlParser.getSourceURL(tabRecord(tabId)?.url ?? ''))
-    webviews.call(tabId, 'reload')
-  },
+  reload: (tabId: string): void => webviews.call(tabId, 'reload'),
 
   /** Asks the server for everything anew. */
   hardReload: (tabId: string): void => webviews.call(tabId, 'reloadIgnoringCache'),

@@ -1,7 +1,6 @@
 import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
-import { fallBackToHttp, tryAgain } from '../navbar/httpsFallback.ts'
 import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, updateTab, webviews } from '../webviews/webviews.ts'
@@ -45,7 +44,10 @@ export const pageUpdates = {
       abortedTabs.delete(tabId)
       setAddress(tabId, url)
     })
-    webviews.bindEvent('history-step', (_, url) => tryAgain(url))
+    webviews.bindEvent('https-missing', (_, url) => {
+      urlParser.autoUpgraded.delete(url)
+      urlParser.httpOnlyHosts.add(urlParser.getDomain(url))
+    })
     webviews.bindEvent('did-stop-loading', tabId => {
       if (abortedTabs.delete(tabId)) takeAddressBack(tabId).catch(swallow)
     })
@@ -63,8 +65,7 @@ export const pageUpdates = {
         takeAddressBack(tabId, url).catch(swallow)
       } else if (url) {
         abortedTabs.delete(tabId)
-        // Of two loads at once, the engine may take either for the later one.
-        if (!fallBackToHttp(tabId, code, url)) webviews.call(tabId, 'showInstead', errorPageFor(code, url))
+        webviews.call(tabId, 'showInstead', errorPageFor(code, url))
       }
     })
     webviews.bindEvent('render-process-gone', (tabId, { reason }) => {

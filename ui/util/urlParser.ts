@@ -41,6 +41,10 @@ function markUpgraded(url: string): string {
   return url
 }
 
+/** Whether an address names HTTPS only because we have put it there. */
+const isGuess = (address: string): boolean =>
+  autoUpgraded.has(normalize(address.replace(/^view-source:/, '')))
+
 const isHTTPSUpgreadable = (url: string): boolean => isTopSite(getDomain(url))
 
 function upgradeToHTTPS(textWithoutScheme: string): string {
@@ -152,6 +156,7 @@ export const urlParser = {
   httpOnlyHosts,
   normalize,
   markUpgraded,
+  isGuess,
   parse,
   basicURL,
   prettyURL,

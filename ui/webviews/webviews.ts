@@ -150,13 +150,15 @@ export const webviews = {
     const tab = tabRecord(tabId)
     if (!tab) return
     if (tab.scrollPosition) restoreScroll(tabId, tab.scrollPosition)
-    const url = tab.url || (tab.private ? 'zuli://newtab' : '')
+    const typed = tab.url || (tab.private ? 'zuli://newtab' : '')
+    const url = typed && !existingViewId ? urlParser.parse(typed) : undefined
     ipc.send('createView', {
       id: tabId,
       existingViewId,
       partition: tab.private ? tabId : TAB_PARTITION,
       bounds: webviews.getViewBounds(),
-      url: url && !existingViewId ? urlParser.parse(url) : undefined,
+      url,
+      isGuess: url !== undefined && urlParser.isGuess(url),
     })
     if (tab.muted) webviews.call(tabId, 'setAudioMuted', true)
     updateTab(tabId, { hasWebContents: true })
@@ -177,7 +179,7 @@ export const webviews = {
   update(tabId: string, url: string): void {
     const address = urlParser.parse(url)
     updateTab(tabId, { url: address })
-    ipc.send('loadURLInView', { id: tabId, url: address })
+    ipc.send('loadURLInView', { id: tabId, url: address, isGuess: urlParser.isGuess(address) })
   },
 
   /** Ends the tab's page; the tab itself stays. */
