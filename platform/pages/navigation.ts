@@ -240,8 +240,9 @@ export class Navigation {
     guest.passedEntries.onDocument(url)
     this.hasFailed = isError
     if (!isError) this.failure = undefined
+    const givesWay = isError && !this.#outsideLoad
     // The engine's own error page must not flash up before the browser's.
-    if (isError && !this.#outsideLoad) session.tell('Runtime.evaluate', { expression: HIDE_ERROR_PAGE })
+    if (givesWay) session.tell('Runtime.evaluate', { expression: HIDE_ERROR_PAGE })
     this.#told.clear()
     this.#showsStandIn = this.isHushed && !isFirstPage(url)
     if (this.isQuiet) {
@@ -263,15 +264,15 @@ export class Navigation {
       const code = await this.#status
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
-      if (isError) return
+      if (givesWay) return
       const entry = history && entryOf(url, history)
       const address = entry?.url ?? url
       this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
-      if (code === undefined) this.tellOfStandstill().catch(swallow)
+      if (code === undefined || isError) this.tellOfStandstill().catch(swallow)
     })
   }
 
-  /** A page that hangs or asks something may not have said yet what it is. The engine knows. */
+  /** A page that hangs or asks something, or the engine's own, does not say what it is. The engine knows. */
   async tellOfStandstill(): Promise<void> {
     const { guest, frames } = this.#live
     const history = await readHistory(guest)

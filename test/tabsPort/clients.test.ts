@@ -168,6 +168,7 @@ test('Playwright opens, shows and closes tabs, and keeps its page after a load t
     const page = await context.newPage()
     await assert.rejects(page.goto(`http://127.0.0.1:${await freePort()}/`), /ERR_CONNECTION_REFUSED/)
     await page.waitForURL(/chrome-error/)
+    await browser.until(`document.querySelector('.tab-item:last-child .title').textContent === '127.0.0.1'`)
     await page.goto(at('second'))
     await page.bringToFront()
     await showsTabs(browser, 'form', SETTINGS_TAB, '[second]')
