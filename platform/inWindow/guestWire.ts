@@ -15,9 +15,20 @@ export type GuestEvent =
   | { type: 'consoleFlood'; isTorrent: boolean }
   | { type: 'lockedInput'; input: LockedInput }
   | { type: 'pointerFreed' }
+  | { type: 'missedPress'; press: MissedPress }
   /** The page closed itself. */
   | { type: 'closed' }
   | ({ type: 'question'; question: number } & GuestQuestion)
+
+/** One half of a press that was meant for the guest and came to the window, in pixels from the guest's corner. */
+export interface MissedPress {
+  type: 'mousePressed' | 'mouseReleased'
+  x: number
+  y: number
+  button: 'left' | 'middle' | 'right'
+  clickCount: number
+  modifiers: number
+}
 
 export type GuestQuestion =
   | { kind: 'dialog'; dialog: string; message: string; defaultText: string; url: string }

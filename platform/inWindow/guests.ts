@@ -4,6 +4,7 @@ import { reportGuests } from './guestEvents.ts'
 import { type GuestCommands, type GuestEvent, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
 import { isOvertaken, keepFocusFromLateGuests } from './lateFocus.ts'
+import { watchMissedPresses } from './missedPresses.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
 import { watchSandboxed } from './sandboxed.ts'
@@ -88,11 +89,14 @@ export function ownGuests(
     giveKeyboard(element)
   }
 
-  // Of a guest that has just been shown the engine still hands a press to the window, which would take the keyboard away.
+  // The window would take the keyboard away.
   addEventListener('mousedown', event => {
     if (!isPage(event.target)) return
     event.preventDefault()
     giveKeyboardAgain(event.target)
+  })
+  watchMissedPresses((element, press) => {
+    for (const [id, guest] of guests) if (guest.element === element) tell(id, { type: 'missedPress', press })
   })
 
   async function make(id: string, partition: string, bounds: Rectangle): Promise<GuestElement> {

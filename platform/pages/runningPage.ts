@@ -81,6 +81,12 @@ export function runPage(
         if (event.isTorrent) endLoggingScripts(live)
         else holdBackConsole(live)
         break
+      case 'missedPress': {
+        const { x, y, ...press } = event.press
+        const point = { x: x / page.zoomFactor, y: y / page.zoomFactor }
+        guest.session.tell('Input.dispatchMouseEvent', { ...press, ...point })
+        break
+      }
       case 'closed':
         navigation.tell('close-requested')
         break

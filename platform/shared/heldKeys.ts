@@ -4,7 +4,7 @@ export interface HeldKey {
   key: string
   code: string
   keyCode: number
-  /** The sum of the `MODIFIERS` that were down. */
+  /** As `modifiersOf` gives them. */
   modifiers: number
   /** In ms since 1970: keys are held in two processes, and only this puts them back in order. */
   time: number
@@ -15,17 +15,20 @@ const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 
 export const isModifier = (key: string): boolean => Object.hasOwn(MODIFIERS, key)
 
+/** The sum of those that are down. */
+export const modifiersOf = (event: KeyboardEvent | MouseEvent): number =>
+  Object.entries(MODIFIERS).reduce(
+    (sum, [name, value]) => sum + (event.getModifierState(name) ? value : 0),
+    0,
+  )
+
 /** Keeps a key event from everybody else. Gives the key if it is one to hand on. */
 export function holdKey(event: KeyboardEvent): HeldKey | undefined {
   event.preventDefault()
   event.stopImmediatePropagation()
   const { type, key, code, keyCode, timeStamp } = event
   if (type !== 'keydown' || isModifier(key)) return undefined
-  const modifiers = Object.entries(MODIFIERS).reduce(
-    (sum, [name, value]) => sum + (event.getModifierState(name) ? value : 0),
-    0,
-  )
-  return { key, code, keyCode, modifiers, time: performance.timeOrigin + timeStamp }
+  return { key, code, keyCode, modifiers: modifiersOf(event), time: performance.timeOrigin + timeStamp }
 }
 
 /** Whether a key is the program's own. One whose name the engine does not know comes without any, as no real key does. */
