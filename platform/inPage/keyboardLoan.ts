@@ -1,4 +1,4 @@
-import { holdKey, isOwnKey } from '../shared/heldKeys.ts'
+import { holdKey, isOwnKey, isOwnText, type ProgramsTyping } from '../shared/heldKeys.ts'
 import { receive, send } from './line.ts'
 
 /** In CSS pixels: a zoomed page rounds them. */
@@ -43,11 +43,17 @@ export const isUsersPress = (event: PointerEvent): boolean =>
   isUsersDoing(event) ||
   (event.isTrusted && event.pointerType === 'mouse' && window === window.top && !isAtProgramsPoint(event))
 
-let stray: { key: string | undefined; until: number; passes: Set<string> } | undefined
+let stray: (ProgramsTyping & { until: number; passes: Set<string> }) | undefined
 
-/** The key of a program in another page comes here if the user clicks here at that moment. */
-export function expectStray(key: string | undefined): void {
-  stray = { key, until: performance.now() + STRAY_LIMIT, passes: new Set(['keydown', 'keyup']) }
+/** What a program types in another page comes here if the user clicks here at that moment. */
+export function expectStray({ key, text }: ProgramsTyping): void {
+  stray = { key, text, until: performance.now() + STRAY_LIMIT, passes: new Set(['keydown', 'keyup']) }
+}
+
+/** With `isBack` the keyboard comes back here, and the user's keys wait for those that they have pressed meanwhile. */
+export function awaitReturn(isBack: boolean): void {
+  stray = undefined
+  if (isBack) returning = []
 }
 
 const isStray = ({ key, type, timeStamp }: KeyboardEvent): boolean =>
@@ -89,10 +95,6 @@ export function watchHeldKeys(): void {
   receive('programPresses', point => {
     programsPoint = point
   })
-  receive('endLending', ({ isUsers }) => {
-    stray = undefined
-    if (isUsers) returning = []
-  })
   receive('keysReturn', ({ keys, isLast }): boolean => {
     const isOver = isLast || (keys.length === 0 && !hasHeldMore)
     returning = isOver ? undefined : keys
@@ -124,4 +126,14 @@ export function watchHeldKeys(): void {
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
+  addEventListener(
+    'beforeinput',
+    event => {
+      if (!stray || event.timeStamp > stray.until || !isOwnText(event, stray.text)) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      send({ type: 'strayKey' })
+    },
+    true,
+  )
 }

@@ -1,6 +1,7 @@
 import { hideLosses, type Loss } from './hiddenLosses.ts'
 import {
   areKeysHeld,
+  awaitReturn,
   expectStray,
   hasOwnKeyCome,
   holdKeys,
@@ -121,9 +122,12 @@ export function shareFocus(): () => void {
     releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
   })
 
-  receive('lendKeyboard', ({ key }) => {
-    expectStray(key)
+  receive('lendKeyboard', typing => {
+    expectStray(typing)
     hideLoss('halfWritten')
+  })
+  receive('endLending', ({ isBack }) => {
+    awaitReturn(isBack)
   })
   receive('loseToScript', async () => {
     hideLoss('halfWritten')

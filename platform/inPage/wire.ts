@@ -1,6 +1,6 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
 import type { FromWorld, ToWorld } from '../pageWorld/wire.ts'
-import type { HeldKey } from '../shared/heldKeys.ts'
+import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
 
@@ -21,7 +21,7 @@ export type FromFrame =
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
   | { type: 'heldKey'; held: HeldKey }
-  /** The key of a program in another page has come here, and was kept from this one. */
+  /** The key or text of a program in another page has come here, and was kept from this one. */
   | { type: 'strayKey' }
   /** A client's script has put the focus here, or found it here; keys are held until it is known whether it was the user's. */
   | { type: 'scriptFocuses' }
@@ -102,11 +102,11 @@ export type ToFrame =
   | { type: 'programPresses'; x: number; y: number }
   /**
    * A program in another page borrows the keyboard, which the user has here, and the page is not to notice. Should they
-   * click here meanwhile, the program's `key` would come here.
+   * click here meanwhile, what the program types would come here.
    */
-  | { type: 'lendKeyboard'; key: string | undefined }
-  /** It is about to come back, with the keys that the user has pressed meanwhile: `keysReturn` follows in their frame. */
-  | { type: 'endLending'; isUsers: boolean }
+  | ({ type: 'lendKeyboard' } & ProgramsTyping)
+  /** It is about to come back, with the keys that the user has pressed meanwhile: where it does, `keysReturn` follows. */
+  | { type: 'endLending'; isBack: boolean }
   /** The focus goes to where the program's last input left it, or stays where its script has moved it since. */
   | { type: 'giveToProgram'; isMoved: boolean }
   /**

@@ -1,7 +1,7 @@
 import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
 import type { FromSandboxed } from '../inPage/wire.ts'
 import type { LockedInput } from '../pageWorld/wire.ts'
-import type { HeldKey } from '../shared/heldKeys.ts'
+import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
 import type { Typing } from '../shared/typing.ts'
 import type { Rectangle } from './wire.ts'
 
@@ -88,12 +88,12 @@ export interface LoanCommands {
   /** What the user types in the interface. */
   typing(): Typing
   hasKeyboard(id: string): boolean
-  /** `ownKey` is the one that the program is about to press there. */
-  beginLoan(id: string, ownKey?: string): LoanStart
+  /** With what the program is about to type there. */
+  beginLoan(id: string, own: ProgramsTyping): LoanStart
   /** With `isUsers` the user has gone to the guest meanwhile, which then keeps the keyboard. */
   giveBack(isUsers: boolean): void
-  /** For when the page has not got that key. Gives whether it had come to the interface. */
-  dropOwnKey(): boolean
+  /** For when the page has not got that. Gives whether it had come to the interface. */
+  dropOwnTyping(): boolean
   /** Types the text that was held back, and gives the keys that only the main process can press. */
   handOn(heldInPage: HeldKey[]): HeldKey[]
   /** Does that once more. */

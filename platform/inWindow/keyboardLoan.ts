@@ -1,4 +1,11 @@
-import { type HeldKey, holdKey, isOwnKey, isTyping } from '../shared/heldKeys.ts'
+import {
+  type HeldKey,
+  holdKey,
+  isOwnKey,
+  isOwnText,
+  isTyping,
+  type ProgramsTyping,
+} from '../shared/heldKeys.ts'
 import { COMPOSITION, TypingWatch } from '../shared/typing.ts'
 import { type ControlledFrame, isGuest } from './controlledFrame.ts'
 import { focusGuest } from './fullScreen.ts'
@@ -10,7 +17,8 @@ interface Loan {
   /** Where the user has gone since: the program's press can take the keyboard from there once more. */
   usersNext?: Element
   hadFocus: boolean
-  ownKey: string | undefined
+  own: ProgramsTyping
+  hasOwnText: boolean
   held: HeldKey[]
 }
 
@@ -48,6 +56,15 @@ export function lendKeyboard(
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
+  addEventListener(
+    'beforeinput',
+    event => {
+      if (!loan || !isOwnText(event, loan.own.text)) return
+      loan.hasOwnText = true
+      event.preventDefault()
+    },
+    true,
+  )
   for (const type of COMPOSITION)
     addEventListener(type, () => typing.noteComposition(type !== 'compositionend'), true)
 
@@ -111,14 +128,15 @@ export function lendKeyboard(
   return {
     typing: () => ({ quiet: typing.quiet, composes: typing.composes }),
     hasKeyboard: id => document.activeElement === elementOf(id),
-    beginLoan(id, ownKey) {
+    beginLoan(id, own) {
       const guest = elementOf(id)
       if (!guest) return 'refused'
       loan = {
         guest,
         lender: document.activeElement,
         hadFocus: document.hasFocus(),
-        ownKey: ownKey ?? undefined,
+        own,
+        hasOwnText: false,
         held: [],
       }
       timer = setTimeout(() => {
@@ -130,10 +148,11 @@ export function lendKeyboard(
       return loan.lender === guest ? 'kept' : 'moved'
     },
     giveBack,
-    dropOwnKey() {
-      const index = loan?.held.findIndex(({ key }) => isOwnKey(key, loan?.ownKey)) ?? -1
-      if (index >= 0) loan?.held.splice(index, 1)
-      return index >= 0
+    dropOwnTyping() {
+      const { held = [], own, hasOwnText = false } = loan ?? {}
+      const index = held.findIndex(({ key }) => isOwnKey(key, own?.key))
+      if (index >= 0) held.splice(index, 1)
+      return index >= 0 || hasOwnText
     },
     handOn: heldInPage => handOn(heldInPage),
     endLoan,

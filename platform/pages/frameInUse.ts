@@ -35,9 +35,9 @@ export class FrameInUse {
   }
 
   /** Gives its document, once that has the keyboard that the interface gives back to the page right now. */
-  async settled(): Promise<FrameDocument | undefined> {
-    const now = performance.now()
-    while (this.#returnedAt < now - TOLD_BEFORE && performance.now() < now + TOLD_AFTER) await sleep(POLL)
+  async settled(since = performance.now() - TOLD_BEFORE): Promise<FrameDocument | undefined> {
+    const limit = performance.now() + TOLD_AFTER
+    while (this.#returnedAt < since && performance.now() < limit) await sleep(POLL)
     await this.#handedOn
     return this.#document
   }

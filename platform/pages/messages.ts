@@ -162,7 +162,7 @@ export class FrameMessages {
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (isPress(message)) {
-      usersPlaces.set(this.#live.guest.window, { page: this.#live, document })
+      usersPlaces.set(this.#live.guest.window, { page: this.#live, document, inUse: this.#inUse })
       this.#inUse.onPress(document)
     }
     if (isUse(message)) this.usedAt = performance.now()

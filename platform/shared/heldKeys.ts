@@ -10,6 +10,12 @@ export interface HeldKey {
   time: number
 }
 
+/** What a program is about to type: one key, or a text that comes without any. */
+export interface ProgramsTyping {
+  key?: string | undefined
+  text?: string | undefined
+}
+
 /** As the engine's protocol counts them. */
 const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 
@@ -34,6 +40,10 @@ export function holdKey(event: KeyboardEvent): HeldKey | undefined {
 /** Whether a key is the program's own. One whose name the engine does not know comes without any, as no real key does. */
 export const isOwnKey = (key: string, ownKey: string | undefined): boolean =>
   ownKey !== undefined && (key === ownKey || key === '')
+
+/** Whether a program's text is about to be written, which comes without keys. */
+export const isOwnText = (event: InputEvent, ownText: string | undefined): boolean =>
+  event.isTrusted && event.inputType === 'insertText' && event.data === ownText
 
 export const isCharacter = (key: string): boolean => [...key].length === 1
 

@@ -74,8 +74,9 @@ const HOLDS_BUTTON = /^(mousePressed|mouseReleased|drop|dragCancel)$/
 const ENDS_PRESS = /^(keyUp|mouseReleased|touchEnd)$/
 
 /** What the input needs: the keyboard for a key, which is empty for a text, or the mouse, which only takes it. */
-function loanFor(method: string, { type, key }: Params): LoanOptions | undefined {
+function loanFor(method: string, { type, key, text }: Params): LoanOptions | undefined {
   const endsPress = ENDS_PRESS.test(String(type))
+  if (method === 'Input.insertText') return { key: '', text: String(text) }
   if (KEYBOARD.test(method)) return { key: String(key ?? ''), endsPress }
   return MOVES_FOCUS.test(String(type)) ? { usesMouse: true, endsPress } : undefined
 }

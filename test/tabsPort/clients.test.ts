@@ -64,6 +64,8 @@ before(async () => {
     told: `<textarea></textarea><input id="one"><input id="two"><script>told = []
       for (const type of ['change', 'blur']) addEventListener(type, ({ target }) => told.push(type + ' ' + target.id), true)
       </script>`,
+    besideFar: `<iframe src="OTHER/far"></iframe>`,
+    far: '<input id="field" style="position: fixed; inset: 0">',
     film: '<input id="chat" onclick="document.documentElement.requestFullscreen()">',
     'file.zip': 'zipped',
   })
@@ -454,6 +456,45 @@ test('Playwright works in one tab while the user does in another that is in full
     assert.equal(await page.textContent('#said'), 'Hello Ada')
     assert.ok(await isGreen(await page.screenshot()))
     await film.until(`document.fullscreenElement && chat.value === 'the user types'`)
+  }))
+
+test("while Playwright works in one tab, all of the user's keys come into another site's frame in the next", () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('fields'))
+    await openTab(browser, at('besideFar'))
+    const around = await browser.findPage('/besideFar')
+    const frame = await browser.findFrame('/far')
+    await frame.until('globalThis.field')
+    await around.click('iframe')
+    await frame.until('document.hasFocus() && document.activeElement === field')
+    await around.evaluate(`heard = []
+      for (const type of ['keydown']) addEventListener(type, () => heard.push(type))`)
+    const words = 'the quick brown fox jumps over the lazy dog'
+    const typing = promisify(execFile)('xdotool', ['type', '--delay', '130', words])
+    await page.locator('#one').pressSequentially('client')
+    await typing
+    await becomes(() => frame.evaluate('field.value'), words)
+    assert.deepEqual([await around.evaluate('heard'), await page.inputValue('#one')], [[], 'client'])
+    browser.press('ctrl+w')
+  }))
+
+test('what Playwright writes comes into its page though the user clicks into a field of another tab just before', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('besideBusy'))
+    await page.evaluate(`document.body.append(document.createElement('input')); 0`)
+    await openTab(browser, at('fields'))
+    const fields = await browser.findPage('/fields')
+    await fields.click('#one')
+    await browser.evaluate('usersPage = document.activeElement; 0')
+    const filling = page.fill('input', 'client')
+    await browser.until('document.activeElement !== usersPage')
+    await fields.click('#two')
+    await filling
+    assert.deepEqual(
+      [await page.inputValue('input'), await fields.evaluate('one.value + two.value')],
+      ['client', ''],
+    )
+    browser.press('ctrl+w')
   }))
 
 test('whoever leaves a page with unsaved work is asked: Playwright by its dialog, the user by one in the window', () =>

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../../debug.ts'
 import type { FocusClaim, FromFrame, ToFrame } from '../../inPage/wire.ts'
 import type { LoanStart } from '../../inWindow/guestWire.ts'
-import type { HeldKey } from '../../shared/heldKeys.ts'
+import type { HeldKey, ProgramsTyping } from '../../shared/heldKeys.ts'
 import type { Typing } from '../../shared/typing.ts'
 import { withinLimit } from '../../timeLimit.ts'
 import type { NativeWindow } from '../../windows/nativeWindow.ts'
@@ -33,9 +33,8 @@ const FOCUS_SETTLES = 200
 
 const NO_KEYBOARD = 'The page cannot get the keyboard now: the user is busy with a dialog of the browser.'
 
-export interface LoanOptions {
-  /** The key that the input presses, as the page will see it. */
-  key?: string
+/** With the key that the input presses, as the page will see it. It is empty for a text. */
+export interface LoanOptions extends ProgramsTyping {
   usesMouse?: boolean
   /** Lets go of what the input before has pressed, which can't wait for the user's pause: a page counts the time. */
   endsPress?: boolean
@@ -87,14 +86,14 @@ async function waitForChoice(window: NativeWindow): Promise<void> {
 }
 
 /** Within the page the focus stays in the frame that has it. */
-async function takeKeyboard(page: RunningPage, key: string | undefined): Promise<LoanStart> {
+async function takeKeyboard(page: RunningPage, typing: ProgramsTyping): Promise<LoanStart> {
   const { frames, guest } = page
   const documents = frames.all()
   const claims = documents.length > 1 ? await frames.askAll({ type: 'noteFocus' }, FRAME_LIMIT) : []
   const claiming = (claim: FocusClaim) => documents.filter((_, index) => claims[index] === claim)
   const isInFrame = claiming('inFrame').some(document => document.isMainFrame)
   const [holder] = isInFrame ? [...claiming('has'), ...claiming('had')] : []
-  const loan = await callWindow(guest.window, 'beginLoan', guest.id, key)
+  const loan = await callWindow(guest.window, 'beginLoan', guest.id, typing)
   if (holder)
     await frames.ask(holder, { type: 'restoreFocus', isLosing: loan === 'moved' }, FRAME_LIMIT).catch(swallow)
   // Other processes hear only now who has the focus, and would take it from where the input is about to put it.
@@ -170,17 +169,37 @@ async function usersPlaceBeside({ guest }: RunningPage): Promise<UsersPlace | un
   return isThere ? place : undefined
 }
 
-/** Nobody waits for the frames in which the user is not. */
-function tellLender({ page: { frames }, document: users }: UsersPlace, what: (isUsers: boolean) => ToFrame) {
-  for (const document of frames.all()) if (document !== users) frames.send(document, what(false))
-  return frames.ask(users, what(true), RETURN_LIMIT).catch(swallow)
+/** Nobody waits for the frames to which the keyboard does not come back: that is the user's, by way of the top one. */
+function tellLender({ page: { frames }, document: users }: UsersPlace, what: (isBack: boolean) => ToFrame) {
+  const tell = (document: FrameDocument) => {
+    const isBack = document === users || document.isMainFrame
+    const told = frames.ask(document, what(isBack), RETURN_LIMIT).catch(swallow)
+    return isBack ? told : undefined
+  }
+  return Promise.all(frames.all().map(tell))
 }
 
-/** False when the key has come to another page, in which the user has clicked at that moment. */
+/** The top frame gets the keyboard first, and holds what comes there until the user's frame has it. */
+async function returnToLender(
+  { page, document, inUse }: UsersPlace,
+  returnedAt: number,
+  keys: HeldKey[],
+  held: HeldKey[],
+): Promise<void> {
+  const { main } = page.frames
+  if (main && main !== document) {
+    await inUse.settled(returnedAt)
+    const release: ToFrame = { type: 'keysReturn', keys: [], isLast: true }
+    await page.frames.ask(main, release, RETURN_LIMIT).catch(swallow)
+  }
+  await returnKeys(page, document, [...keys, ...held.splice(0)], held)
+}
+
+/** False when what the program types has come to another place, such as one where the user has clicked at that moment. */
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
-  { key, usesMouse = false, isAfterScript = false, isStepwise = false, isReturn, signal }: LoanOptions,
+  { key, text, usesMouse = false, isAfterScript = false, isStepwise = false, isReturn, signal }: LoanOptions,
   { held, presses, stop } = keepInput(page),
 ): Promise<boolean> {
   const { guest, frames, messages } = page
@@ -211,15 +230,16 @@ async function lend(
     lender = await usersPlaceBeside(page)
     if (lender) {
       kept = keepInput(lender.page)
-      await tellLender(lender, () => ({ type: 'lendKeyboard', key }))
+      await tellLender(lender, () => ({ type: 'lendKeyboard', key, text }))
     }
-    const loan = await takeKeyboard(page, key)
+    const loan = await takeKeyboard(page, { key, text })
     if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
     hasMoved = loan === 'moved'
     await untilDelivered(page, input())
   } finally {
     const hasUserCome = presses.length > 0
-    if (lender) await tellLender(lender, isUsers => ({ type: 'endLending', isUsers }))
+    if (lender) await tellLender(lender, isBack => ({ type: 'endLending', isBack }))
+    const returnedAt = performance.now()
     await callWindow(window, 'giveBack', hasUserCome).catch(swallow)
     // A page that is made to believe that it has the keyboard does not lose it.
     const isLosing = hasMoved && !hasUserCome && !isMinimized && !messages.isFocusFeigned
@@ -230,7 +250,7 @@ async function lend(
     if (press) usersFrame = press[1]
     // A page that the key has sent elsewhere no longer answers.
     if (key !== undefined && hasKeyCome.includes(false) && !hasKeyCome.includes(true))
-      hasMissed = (await callWindow(window, 'dropOwnKey').catch(swallow)) ?? false
+      hasMissed = (await callWindow(window, 'dropOwnTyping').catch(swallow)) ?? false
     const isUsers = (document: FrameDocument) => document === usersFrame
     const give = (document: FrameDocument): ToFrame => ({
       type: isUsers(document) ? 'giveToUser' : 'loseToUser',
@@ -248,12 +268,11 @@ async function lend(
     setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
     const last = await callWindow(window, 'endLoan', held).catch(swallow)
     if (lender && kept) {
-      await returnKeys(lender.page, lender.document, last ?? [], kept.held)
+      await returnToLender(lender, returnedAt, last ?? [], kept.held)
       kept.stop()
     } else pressAgain(window, last)
   }
-  if (hasMissed) throw new Error(NO_KEYBOARD)
-  return !kept?.strays.length
+  return !hasMissed && !kept?.strays.length
 }
 
 /** One loan of a window's keyboard after the other. */
@@ -280,7 +299,8 @@ export async function withKeyboard(
   }
   await inTurn(window, async () => {
     options.signal?.throwIfAborted()
-    if (!(await lend(page, input, options))) await lend(page, input, options)
+    const isThere = (await lend(page, input, options)) || (await lend(page, input, options))
+    if (!isThere) throw new Error(NO_KEYBOARD)
   })
 }
 
