@@ -49,9 +49,13 @@ after(async () => {
   site.close()
 })
 
-test('closing the wizard ends a wait, and the walk with it', async () => {
+test('"Stop waiting" and closing the wizard end a wait, and the walk with it', async () => {
   await openFromSettings()
   assert.equal(await marks(browser), '--+--')
+  await press(browser, 'Install Claude Code')
+  await shows(browser, 'this page notices when it is done.')
+  await press(browser, 'Stop waiting')
+  await browser.until(`!${WIZARD}.textContent.includes('this page notices')`)
   await press(browser, 'Set up everything')
   await shows(browser, 'A terminal window is installing Claude Code.')
   assert.deepEqual(
@@ -64,16 +68,17 @@ test('closing the wizard ends a wait, and the walk with it', async () => {
   await browser.until(`!${WIZARD}`)
   await openFromSettings()
   await shows(browser, 'Set up everything')
-  assert.deepEqual(terminals(), ['-e bash -lc curl -fsSL https://claude.ai/install.sh | bash; exec bash'])
+  const command = '-e bash -lc curl -fsSL https://claude.ai/install.sh | bash; exec bash'
+  assert.deepEqual(terminals(), [command, command])
 })
 
 test('"Set up everything" waits for the user, and stops at settings that it would have to spoil', async () => {
   const broken = '{ "model": "opus", }'
   writeFileSync(inHome('claude/settings.json'), broken)
   await press(browser, 'Set up everything')
-  await becomes(() => terminals().length, 2)
+  await becomes(() => terminals().length, 3)
   home.install()
-  await becomes(() => terminals().slice(2), [`-e bash -lc '${inHome('.local/bin/claude')}'; exec bash`])
+  await becomes(() => terminals().slice(3), [`-e bash -lc '${inHome('.local/bin/claude')}'; exec bash`])
   writeFileSync(
     inHome('claude/.claude.json'),
     JSON.stringify({ oauthAccount: { emailAddress: 'ada@example.com' } }),

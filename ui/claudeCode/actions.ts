@@ -201,10 +201,14 @@ export function setupActions(view: { isOpen(): boolean; draw(state: SetupState):
     openTerminal,
     playwright,
     setupAll,
-    cancelWait: () => stopWaiting(),
+    cancelWait() {
+      state.note = ''
+      stopWaiting()
+    },
     relaunch: () => ipc.send('ccsetup:relaunch'),
     checkAgain() {
       state.test = undefined
+      state.note = ''
       refresh()
     },
     onOpen() {
