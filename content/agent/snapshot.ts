@@ -1,6 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the model is to read what the user sees
 import type { PageReader, PageSnapshot } from '../../messages/agent.ts'
 import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
+import { labelText } from '../labelText.ts'
 import { shownArticle } from '../visibleText.ts'
 
 const ELEMENT_LIMIT = 250
@@ -45,12 +46,6 @@ export function numbered(reader: PageReader, id: number): HTMLElement | undefine
   return element?.isConnected ? element : undefined
 }
 
-/** A list's options stand in the label that is around it, each on its own line. */
-const withoutOptions = (label: Element, element: Control) =>
-  `\n${(label as HTMLElement).innerText ?? label.textContent}\n`
-    .replace(`\n${element.innerText}\n`, '\n')
-    .trim()
-
 /** A cut through a pair of code units would leave a text that no server accepts. */
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
 
@@ -62,7 +57,7 @@ function labelOf(element: Control): string {
   const content = [element.innerText, isSecret ? value && '(filled)' : value]
   const hints = ['placeholder', 'title', 'alt'].map(name => element.getAttribute(name))
   const labels = [...(element.ariaLabelledByElements ?? []), ...(element.labels ?? [])].map(label =>
-    withoutOptions(label, element),
+    labelText(label, element),
   )
   const sources = NAMED_BY_LABEL.has(element.type ?? '')
     ? [...labels, ...hints, ...content]

@@ -1,4 +1,5 @@
 import type { StepTarget } from '../../messages/skills.ts'
+import { labelText } from '../labelText.ts'
 import { corvDescribe, oneLine, renderedText } from './describe.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -22,11 +23,18 @@ const withAttribute = (name: string, value: string | undefined, tag = '') =>
 
 const orElse = (found: Element[], others: () => Element[]) => (found.length > 0 ? found : others())
 
+/** Older recordings have the options of a list in its label. */
+const namesOf = (control: Element, label: Element) =>
+  [labelText(label, control), renderedText(label)].map(normalised)
+
 function byLabel({ label }: StepTarget): Element[] {
   if (!label) return []
-  return [...document.querySelectorAll('label')]
-    .filter(each => normalised(renderedText(each)) === normalised(label))
-    .flatMap(({ control }) => (control && isVisible(control) ? [control] : []))
+  return [...document.querySelectorAll('label')].flatMap(each => {
+    const { control } = each
+    return control && namesOf(control, each).includes(normalised(label)) && isVisible(control)
+      ? [control]
+      : []
+  })
 }
 
 function byText({ tag, role, text }: StepTarget): Element[] {
@@ -46,15 +54,21 @@ const isOrGoesOn = (now = '', before = '') =>
   before === '' ? now === '' : normalised(now).startsWith(normalised(before))
 
 /** The options of a list come and go. */
-const isWordedAlike = (now: StepTarget, { tag, label, text }: StepTarget) =>
-  isOrGoesOn(now.label, label) && (tag === 'select' || isOrGoesOn(now.text, text))
+function isWordedAlike(element: Element, { tag, label, text }: StepTarget): boolean {
+  const [its] = (element as HTMLInputElement).labels ?? []
+  const names = its ? namesOf(element, its) : ['']
+  return (
+    names.some(name => isOrGoesOn(name, label)) &&
+    (tag === 'select' || isOrGoesOn(corvDescribe(element).text, text))
+  )
+}
 
 /** Something else may stand there now. */
 function byPlace(target: StepTarget): Element[] {
   return (target.css ? all(target.css) : []).filter(element => {
     const now = corvDescribe(element)
     const isAlike = MARKS.every(mark => now[mark] === target[mark])
-    return isAlike && isWordedAlike(now, target)
+    return isAlike && isWordedAlike(element, target)
   })
 }
 
@@ -73,7 +87,7 @@ const TRIES: ((target: StepTarget) => Element[])[] = [
 /** Radio buttons share a name, and rows a button's text. Each of them does something else. */
 function likeliest(matches: Element[], target: StepTarget): Element | undefined {
   if (matches.length < 2) return matches[0]
-  const candidates = matches.filter(each => isWordedAlike(corvDescribe(each), target))
+  const candidates = matches.filter(each => isWordedAlike(each, target))
   const inPlace = target.css ? all(target.css) : []
   return candidates.find(each => inPlace.includes(each)) ?? candidates[0]
 }

@@ -285,7 +285,8 @@ test('what stands in the place of an element that is gone is not taken for it', 
     <nav><button id="delete">Delete all</button><button id="icon"><svg></svg></button></nav>
     <label><input type="radio" name="delivery" id="post">Post</label>
     <label><input type="radio" name="delivery" id="pickup">Pickup</label>
-    <select id="size"><option>Small<option>Huge</select>\``)
+    <select id="size"><option>Small<option>Huge</select>
+    <label>Country <select id="country"><option>France<option>Spain</select></label>\``)
   await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
   const radio = { tag: 'input', type: 'radio', name: 'delivery', css: 'label:nth-of-type(2) > input' }
   const cases: [target: StepTarget, found: string | null][] = [
@@ -293,6 +294,8 @@ test('what stands in the place of an element that is gone is not taken for it', 
     [{ tag: 'button', css: 'nav > button:nth-of-type(1)' }, null],
     [{ tag: 'button', css: 'nav > button:nth-of-type(2)' }, 'icon'],
     [{ tag: 'select', css: 'select', text: 'Small Large' }, 'size'],
+    [{ tag: 'select', label: 'Country' }, 'country'],
+    [{ tag: 'select', label: 'Country France Spain' }, 'country'],
     [{ ...radio, label: 'Courier' }, null],
     [{ ...radio, label: 'Post' }, 'post'],
   ]
