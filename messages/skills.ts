@@ -13,6 +13,9 @@ export const TARGET_FIELDS = [
   'title',
   'text',
   'label',
+  /** Of one that has its like in other rows: a line of text that only its row has, and how many levels up that is. */
+  'row',
+  'up',
 ] as const
 
 /** What is known of an element, to find it again after its page has changed. No field is empty. */

@@ -1,14 +1,12 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
-import { corvDescribe, oneLine, renderedText } from './describe.ts'
+import { corvDescribe, isVisible, oneLine, renderedText } from './describe.ts'
+import { isInRow } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
 const MARKS = ['tag', 'type', 'role', 'name', 'aria', 'ph', 'title'] as const
 
 const normalised = (text: string) => oneLine(text).toLowerCase()
-
-const isVisible = (element: Element) =>
-  element.getClientRects().length > 0 && getComputedStyle(element).visibility !== 'hidden'
 
 function all(selector: string): Element[] {
   try {
@@ -88,13 +86,16 @@ const TRIES: ((target: StepTarget) => Element[])[] = [
 function likeliest(matches: Element[], target: StepTarget): Element | undefined {
   if (matches.length < 2) return matches[0]
   const candidates = matches.filter(each => isWordedAlike(each, target))
-  const inPlace = target.css ? all(target.css) : []
-  return candidates.find(each => inPlace.includes(each)) ?? candidates[0]
+  const { css = '', up = '' } = target
+  // A row that has moved still has its cells in their order.
+  const inRow = css.split(' > ').slice(-Number(up)).join(' > ')
+  return [css, inRow].flatMap(all).find(each => candidates.includes(each)) ?? candidates[0]
 }
 
 export function findTarget(target: StepTarget): Element | undefined {
   for (const matching of TRIES) {
-    const element = likeliest(matching(target), target)
+    const inRow = matching(target).filter(each => isInRow(each, target))
+    const element = likeliest(inRow, target)
     if (element && isVisible(element)) return element
   }
   return undefined

@@ -1,5 +1,6 @@
-import type { SkillStep } from '../../messages/skills.ts'
+import type { SkillStep, StepTarget } from '../../messages/skills.ts'
 import { corvDescribe, renderedText } from './describe.ts'
+import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
@@ -30,6 +31,8 @@ let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
 
+const describe = (element: Element): StepTarget => ({ ...corvDescribe(element), ...describeRow(element) })
+
 const report = (step: SkillStep) => corvellaPage.send('skills:step', step)
 
 function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void {
@@ -42,9 +45,9 @@ function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void 
   if (isPasswordField(field)) {
     if (isNew || repeatsSecret) report({ t: 'login' })
   } else if (isSensitiveField(field)) {
-    if (isNew || repeatsSecret) report({ t: 'type', el: corvDescribe(field), sensitive: true })
+    if (isNew || repeatsSecret) report({ t: 'type', el: describe(field), sensitive: true })
   } else if (isNew) {
-    report({ t: 'type', el: corvDescribe(field), value })
+    report({ t: 'type', el: describe(field), value })
   }
 }
 
@@ -90,7 +93,7 @@ function onClick(event: MouseEvent): void {
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting()
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
-  report({ t: 'click', el: corvDescribe(element) })
+  report({ t: 'click', el: describe(element) })
 }
 
 function onChange({ target }: Event): void {
@@ -98,7 +101,7 @@ function onChange({ target }: Event): void {
   if (!(target instanceof HTMLSelectElement)) return
   report({
     t: 'select',
-    el: corvDescribe(target),
+    el: describe(target),
     value: target.selectedOptions[0]?.text.trim() ?? target.value,
   })
 }

@@ -4,7 +4,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { recordings } from './activity.ts'
 import { asValues, missingValues, noteResult, replaySkill } from './replay.ts'
 import { listSkills, skills } from './skillList.ts'
-import { numberedStep } from './texts.ts'
+import { stepToDo } from './texts.ts'
 
 const block = ({ name, unattended, params, steps }: SkillSummary) => [
   `- ${name}${unattended ? '' : ' (runs only while the user watches: run_skill will refuse it)'}`,
@@ -50,7 +50,7 @@ export async function runForApp(window: NativeWindow, wanted: string, json: stri
   return [
     `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}: ${failure.error}.`,
     'Remaining steps:',
-    ...steps.map(numberedStep).slice(failure.failedAt),
+    ...steps.map(stepToDo).slice(failure.failedAt),
     'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',
   ].join('\n')
 }

@@ -14,7 +14,7 @@ import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { askedName } from './steps.ts'
-import { describeTarget } from './texts.ts'
+import { besideWhat, describeTarget } from './texts.ts'
 
 const SETTLE_LIMIT = 8000
 const FIND_LIMIT = 8000
@@ -54,7 +54,8 @@ async function waitFor<Found>(
   return undefined
 }
 
-const notFound = (target: StepTarget) => new Error(`could not find ${describeTarget(target)} on the page`)
+const notFound = (target: StepTarget) =>
+  new Error(`could not find ${describeTarget(target)}${besideWhat(target)} on the page`)
 
 /** Waits for an element, and gives its place once it has come to rest. */
 async function findOnPage(

@@ -24,6 +24,9 @@ export function describeTarget(target: StepTarget | undefined): string {
   return `"${cut(String(label || text || aria || ph || title || name || id || tag), 60)}"`
 }
 
+/** Which of several like elements it is. */
+export const besideWhat = ({ row }: StepTarget): string => (row ? ` beside "${cut(String(row), 60)}"` : '')
+
 function shortAddress(url: string): string {
   if (!URL.canParse(url)) return url
   const { host, pathname } = new URL(url)
@@ -55,6 +58,10 @@ export function describeStep(step: SkillStep): string {
 }
 
 export const numberedStep = (step: SkillStep, index: number): string => `${index + 1}. ${describeStep(step)}`
+
+/** For whoever takes over a replay. */
+export const stepToDo = (step: SkillStep, index: number): string =>
+  numberedStep(step, index) + ('el' in step && step.el ? besideWhat(step.el) : '')
 
 const isSensitive = (step: SkillStep) => step.t === 'type' && step.sensitive === true
 
@@ -99,7 +106,7 @@ export function handoffPrompt({ name, steps }: Skill, failure: StepFailure, para
     `I was replaying my recorded skill "${name}" in this tab, and step ${failedAt + 1} failed: ${error}. The page has likely changed since I recorded it.`,
     '',
     'Recorded steps:',
-    ...steps.map((step, index) => `[${state(index)}] ${numberedStep(step, index)}${valueNote(step, shown)}`),
+    ...steps.map((step, index) => `[${state(index)}] ${stepToDo(step, index)}${valueNote(step, shown)}`),
     '',
     'Please finish the task on the current page, beginning at the failed step. Follow what the remaining steps were for rather than their exact words, and ask me before submitting, paying or sending anything.',
   ].join('\n')

@@ -3,8 +3,11 @@ import { type LocalServer, serve } from '../support/modelPlan.ts'
 export interface Shop extends LocalServer {
   /** What it was sent, such as "POST /order size=L". */
   requests: string[]
-  /** "renamed": other ids, and another order of rows and choices. "unwrapped": also without the gift wrap. */
-  layout: 'first' | 'renamed' | 'unwrapped'
+  /**
+   * "renamed": other ids, and another order of rows and choices. "sold out": also without the cup's button.
+   * "unwrapped": also without the gift wrap.
+   */
+  layout: 'first' | 'renamed' | 'sold out' | 'unwrapped'
   /** Answers for this path wait until the result is called. */
   hold(path: string): () => void
 }
@@ -19,14 +22,14 @@ function pages(layout: Shop['layout']): Record<string, string> {
     `<label><input type="radio" name="delivery" value="${name}">${name}</label>`
   const gift = `<input type="checkbox" name="gift" ${id('gift')}><label for=${id('gift').slice(3)}>Gift wrap</label>`
   const row = (name: string) =>
-    `<li>${name} <button type="button" onclick="fetch('/add?${name}')">Add</button>`
+    `<li>${name} ${layout === 'sold out' && name === 'cup' ? 'Sold out' : `<button type="button" onclick="fetch('/add?${name}')">Add</button>`}`
   // A "new" password is filled only on request.
   const club = `<form action="/order" method="post"><input name="user" placeholder="User">
     <input type="password" name="secret" id="pass" autocomplete="new-password">
     <label><input type="checkbox" name="stay" hidden><span role="switch">Stay</span></label><button>Sign in</button></form>`
   return {
     '/': `<form action="/search"><input name="q" ${id('q')} placeholder="Search"><button>Go</button></form>`,
-    '/search': `<ul>${['pot', 'cup', 'tray'].map(row).join('')}</ul>
+    '/search': `<ul>${inOrder(['pot', 'cup', 'tray'].map(row))}</ul>
       <form action="/order" method="post" onsubmit="this.note.value = document.querySelector('[contenteditable]').innerText">
         <select name="size" ${id('size')} aria-label="Size"><option value="S">Small<option value="L">Large</select>
         <p>${layout === 'unwrapped' ? '' : gift}</p>

@@ -193,6 +193,18 @@ test('new ids and a new order are followed, in the tab where the run began, whil
   assert.equal(claude.requests.length, 0)
 })
 
+test('the button of another row is not taken for the one of a row that has lost its own', async () => {
+  shop.layout = 'sold out'
+  claude.plan = [{ text: 'Sold out.' }]
+  await order()
+  await says('assistant: Sold out.')
+  await says(
+    'error: Step 4 did not match the page (could not find "Add" beside "cup" on the page). The agent is taking over.',
+  )
+  assert.match(lastTask(), /\[failed here\] 4\. Click "Add" beside "cup"\n/)
+  assert.deepEqual(shop.requests, ['GET /', 'GET /search?q=teapot'])
+})
+
 test('a target that is gone hands the rest to the agent, in the tab of the run', async () => {
   shop.layout = 'unwrapped'
   claude.plan = [{ text: 'Taken over.' }]
