@@ -33,7 +33,8 @@ function isCovered(element: Element, { x, y }: { x: number; y: number }): boolea
 const script: SkillPageScript = {
   locate(target) {
     const element = findTarget(target)
-    if (!element) return null
+    // A click on it would do nothing, and count as done.
+    if (!element || controlOf(element).matches(':disabled')) return null
     for (const other of document.querySelectorAll(`[${MARK}]`)) other.removeAttribute(MARK)
     element.setAttribute(MARK, '1')
     const middle = bringIntoView(element)

@@ -298,7 +298,8 @@ test('what stands in the place of an element that is gone is not taken for it', 
     <label><input type="radio" name="delivery" id="post">Post</label>
     <label><input type="radio" name="delivery" id="pickup">Pickup</label>
     <select id="size"><option>Small<option>Huge</select>
-    <label>Country <select id="country"><option>France<option>Spain</select></label>\``)
+    <label>Country <select id="country"><option>France<option>Spain</select></label>
+    <button disabled>Send</button>\``)
   await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
   const radio = { tag: 'input', type: 'radio', name: 'delivery', css: 'label:nth-of-type(2) > input' }
   const cases: [target: StepTarget, found: string | null][] = [
@@ -308,6 +309,7 @@ test('what stands in the place of an element that is gone is not taken for it', 
     [{ tag: 'select', css: 'select', text: 'Small Large' }, 'size'],
     [{ tag: 'select', label: 'Country' }, 'country'],
     [{ tag: 'select', label: 'Country France Spain' }, 'country'],
+    [{ tag: 'button', text: 'Send' }, null],
     [{ ...radio, label: 'Courier' }, null],
     [{ ...radio, label: 'Post' }, 'post'],
   ]
