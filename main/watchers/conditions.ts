@@ -3,17 +3,27 @@ import { isNumberMode, isTextMode, type Watcher } from '../../messages/watchers.
 
 export const PAGE_CHANGED = 'The page changed: '
 
-const DECIMAL_COMMA = /^(\d{1,3}(?:\.\d{3})+),(\d+)/
-/** Groups are set off by commas or blanks. What stands on the next line is another number. */
-const DECIMAL_POINT = /^(\d{1,3}(?:(?:,|[^\S\n\v\f\r\u2028\u2029])\d{3})+|\d+)(?:\.(\d+))?/
+/** The whole part of the first number, with its thousands set off as one country or another does. */
+const WHOLE_PARTS = [
+  // "1.299" alone can be one and a bit: more must speak for thousands.
+  /^\D*(?:€|EUR)\s(\d{1,3}(?:\.\d{3})+)(?!\d)/,
+  /^\D*(\d{1,3}(?:\.\d{3})+)(?=,\d|\s?(?:€|EUR))/,
+  /^\D*(\d{1,3}(?:\.\d{3}){2,})(?!\d)/,
+  /^\D*(\d{1,2}(?:,\d{2})+,\d{3})(?!\d)/,
+  // What stands on the next line is another number.
+  /^\D*(\d{1,3}(?:(?:[,'’]|[^\S\n\v\f\r\u2028\u2029])\d{3})+|\d+)/,
+]
+const FRACTION = /^(?:\.(\d+)|,(\d{1,2})(?!\d))/
 
 /** The first number in a text. */
 export function parsePrice(text: string): number | undefined {
-  const start = text.search(/\d/)
-  if (start < 0) return undefined
-  const rest = text.slice(start)
-  const [, whole = '', fraction = '0'] = DECIMAL_COMMA.exec(rest) ?? DECIMAL_POINT.exec(rest) ?? []
-  return Number(`${whole.replace(/\D/g, '')}.${fraction}`)
+  for (const pattern of WHOLE_PARTS) {
+    const [upTo, whole] = pattern.exec(text) ?? []
+    if (!upTo || !whole) continue
+    const [, afterPoint, afterComma] = FRACTION.exec(text.slice(upTo.length)) ?? []
+    return Number(`${whole.replace(/\D/g, '')}.${afterPoint ?? afterComma ?? 0}`)
+  }
+  return undefined
 }
 
 interface Reading {

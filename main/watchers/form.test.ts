@@ -48,5 +48,6 @@ test('what is unknown gets its usual value, and what the mode or action does not
     every: 60,
     action: 'notify',
   })
-  assert.equal(read({ mode: 'below', number: '12.5 euros' }).number, 12.5)
+  for (const [typed, number] of Object.entries({ '12.5 euros': 12.5, '99,20': 99.2, '1,299': 1299 }))
+    assert.equal(read({ mode: 'below', number: typed }).number, number)
 })

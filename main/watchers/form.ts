@@ -10,11 +10,16 @@ import {
   type WatcherSettings,
 } from '../../messages/watchers.ts'
 import { textOf } from '../skills/steps.ts'
+import { parsePrice } from './conditions.ts'
 
 const MAX_ADDRESS = 2000
 
 const oneOf = <Value>(allowed: readonly Value[], sent: unknown, usual: Value) =>
   allowed.find(each => each === sent) ?? usual
+
+/** With a comma it is written like a price. */
+const asNumber = (typed: string) =>
+  typed.includes(',') ? (parsePrice(typed) ?? Number.NaN) : Number.parseFloat(typed)
 
 const isBlank = (text: string) => text.trim() === ''
 
@@ -26,7 +31,7 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
   const mode = oneOf(WATCH_MODES, form.mode, 'changes')
   const text = textOf(form.text, 200)
   if (isTextMode(mode) && isBlank(text)) throw new Error('Type the text to look for.')
-  const number = isNumberMode(mode) ? Number.parseFloat(String(form.number)) : null
+  const number = isNumberMode(mode) ? asNumber(String(form.number)) : null
   if (number !== null && !Number.isFinite(number))
     throw new Error('Type the price or number to compare with.')
 

@@ -153,7 +153,7 @@ test('a price is picked behind a sign-in; its fall notifies once, and the click 
   await choose('Tell me when', 'The price goes below')
   await clickButton(browser, 'Save watcher')
   await becomes(() => texts(browser, '.agent-key-status'), ['Type the price or number to compare with.'])
-  await fillIn(browser, '.watcher-form [type="number"]', '1000')
+  await fillIn(browser, '.watcher-form [inputmode="decimal"]', '1000')
 
   const IS_PICKING = `document.querySelectorAll(':popover-open').length === 2 && document.hasFocus()`
   await clickButton(browser, 'Pick a part of the page')

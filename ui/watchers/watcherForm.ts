@@ -82,7 +82,8 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
   const mode = choice(MODES, draft.mode)
   const text = boxWith(draft.text ?? '')
   const textField = field('Text', text)
-  const number = Object.assign(boxWith(String(draft.number ?? '')), { type: 'number', step: 'any' })
+  // A number field drops the comma, and makes 99,20 a hundred times as much.
+  const number = Object.assign(boxWith(String(draft.number ?? '')), { inputMode: 'decimal' })
   const numberField = field('Amount (for example 1299)', number)
   const tip = hint()
   const every = choice(INTERVALS, draft.every)
