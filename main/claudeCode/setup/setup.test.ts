@@ -75,9 +75,13 @@ test("a program's path reaches each system's terminal as it is", () => {
 })
 
 test('without a terminal the user is told what to run', { skip: process.platform !== 'linux' }, async () => {
-  process.env.PATH = newFolder()
-  assert.deepEqual(await openTerminal('', 'claude'), {
+  const folder = newFolder()
+  process.env.PATH = folder
+  const refusal = (reason: string) => ({
     ok: false,
-    error: 'No terminal app was found. Open a terminal yourself and run: claude',
+    error: `${reason} Open a terminal yourself and run: claude`,
   })
+  assert.deepEqual(await openTerminal('', 'claude'), refusal('No terminal app was found.'))
+  writeFileSync(join(folder, 'x-terminal-emulator'), '#!/bin/sh\nexit 1', { mode: 0o755 })
+  assert.deepEqual(await openTerminal('', 'claude'), refusal('The terminal app failed.'))
 })

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { homedir } from 'node:os'
 import type { Outcome } from '../../../messages/define.ts'
 import { swallow } from '../../../platform/debug.ts'
+import { withinLimit } from '../../../platform/timeLimit.ts'
 import { messageOf } from '../../util/errors.ts'
 import { findProgram } from '../../util/processRunner.ts'
 
@@ -16,6 +17,9 @@ const LINUX_TERMINALS = [
   ['alacritty', '-e'],
   ['xterm', '-e'],
 ] as const
+
+/** Without a screen to open its window on, a terminal ends within this time, in ms. */
+const FAILURE_TIME = 1000
 
 const inPowerShell = (text: string) => `'${text.replaceAll("'", "''")}'`
 
@@ -47,8 +51,11 @@ export function terminalCommand(
 /** Runs a command where the user sees it and can stop it. The terminal is theirs, and outlives the browser. */
 export async function openTerminal(title: string, command: string): Promise<Outcome> {
   const [program, ...args] = terminalCommand(title, command) ?? []
-  if (!program)
-    return { ok: false, error: `No terminal app was found. Open a terminal yourself and run: ${command}` }
+  const refuse = (reason: string) => ({
+    ok: false as const,
+    error: `${reason} Open a terminal yourself and run: ${command}`,
+  })
+  if (!program) return refuse('No terminal app was found.')
   try {
     const terminal = spawn(program, args, {
       cwd: homedir(),
@@ -59,7 +66,8 @@ export async function openTerminal(title: string, command: string): Promise<Outc
     })
     terminal.on('error', swallow).unref()
     await once(terminal, 'spawn')
-    return { ok: true }
+    const [code] = (await withinLimit(once(terminal, 'exit'), FAILURE_TIME)) ?? []
+    return code ? refuse('The terminal app failed.') : { ok: true }
   } catch (error) {
     return { ok: false, error: `Could not open a terminal: ${messageOf(error)}` }
   }
