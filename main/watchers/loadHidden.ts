@@ -27,6 +27,15 @@ const readScript = (selector: string) => `(selector => {
   return (part.innerText || (selector && part.textContent)).trim().slice(0, ${MAX_TEXT})
 })(${JSON.stringify(selector)})`
 
+const ASKS_FOR_LOGIN = `[...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
+  .some(field => field.checkVisibility())`
+
+/** Once a login has ended, many a site leads from the page to its sign-in, with which any text would disappear. */
+const isLedToSignIn = async (page: PageView, url: string) =>
+  new URL(page.url).pathname !== new URL(url).pathname &&
+  (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
+    true
+
 /** Follows all loads of a page. The result waits for the present one, and fails when that has brought no page. */
 function followLoads(page: PageView): () => Promise<void> {
   let hasArrived = false
@@ -62,6 +71,7 @@ async function readPage(page: PageView, url: string, selector: string): Promise<
     await sleep(pause)
     // It may have sent itself elsewhere meanwhile.
     await loaded()
+    if (await isLedToSignIn(page, url)) throw new Error('The site wants you to sign in again.')
     const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readScript(selector))
     const text = await withinLimit(reading, READ_LIMIT)
     if (text === undefined) throw new Error('The page did not answer.')

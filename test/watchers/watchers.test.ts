@@ -104,6 +104,7 @@ before(async () => {
       '/news': `<button onclick="fetch('/bought')">Buy</button>
         <script>requestAnimationFrame(() => document.body.prepend('${news} '))</script>`,
       '/rude': RUDE.replace('OTHER', site.address.replace('127.0.0.1', 'localhost')),
+      '/login': '<input type="password">',
       '/print': '<script>print()</script>',
       '/loud': LOUD,
     }
@@ -111,10 +112,11 @@ before(async () => {
       response.setHeader('Content-Type', 'text/javascript')
       return void response.end(SERVICE)
     }
-    response.writeHead(url === '/locked' ? 401 : 200, {
+    response.writeHead({ '/locked': 401, '/account': 302 }[url] ?? 200, {
       'Content-Type': 'text/html; charset=utf-8',
       'Cache-Control': 'max-age=3600',
       ...(url === '/sign-in' && { 'Set-Cookie': 'user=ada' }),
+      ...(url === '/account' && { Location: '/login' }),
       ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="x"' }),
       ...(url.endsWith('.zip') && { 'Content-Disposition': 'attachment' }),
     })
@@ -223,6 +225,7 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
   const ids = await Promise.all([
     save('', { ...gone, url: `http://127.0.0.1:${await freePort()}/` }),
     save('/locked', gone),
+    save('/account', gone),
     save('/news', { ...gone, selector: '#stock' }),
   ])
   const watchers = await Promise.all(ids.map(checked))
@@ -231,6 +234,7 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
     [
       ['ERR_CONNECTION_REFUSED', undefined],
       ['The server answered 401 Unauthorized', undefined],
+      ['The site wants you to sign in again.', undefined],
       [
         'The watched part of the page was not found. The page may have changed: pick the part again.',
         undefined,
