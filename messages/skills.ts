@@ -33,7 +33,8 @@ export interface TypeStep {
 
 export type SkillStep =
   | { t: 'navigate'; url: string }
-  | { t: 'click'; el: StepTarget }
+  /** A box or a switch is `on` or off after it. */
+  | { t: 'click'; el: StepTarget; on?: boolean }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
   | { t: 'key'; key: 'Enter' }
@@ -121,6 +122,8 @@ export interface TargetPlace {
   y: number
   /** By something that would take the click. */
   isCovered: boolean
+  /** Of a box or a switch. */
+  isOn?: boolean | undefined
 }
 
 /** The replay's script in a page. Text and choice go to the element that was located last. */

@@ -2,6 +2,7 @@ import { SKILL_PAGE_SCRIPT, type SkillPageScript } from '../../messages/skills.t
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOption, takesInsertedText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
+import { controlOf, isTurnedOn } from './boxes.ts'
 import { findTarget } from './locate.ts'
 
 const MARK = 'data-corv-skill-target'
@@ -20,9 +21,6 @@ function announceChangeOnce(field: HTMLInputElement | HTMLTextAreaElement): void
   addEventListener('change', dropRepeat, true)
 }
 
-/** A click on a label is one on its control. */
-const controlOf = (element: Element): Element => element.closest('label')?.control ?? element
-
 /** A banner or a dialog over the page would take the click. */
 function isCovered(element: Element, { x, y }: { x: number; y: number }): boolean {
   const hit = document.elementFromPoint(x, y)
@@ -38,7 +36,7 @@ const script: SkillPageScript = {
     for (const other of document.querySelectorAll(`[${MARK}]`)) other.removeAttribute(MARK)
     element.setAttribute(MARK, '1')
     const middle = bringIntoView(element)
-    return middle && { ...middle, isCovered: isCovered(element, middle) }
+    return middle && { ...middle, isCovered: isCovered(element, middle), isOn: isTurnedOn(element) }
   },
 
   type(text, isSecret) {

@@ -1,4 +1,5 @@
 import type { SkillStep, StepTarget } from '../../messages/skills.ts'
+import { isTurnedOn } from './boxes.ts'
 import { corvDescribe, renderedText } from './describe.ts'
 import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
@@ -93,7 +94,10 @@ function onClick(event: MouseEvent): void {
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting()
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
-  report({ t: 'click', el: describe(element) })
+  const isOn = isTurnedOn(element)
+  // The engine has ticked a box before its click is heard, but not for one on its label.
+  const on = element.matches('input') ? isOn : !isOn
+  report({ t: 'click', el: describe(element), ...(isOn !== undefined && { on }) })
 }
 
 function onChange({ target }: Event): void {

@@ -81,8 +81,10 @@ async function placeNow(call: PageCall, target: StepTarget): Promise<TargetPlace
   throw notFound(target)
 }
 
-async function click(call: PageCall, target: StepTarget): Promise<void> {
-  await findOnPage(call, target, ({ isCovered }) => !isCovered)
+async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<void> {
+  const { isOn } = await findOnPage(call, target, ({ isCovered }) => !isCovered)
+  // The site may have kept the user's choice, which a click would undo.
+  if (on !== undefined && isOn === on) return
   await call.click(() => placeNow(call, target))
 }
 
@@ -115,7 +117,7 @@ export async function runStep(
       await call.pressKey(step.key)
       return call.settle()
     case 'click':
-      await click(call, step.el)
+      await click(call, step.el, step.on)
       return call.settle()
     case 'type':
       return type(call, step, params)

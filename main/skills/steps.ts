@@ -26,7 +26,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
   if (!el) return undefined
-  if (t === 'click') return { t, el }
+  if (t === 'click') return { t, el, ...(typeof sent.on === 'boolean' && { on: sent.on }) }
   if (t === 'select') return { t, el, value: textOf(value, 300) }
   if (t !== 'type') return undefined
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }

@@ -4,8 +4,8 @@ export interface Shop extends LocalServer {
   /** What it was sent, such as "POST /order size=L". */
   requests: string[]
   /**
-   * "renamed": other ids, and another order of rows and choices. "sold out": also without the cup's button.
-   * "unwrapped": also without the gift wrap.
+   * "renamed": other ids, another order of rows and choices, and the gift wrap is ticked already. "sold out": also
+   * without the cup's button. "unwrapped": also without the gift wrap.
    */
   layout: 'first' | 'renamed' | 'sold out' | 'unwrapped'
   /** Answers for this path wait until the result is called. */
@@ -20,7 +20,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
   const inOrder = (parts: string[]) => (layout === 'first' ? parts : [...parts.slice(1), parts[0]]).join('')
   const delivery = (name: string) =>
     `<label><input type="radio" name="delivery" value="${name}">${name}</label>`
-  const gift = `<input type="checkbox" name="gift" ${id('gift')}><label for=${id('gift').slice(3)}>Gift wrap</label>`
+  const gift = `<input type="checkbox" name="gift" ${id('gift')} ${layout === 'first' ? '' : 'checked'}><label for=${id('gift').slice(3)}>Gift wrap</label>`
   const row = (name: string) =>
     `<li>${name} ${layout === 'sold out' && name === 'cup' ? 'Sold out' : `<button type="button" onclick="fetch('/add?${name}')">Add</button>`}`
   // A "new" password is filled only on request.

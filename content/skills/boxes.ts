@@ -1,0 +1,12 @@
+const SWITCHES = '[role="checkbox"], [role="switch"], [role="menuitemcheckbox"]'
+
+/** A click on a label is one on its control. */
+export const controlOf = (element: Element): Element => element.closest('label')?.control ?? element
+
+/** Whether the box or switch is on that a click on this element turns; nothing where it turns none. */
+export function isTurnedOn(element: Element): boolean | undefined {
+  // In a label, too, these do what is their own.
+  const control = element.matches('a, button') ? element : controlOf(element)
+  if (control instanceof HTMLInputElement && control.type === 'checkbox') return control.checked
+  return control.matches(SWITCHES) ? control.getAttribute('aria-checked') === 'true' : undefined
+}
