@@ -4,6 +4,7 @@ import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../ad
 import { swallow } from '../debug.ts'
 import type { PageRequest } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
+import { watchConnection } from './connection.ts'
 import type { PageContext } from './context.ts'
 import type { PageEvents } from './events.ts'
 import { isFirstPage } from './guest.ts'
@@ -42,6 +43,8 @@ function requested(url: string): string {
   const address = url.startsWith(VIEW_SOURCE) ? url.slice(VIEW_SOURCE.length) : url
   return URL.canParse(address) ? withoutFragment(new URL(address).href) : address
 }
+
+const overHttp = (url: string) => url.replace(/^(view-source:)?https:/, '$1http:')
 
 /** What a page loads: addresses, the entries of its history, and itself anew. */
 export class PageLoads {
@@ -113,10 +116,19 @@ export class PageLoads {
     const isOver = id === this.#goneOn
     if (!running || isOver || url !== this.#guess || !WITHOUT_HTTPS.has(reason)) return undefined
     this.#goneOn = id
-    const address = url.replace(/^https:/, 'http:')
+    const address = overHttp(url)
     running.navigation.nextAddress = address
     this.#page.emit('https-missing', url)
     return address
+  }
+
+  async #askOverHttp(url: string): Promise<void> {
+    const { running } = this.#residence
+    const isAwaited = requested(this.#awaited ?? '') === this.#guess
+    if (!running || !isAwaited || this.#guess !== requested(url)) return
+    this.#page.emit('https-missing', this.#guess)
+    await running.guest.session.send('Page.stopLoading')
+    await this.#load(overHttp(url), false)
   }
 
   /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */
@@ -150,6 +162,11 @@ export class PageLoads {
       if (!(await this.#leave(running))) {
         this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
+      }
+      if (this.#guess !== undefined && this.#guess === requested(url)) {
+        const { host } = new URL(this.#guess)
+        const onSilence = () => this.#askOverHttp(url).catch(swallow)
+        await watchConnection(this.#context.engine, running.guest.targetId, host, onSilence)
       }
       if (!(await this.#begin(running, url, isInstead))) this.#onRefused(url)
     } catch {

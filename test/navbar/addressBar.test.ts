@@ -133,6 +133,17 @@ test('Back keeps the page while the next one is tried over HTTPS or HTTP', async
   await titleIs('/before')
 })
 
+test('a site where nobody answers for HTTPS is soon asked over HTTP', async () => {
+  await openTab(browser, `http://localhost:${port}/before`)
+  await titleIs('/before')
+  refusal = new Promise(() => {})
+  await open(`silent.example.com:${port}/after`)
+  await titleIs('/after')
+  refusal = undefined
+  await browser.click('#back-button:enabled')
+  await titleIs('/before')
+})
+
 test('Escape and F5 also act at the moment in which a site has refused HTTPS', async () => {
   await openTab(browser, `http://localhost:${port}/before`)
   await titleIs('/before')

@@ -44,7 +44,10 @@ export const pageUpdates = {
       abortedTabs.delete(tabId)
       setAddress(tabId, url)
     })
-    webviews.bindEvent('https-missing', (_, url) => {
+    webviews.bindEvent('https-missing', (tabId, url) => {
+      const address = tabRecord(tabId)?.url ?? ''
+      // The end of the try over HTTPS is not that of the load.
+      if (urlParser.normalize(address) === url) setAddress(tabId, address.replace(/^https:/, 'http:'))
       urlParser.autoUpgraded.delete(url)
       urlParser.httpOnlyHosts.add(urlParser.getDomain(url))
     })
