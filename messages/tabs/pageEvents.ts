@@ -13,7 +13,7 @@ export interface PageEvents {
   'did-fail-load': [errorCode: number, errorDescription: string, validatedURL: string, isMainFrame: boolean]
   /** At once, when the top document is replaced or has ended with its process. `url` is already the next one's. */
   'document-gone': []
-  /** A site could not be asked over HTTPS, and is asked over HTTP now. */
+  /** A site that could not be asked over HTTPS is asked over HTTP now. */
   'https-missing': [url: string]
   'did-start-loading': []
   'did-stop-loading': []

@@ -57,6 +57,8 @@ export class PageLoads {
   #guess: string | undefined
   /** The last request that was sent on over HTTP. */
   #goneOn = ''
+  /** The last guess whose site could not be had over HTTP either. It says nothing about HTTPS. */
+  #lost: string | undefined
   /**
    * A step of the user's through the history, or what takes the place of a failed load, until the engine has begun it. It
    * could take the two in the other order.
@@ -114,6 +116,7 @@ export class PageLoads {
     const { running } = this.#residence
     // The site may send its visitors on to HTTPS.
     const isOver = id === this.#goneOn
+    if (isOver) this.#lost = this.#guess
     if (!running || isOver || url !== this.#guess || !WITHOUT_HTTPS.has(reason)) return undefined
     this.#goneOn = id
     const address = overHttp(url)
@@ -265,8 +268,9 @@ export class PageLoads {
     if (!(await this.#leave(running))) return
     // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
     if (running.guest.detour.isAhead) return
-    const address = this.#addressToRetry(this.#page.url)
+    let address = this.#addressToRetry(this.#page.url)
     if (address !== undefined && this.#retryForm(running, address, await this.getNavigationHistory())) return
+    if (this.#lost !== undefined && address === overHttp(this.#lost)) this.#guess = address = this.#lost
     leadOn(running.guest, address)
     await loadAnew(running)
   }

@@ -210,6 +210,23 @@ test('Back to a page that can not be reached keeps what comes after it', async (
   await titleIs('/further')
 })
 
+test('a site that was down is asked over HTTPS again by a reload', async () => {
+  const dead = await freePort()
+  await open(`restarted.example.com:${dead}/`)
+  await titleIs('An error occurred')
+  let isAsked = false
+  const restarted = createServer((_, response) => response.end('<title>up again</title>'))
+  restarted.on('clientError', (_, socket) => {
+    isAsked = true
+    socket.destroy()
+  })
+  const { close: end } = await listen(restarted, dead)
+  browser.press('F5')
+  await titleIs('up again')
+  assert.ok(isAsked)
+  end()
+})
+
 test('Back and Forward keep the pages around one whose server has ended since', async () => {
   const passing = createServer((_, response) => {
     response.setHeader('Cache-Control', 'no-store')

@@ -8,7 +8,6 @@ import { secondaryButton } from '../elements/formControls.ts'
 import { icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
-import { tabEditor } from '../navbar/tabEditor.ts'
 import { recordingBanner } from '../skills/banner.ts'
 import { skillsView } from '../skills/skillsView.ts'
 import { commandBus } from '../util/commandBus.ts'
@@ -57,7 +56,6 @@ const element = make(
 )
 Object.assign(element, { id: 'agent-panel', hidden: true, ariaLabel: 'Corvella Agent', lang: 'en' })
 document.body.append(element)
-element.addEventListener('focusin', tabEditor.hide)
 element.addEventListener('keydown', event => {
   if (event.key !== 'Escape' || event.defaultPrevented || element.querySelector('select:open')) return
   if (!subViewArea.hidden) showConversation()

@@ -98,7 +98,8 @@ export const tabEditor = {
       if (tabId === webviews.selectedId && !corvellaWindow.isOvertaken(at)) tabEditor.hide()
     })
     addEventListener('focusin', ({ target }) => {
-      if (target instanceof Element && target.closest('.popover')) tabEditor.hide()
+      if (target instanceof Element && target.closest('.popover, #findinpage-bar, #agent-panel'))
+        tabEditor.hide()
     })
   },
 }

@@ -43,13 +43,12 @@ export const pageUpdates = {
     webviews.bindEvent('did-navigate', (tabId, url) => {
       abortedTabs.delete(tabId)
       setAddress(tabId, url)
+      urlParser.learnScheme(url)
     })
     webviews.bindEvent('https-missing', (tabId, url) => {
       const address = tabRecord(tabId)?.url ?? ''
       // The end of the try over HTTPS is not that of the load.
       if (urlParser.normalize(address) === url) setAddress(tabId, address.replace(/^https:/, 'http:'))
-      urlParser.autoUpgraded.delete(url)
-      urlParser.httpOnlyHosts.add(urlParser.getDomain(url))
     })
     webviews.bindEvent('did-stop-loading', tabId => {
       if (abortedTabs.delete(tabId)) takeAddressBack(tabId).catch(swallow)

@@ -41,6 +41,14 @@ function markUpgraded(url: string): string {
   return url
 }
 
+/** A page has come: its address shows what its site speaks, if that was a guess. */
+function learnScheme(url: string): void {
+  const host = getDomain(url)
+  const guesses = [...autoUpgraded].filter(guess => getDomain(guess) === host)
+  for (const guess of guesses) autoUpgraded.delete(guess)
+  if (guesses.length > 0 && url.startsWith('http:')) httpOnlyHosts.add(host)
+}
+
 /** Whether an address names HTTPS only because we have put it there. */
 const isGuess = (address: string): boolean =>
   autoUpgraded.has(normalize(address.replace(/^view-source:/, '')))
@@ -156,6 +164,7 @@ export const urlParser = {
   httpOnlyHosts,
   normalize,
   markUpgraded,
+  learnScheme,
   isGuess,
   parse,
   basicURL,
