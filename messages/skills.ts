@@ -13,7 +13,7 @@ export const TARGET_FIELDS = [
   'title',
   'text',
   'label',
-  /** Of one that has its like in other rows: a line of text that only its row has, and how many levels up that is. */
+  /** Of one in a list: lines of text that tell its row from others, the row's name first, and how many levels up it is. */
   'row',
   'up',
 ] as const

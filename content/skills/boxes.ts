@@ -1,4 +1,4 @@
-const SWITCHES = '[role="checkbox"], [role="switch"], [role="menuitemcheckbox"]'
+const SWITCHES = '[role="checkbox"], [role="switch"], [role="menuitemcheckbox"], [aria-pressed]'
 
 /** A click on a label is one on its control. */
 export const controlOf = (element: Element): Element => element.closest('label')?.control ?? element
@@ -8,5 +8,6 @@ export function isTurnedOn(element: Element): boolean | undefined {
   // In a label, too, these do what is their own.
   const control = element.matches('a, button') ? element : controlOf(element)
   if (control instanceof HTMLInputElement && control.type === 'checkbox') return control.checked
-  return control.matches(SWITCHES) ? control.getAttribute('aria-checked') === 'true' : undefined
+  const state = control.getAttribute('aria-checked') ?? control.getAttribute('aria-pressed')
+  return control.matches(SWITCHES) ? state === 'true' : undefined
 }

@@ -1,7 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
 import { corvDescribe, isVisible, oneLine, renderedText } from './describe.ts'
-import { isInRow } from './rows.ts'
+import { inOwnRow } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
 const MARKS = ['tag', 'type', 'role', 'name', 'aria', 'ph', 'title'] as const
@@ -61,9 +61,13 @@ function isWordedAlike(element: Element, { tag, label, text }: StepTarget): bool
   )
 }
 
+/** In the page and in its row, which can have moved with its cells in their order. */
+const placesOf = ({ css = '', up = '' }: StepTarget) =>
+  new Set([css, css.split(' > ').slice(-Number(up)).join(' > ')].flatMap(all))
+
 /** Something else may stand there now. */
 function byPlace(target: StepTarget): Element[] {
-  return (target.css ? all(target.css) : []).filter(element => {
+  return inOwnRow([...placesOf(target)], target).filter(element => {
     const now = corvDescribe(element)
     const isAlike = MARKS.every(mark => now[mark] === target[mark])
     return isAlike && isWordedAlike(element, target)
@@ -86,16 +90,12 @@ const TRIES: ((target: StepTarget) => Element[])[] = [
 function likeliest(matches: Element[], target: StepTarget): Element | undefined {
   if (matches.length < 2) return matches[0]
   const candidates = matches.filter(each => isWordedAlike(each, target))
-  const { css = '', up = '' } = target
-  // A row that has moved still has its cells in their order.
-  const inRow = css.split(' > ').slice(-Number(up)).join(' > ')
-  return [css, inRow].flatMap(all).find(each => candidates.includes(each)) ?? candidates[0]
+  return [...placesOf(target)].find(each => candidates.includes(each)) ?? candidates[0]
 }
 
 export function findTarget(target: StepTarget): Element | undefined {
   for (const matching of TRIES) {
-    const inRow = matching(target).filter(each => isInRow(each, target))
-    const element = likeliest(inRow, target)
+    const element = likeliest(inOwnRow(matching(target), target), target)
     if (element && isVisible(element)) return element
   }
   return undefined

@@ -25,7 +25,10 @@ export function describeTarget(target: StepTarget | undefined): string {
 }
 
 /** Which of several like elements it is. */
-export const besideWhat = ({ row }: StepTarget): string => (row ? ` beside "${cut(String(row), 60)}"` : '')
+export function besideWhat({ row }: StepTarget): string {
+  const [name = ''] = String(row ?? '').split('\n')
+  return name && ` beside "${cut(name, 60)}"`
+}
 
 function shortAddress(url: string): string {
   if (!URL.canParse(url)) return url

@@ -6,21 +6,23 @@ export const PAGE_CHANGED = 'The page changed: '
 /** The whole part of the first number, with its thousands set off as one country or another does. */
 const WHOLE_PARTS = [
   // "1.299" alone can be one and a bit: more must speak for thousands.
-  /^\D*(?:€|EUR)\s(\d{1,3}(?:\.\d{3})+)(?!\d)/,
-  /^\D*(\d{1,3}(?:\.\d{3})+)(?=,\d|\s?(?:€|EUR))/,
-  /^\D*(\d{1,3}(?:\.\d{3}){2,})(?!\d)/,
+  /^\D*(?:€|EUR)\s([1-9]\d{0,2}(?:\.\d{3})+)(?!\d)/,
+  /^\D*([1-9]\d{0,2}(?:\.\d{3})+)(?=,\d|[.,][-–—]|\s?(?:€|EUR))/,
+  /^\D*([1-9]\d{0,2}(?:\.\d{3}){2,})(?!\d)/,
   /^\D*(\d{1,2}(?:,\d{2})+,\d{3})(?!\d)/,
   // What stands on the next line is another number.
-  /^\D*(\d{1,3}(?:(?:[,'’]|[^\S\n\v\f\r\u2028\u2029])\d{3})+|\d+)/,
+  /^\D*([1-9]\d{0,2}(?:(?:[,'’]|[^\S\n\v\f\r\u2028\u2029])\d{3})+|\d+)/,
 ]
 const FRACTION = /^(?:\.(\d+)|,(\d{1,2})(?!\d))/
+const FRACTION_OF_ONE = /^[.,](\d+)/
 
 /** The first number in a text. */
 export function parsePrice(text: string): number | undefined {
   for (const pattern of WHOLE_PARTS) {
     const [upTo, whole] = pattern.exec(text) ?? []
     if (!upTo || !whole) continue
-    const [, afterPoint, afterComma] = FRACTION.exec(text.slice(upTo.length)) ?? []
+    const fraction = whole === '0' ? FRACTION_OF_ONE : FRACTION
+    const [, afterPoint, afterComma] = fraction.exec(text.slice(upTo.length)) ?? []
     return Number(`${whole.replace(/\D/g, '')}.${afterPoint ?? afterComma ?? 0}`)
   }
   return undefined

@@ -48,6 +48,11 @@ test('what is unknown gets its usual value, and what the mode or action does not
     every: 60,
     action: 'notify',
   })
-  for (const [typed, number] of Object.entries({ '12.5 euros': 12.5, '99,20': 99.2, '1,299': 1299 }))
+  for (const [typed, number] of Object.entries({
+    '12.5 euros': 12.5,
+    '99,20': 99.2,
+    '1.299 €': 1299,
+    '-5': -5,
+  }))
     assert.equal(read({ mode: 'below', number: typed }).number, number)
 })

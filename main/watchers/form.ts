@@ -17,9 +17,9 @@ const MAX_ADDRESS = 2000
 const oneOf = <Value>(allowed: readonly Value[], sent: unknown, usual: Value) =>
   allowed.find(each => each === sent) ?? usual
 
-/** With a comma it is written like a price. */
+/** What is no plain number is written like the price. */
 const asNumber = (typed: string) =>
-  typed.includes(',') ? (parsePrice(typed) ?? Number.NaN) : Number.parseFloat(typed)
+  /^\s*\d/.test(typed) && Number.isNaN(Number(typed)) ? parsePrice(typed) : Number.parseFloat(typed)
 
 const isBlank = (text: string) => text.trim() === ''
 
@@ -31,7 +31,7 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
   const mode = oneOf(WATCH_MODES, form.mode, 'changes')
   const text = textOf(form.text, 200)
   if (isTextMode(mode) && isBlank(text)) throw new Error('Type the text to look for.')
-  const number = isNumberMode(mode) ? asNumber(String(form.number)) : null
+  const number = isNumberMode(mode) ? (asNumber(String(form.number)) ?? Number.NaN) : null
   if (number !== null && !Number.isFinite(number))
     throw new Error('Type the price or number to compare with.')
 

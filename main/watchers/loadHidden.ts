@@ -27,14 +27,16 @@ const readScript = (selector: string) => `(selector => {
   return (part.innerText || (selector && part.textContent)).trim().slice(0, ${MAX_TEXT})
 })(${JSON.stringify(selector)})`
 
+const SIGN_IN_ADDRESS = /\b(?:log-?in|sign-?in|sso|auth)\b/i
 const ASKS_FOR_LOGIN = `[...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
   .some(field => field.checkVisibility())`
 
 /** Once a login has ended, many a site leads from the page to its sign-in, with which any text would disappear. */
 const isLedToSignIn = async (page: PageView, url: string) =>
   new URL(page.url).pathname !== new URL(url).pathname &&
-  (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
-    true
+  (SIGN_IN_ADDRESS.test(page.url) ||
+    (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
+      true)
 
 /** Follows all loads of a page. The result waits for the present one, and fails when that has brought no page. */
 function followLoads(page: PageView): () => Promise<void> {

@@ -299,7 +299,8 @@ test('what stands in the place of an element that is gone is not taken for it', 
     <label><input type="radio" name="delivery" id="pickup">Pickup</label>
     <select id="size"><option>Small<option>Huge</select>
     <label>Country <select id="country"><option>France<option>Spain</select></label>
-    <button disabled>Send</button>\``)
+    <button disabled>Send</button>
+    <ul><li><h3>Cup</h3>Sale<p>by Bo</p><button id="bo">Add</button><li><h3>Cup</h3><p>by Al</p><button id="al">Add</button>\``)
   await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
   const radio = { tag: 'input', type: 'radio', name: 'delivery', css: 'label:nth-of-type(2) > input' }
   const cases: [target: StepTarget, found: string | null][] = [
@@ -310,6 +311,9 @@ test('what stands in the place of an element that is gone is not taken for it', 
     [{ tag: 'select', label: 'Country' }, 'country'],
     [{ tag: 'select', label: 'Country France Spain' }, 'country'],
     [{ tag: 'button', text: 'Send' }, null],
+    [{ tag: 'button', text: 'Add', up: '1', row: 'Cup\nby Al\nSale' }, null],
+    [{ tag: 'button', text: 'Add', up: '1', row: 'Cup\nby Al' }, 'al'],
+    [{ tag: 'button', text: 'Add', up: '1', row: 'Pot\nSale' }, null],
     [{ ...radio, label: 'Courier' }, null],
     [{ ...radio, label: 'Post' }, 'post'],
   ]
