@@ -39,7 +39,7 @@ export class FrameInUse {
     const limit = performance.now() + TOLD_AFTER
     while (this.#returnedAt < since && performance.now() < limit) await sleep(POLL)
     await this.#handedOn
-    return this.#document
+    return this.document
   }
 
   /** To be told where the user presses a key or a button. The focus can come there later. */
@@ -72,7 +72,7 @@ export class FrameInUse {
     if (frames.main) frames.send(frames.main, { type: 'noteFrameInUse' })
   }
 
-  get #document(): FrameDocument | undefined {
+  get document(): FrameDocument | undefined {
     const { frames } = this.#live
     return frames.byId(this.#innerId) ?? frames.main
   }
@@ -98,7 +98,7 @@ export class FrameInUse {
       // Meanwhile the page may have chosen another frame, such as one that asks for a password.
       if (!isInPlace) await frames.ask(frames.main, { type: 'takeKeyboard' })
     }
-    const document = this.#document
+    const document = this.document
     if (givenBy !== 'menu' || !document) return
     // Pages notice nothing of a menu in other browsers.
     await frames.ask(document, { type: 'menuCloses' })

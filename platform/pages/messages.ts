@@ -159,11 +159,17 @@ export class FrameMessages {
     return true
   }
 
+  /** The user goes on in this page, and gets the keyboard back here from a program that borrows it. */
+  noteUser(): void {
+    const { document } = this.#inUse
+    if (document) usersPlaces.set(this.#live.guest.window, { page: this.#live, document, inUse: this.#inUse })
+  }
+
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && isSignOfUser(message)) return
     if (isPress(message)) {
-      usersPlaces.set(this.#live.guest.window, { page: this.#live, document, inUse: this.#inUse })
       this.#inUse.onPress(document)
+      this.noteUser()
     }
     if (isUse(message)) this.usedAt = performance.now()
     const { tell } = this.#navigation

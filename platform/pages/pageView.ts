@@ -347,7 +347,9 @@ export class PageView extends EventEmitter<PageEvents> {
       await this.#shownIn?.focusInterface()
       await this.#loads.firstDocument
     }
-    if (this.#shownIn) await this.#command('focus', asked)
+    if (!this.#shownIn) return
+    this.#residence.running?.messages.noteUser()
+    await this.#command('focus', asked)
   }
 
   isFocused(): boolean {

@@ -68,6 +68,8 @@ type Deliver = (channel: Channel | undefined) => void
 /** A page that does not answer must not keep its window open. */
 const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
+/** The engine has told by then that it loads the page. */
+const BEGINNING_LIMIT = 3000
 const CLOSED = 'The window was closed'
 
 /** In place of the document's own, as soon as that is there. */
@@ -101,6 +103,8 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #record: StartRecords[WindowKind] | undefined
   #recordScript = ''
   #onAskedToLeave = () => {}
+  /** The document is the window's own, and not the empty one before it. */
+  #hasDocument = false
   #isLoaded = false
   #isReloading = false
   #isClosing = false
@@ -234,7 +238,9 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     // For a crashed page the engine does these two, and then reports that they have failed.
     session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier: this.#recordScript })
     this.#addScripts(session).catch(swallow)
-    await session.send('Page.reload')
+    // An empty page would only be empty again.
+    if (this.#hasDocument) await session.send('Page.reload')
+    else await session.send('Page.navigate', { url: this.#address })
   }
 
   /** What must happen before the window goes; a listener may take its time, up to a limit. */
@@ -281,10 +287,14 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#isLoaded = false
   }
 
+  get #address(): string {
+    return `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`
+  }
+
   async #openPage(): Promise<void> {
     const { browser } = this.#engine
     const { targetId } = await browser.send('Target.createTarget', {
-      url: `${APP_ORIGIN}/${this.kind === 'window' ? '' : `${this.kind}/`}index.html`,
+      url: this.#address,
       newWindow: true,
       background: this.#waitsForKeyboard,
       ...this.#place.openAgain(),
@@ -309,12 +319,13 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #adopt(session: Session, targetId: string): void {
     const channel = new Channel(session)
     this.#page = { session, channel, targetId }
+    this.#hasDocument = false
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === BINDING) this.#receive(JSON.parse(payload), channel)
     })
     // An app's page comes at once, and keeps back the load event of its window for as long as its server takes.
     const isThere = this.kind === 'window' ? 'Page.loadEventFired' : 'Page.domContentEventFired'
-    session.on(isThere, () => this.#onLoaded())
+    session.on(isThere, () => this.#hasDocument && this.#onLoaded())
     this.#onAskedToLeave = decideLeaving(session, {
       frameId: targetId,
       isWanted: () => this.#isReloading,
@@ -324,11 +335,16 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       onClose: () => this.close(),
     })
     session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId) return
+      this.#hasDocument = frame.url.startsWith(APP_ORIGIN)
       // The engine has loaded it anew by itself, with the record of an earlier start: the tabs would be gone.
-      if (frame.id === targetId && this.#isLoaded) this.#loadAgain()
+      if (this.#isLoaded) this.#loadAgain()
+    })
+    // Until the page is there to hear them, the engine takes Escape and F5 for its own.
+    session.next('Page.frameStartedNavigating', BEGINNING_LIMIT).catch(() => {
+      if (this.#page?.session === session && !this.#hasDocument) this.#loadAgain()
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      // The engine takes an Escape for its own until the page is there to hear it.
       if (frameId === targetId && !this.#isLoaded) this.#loadAgain()
     })
     session.on('Inspector.targetCrashed', () => {

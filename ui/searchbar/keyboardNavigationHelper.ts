@@ -34,11 +34,13 @@ export const keyboardNavigationHelper = {
     }
   },
 
-  /** For a row that is about to go, and would take the focus with it. */
-  leave(row: HTMLElement): void {
-    for (const [group, containers] of groups) {
-      if (containers.some(container => container.contains(row))) keyboardNavigationHelper.moveFocus(group, 1)
-    }
+  /** Where the focus goes on from a row that is about to go: to the next row, or else to what its group begins with. */
+  neighbourOf(row: HTMLElement): HTMLElement | undefined {
+    const lists = [...groups.values()].find(containers => containers.some(each => each.contains(row))) ?? []
+    const stops = lists.flatMap(list => [...list.querySelectorAll<HTMLElement>(stopSelector)])
+    const rows = stops.filter(stop => stop.matches('.searchbar-item'))
+    const place = rows.indexOf(row)
+    return rows[place + 1] ?? rows[place - 1] ?? stops[0]
   },
 
   handleKeypress(group: string, event: KeyboardEvent): void {

@@ -125,8 +125,9 @@ function bindRemoval(row: HTMLElement, remove: () => void): void {
   })
   row.addEventListener('keydown', ({ key, shiftKey }) => {
     if (key !== 'Delete' || !shiftKey) return
-    keyboardNavigationHelper.leave(row)
+    const next = keyboardNavigationHelper.neighbourOf(row)
     remove()
+    if (document.activeElement === document.body) next?.focus()
   })
 }
 
