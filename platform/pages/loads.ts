@@ -125,12 +125,11 @@ export class PageLoads {
     return address
   }
 
+  /** The engine drops the try over HTTPS for it. */
   async #askOverHttp(url: string): Promise<void> {
-    const { running } = this.#residence
     const isAwaited = requested(this.#awaited ?? '') === this.#guess
-    if (!running || !isAwaited || this.#guess !== requested(url)) return
+    if (!isAwaited || this.#guess !== requested(url)) return
     this.#page.emit('https-missing', this.#guess)
-    await running.guest.session.send('Page.stopLoading')
     await this.#load(overHttp(url), false)
   }
 
