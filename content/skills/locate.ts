@@ -1,6 +1,6 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
-import { corvDescribe, isVisible, oneLine, renderedText } from './describe.ts'
+import { corvDescribe, isVisible, oneLine, ownText, renderedText } from './describe.ts'
 import { inOwnRow } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -56,8 +56,7 @@ function isWordedAlike(element: Element, { tag, label, text }: StepTarget): bool
   const [its] = (element as HTMLInputElement).labels ?? []
   const names = its ? namesOf(element, its) : ['']
   return (
-    names.some(name => isOrGoesOn(name, label)) &&
-    (tag === 'select' || isOrGoesOn(corvDescribe(element).text, text))
+    names.some(name => isOrGoesOn(name, label)) && (tag === 'select' || isOrGoesOn(ownText(element), text))
   )
 }
 

@@ -50,12 +50,6 @@ export function expectStray({ key, text }: ProgramsTyping): void {
   stray = { key, text, until: performance.now() + STRAY_LIMIT, passes: new Set(['keydown', 'keyup']) }
 }
 
-/** With `isBack` the keyboard comes back here, and the user's keys wait for those that they have pressed meanwhile. */
-export function awaitReturn(isBack: boolean): void {
-  stray = undefined
-  if (isBack) returning = []
-}
-
 const isStray = ({ key, type, timeStamp }: KeyboardEvent): boolean =>
   stray !== undefined && timeStamp <= stray.until && isOwnKey(key, stray.key) && stray.passes.delete(type)
 
@@ -94,6 +88,10 @@ function isAhead(event: KeyboardEvent): boolean {
 export function watchHeldKeys(): void {
   receive('programPresses', point => {
     programsPoint = point
+  })
+  receive('endLending', ({ isBack }) => {
+    stray = undefined
+    if (isBack) returning = []
   })
   receive('keysReturn', ({ keys, isLast }): boolean => {
     const isOver = isLast || (keys.length === 0 && !hasHeldMore)

@@ -1,7 +1,6 @@
 import { hideLosses, type Loss } from './hiddenLosses.ts'
 import {
   areKeysHeld,
-  awaitReturn,
   expectStray,
   hasOwnKeyCome,
   holdKeys,
@@ -125,9 +124,6 @@ export function shareFocus(): () => void {
   receive('lendKeyboard', typing => {
     expectStray(typing)
     hideLoss('halfWritten')
-  })
-  receive('endLending', ({ isBack }) => {
-    awaitReturn(isBack)
   })
   receive('loseToScript', async () => {
     hideLoss('halfWritten')
