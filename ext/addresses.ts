@@ -1,3 +1,9 @@
+/** Empty where there is none, as in a text that is no address. */
+export const hostOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '')
+
+/** The same with the port, if the address names one. */
+export const hostAndPortOf = (address: string): string => (URL.canParse(address) ? new URL(address).host : '')
+
 /** The host by which people know a site. Sub-domains other than "www" are sites of their own. */
 export const withoutWww = (host: string): string => host.replace(/^www\./i, '')
 

@@ -50,9 +50,13 @@ export interface LogFilters {
   failedOnly?: boolean
 }
 
+export const PRIVATE_NOTICE = 'Private tabs are not captured.'
+
 export interface LogAnswer {
   capturing: boolean
   enabled: boolean
+  /** Such a tab has no log. */
+  isPrivate: boolean
   /** Why the capture could not start. */
   stopped?: string
   since: number | null

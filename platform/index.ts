@@ -7,7 +7,7 @@ import type { PageContext } from './pages/context.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import type { PageView } from './pages/pageView.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
-import { commandNames, raiseReservedKeys } from './reservedKeys.ts'
+import { commandNames, raiseReservedKeys, takeFunctionKeys } from './reservedKeys.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
 import { hearExtensionEvents } from './services/extensionEvents.ts'
 import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
@@ -56,7 +56,11 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
   const eventFolder = join(options.userDataPath, 'engine', 'events')
   const events = hearExtensionEvents(engine, eventFolder, commandNames(reservedKeys))
   raiseReservedKeys(engine, windows, events, reservedKeys)
-  events.on('windowFocus', id => windows.withEngineId(id)?.emit('front'))
+  events.on('windowFocus', id => {
+    const front = windows.withEngineId(id)
+    front?.emit('front')
+    for (const page of pages.all()) page.followWindow(page.window !== undefined && page.window === front)
+  })
   const internalPages = createInternalPages(options.appFolder)
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', pageWorldScript = '', chooseFiles, userDataPath } = options
@@ -84,6 +88,12 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
       answerFileInputs(session, choose, isForUser).catch(swallow)
     },
   })
+  // Before it shows a page the start has more urgent work.
+  pages.onCreate(page =>
+    page.on('did-stop-loading', () => {
+      if (page.window) takeFunctionKeys(page.window, reservedKeys).catch(swallow)
+    }),
+  )
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))
   platform = { engine, windows, requests, internalPages, pages, theme, helper }
   return platform

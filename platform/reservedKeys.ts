@@ -5,8 +5,11 @@ import { changePreferences } from './engine/preferences.ts'
 import type { BoundKey } from './inPage/wire.ts'
 import type { PageView } from './pages/pageView.ts'
 import { boundKeyEvents } from './pages/remote/keyEvents.ts'
+import type { Session } from './protocol/session.ts'
 import { COMMAND_OWNER, type hearExtensionEvents } from './services/extensionEvents.ts'
+import { windowManager } from './services/windowManager.ts'
 import type { WindowHost } from './windows/host.ts'
+import type { NativeWindow } from './windows/nativeWindow.ts'
 
 /**
  * A listener in a page hears no keys while the page hangs, shows the list of a `<select>` or may run no scripts. The
@@ -98,6 +101,20 @@ async function handToEngineWindow(
 /** For a page that may use the key itself. */
 export function handToPage(page: PageView, pressed: BoundKey): void {
   for (const event of boundKeyEvents(pressed)) page.live?.guest.session.tell('Input.dispatchKeyEvent', event)
+}
+
+const hasTaken = new WeakSet<Session>()
+
+/** No extension can have a function key: the display keeps those from the engine. */
+export async function takeFunctionKeys(window: NativeWindow, keys: readonly BoundKey[]): Promise<void> {
+  if (window.kind !== 'window' || hasTaken.has(window.session)) return
+  hasTaken.add(window.session)
+  const functionKeys = keys.flatMap(key => {
+    const [, number] = /^f(\d+)$/.exec(key.key) ?? []
+    return number ? [{ ...key, number: Number(number) }] : []
+  })
+  const raise = ({ number, ...key }: BoundKey & { number: number }) => window.emit('reservedKey', key)
+  await windowManager.takeKeys(window, functionKeys, raise)
 }
 
 /** The names under which an extension of ours hears these presses. */

@@ -1,3 +1,4 @@
+import { constants, setPriority } from 'node:os'
 import { isMainThread } from 'node:worker_threads'
 import { useVirtualDisplay } from './display.mjs'
 import { emptyHome } from './isolation.mjs'
@@ -10,5 +11,8 @@ if (process.env.NODE_TEST_CONTEXT && isMainThread && process.argv[1]?.endsWith('
     if (process.platform === 'linux') await useVirtualDisplay()
     const { keepEvidenceIn } = await import('../test/support/evidence.ts')
     keepEvidenceIn(evidence)
+  } else {
+    // Beside it, real keys and clicks may be on their way to a browser.
+    setPriority(constants.priority.PRIORITY_BELOW_NORMAL)
   }
 }

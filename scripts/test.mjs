@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs'
+import { existsSync, openSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { displayPrograms } from './display.mjs'
 import { closedNetwork, networkPrograms, testEnvironment } from './isolation.mjs'
@@ -18,7 +19,7 @@ const testFiles = sources().filter(path => path.endsWith('.test.ts'))
 const evidence = join(root, 'test-results', new Date().toISOString().replaceAll(':', '-'))
 
 /** The limit of the whole grows with the files, so that only a file's own can end a test. */
-function runFiles(files, { atATime, minutesEach, variables }) {
+function runFiles(files, { atATime, minutesEach, variables, report = 'inherit' }) {
   const network = closedNetwork()
   if (network.length === 0) {
     console.warn('This computer gives the tests no network of their own: nothing keeps them to loopback.')
@@ -26,34 +27,41 @@ function runFiles(files, { atATime, minutesEach, variables }) {
   const [command, ...args] = [
     ...network,
     process.execPath,
-    ...['--import', 'tsx', '--import', './scripts/eachTestFile.mjs', '--test', '--test-reporter=spec'],
-    // A browser that a failed test left open must not hold up its file.
-    '--test-force-exit',
-    `--test-concurrency=${atATime}`,
-    `--test-timeout=${minutesEach * 60_000}`,
+    ...['--import', 'tsx', '--import', './scripts/eachTestFile.mjs', 'scripts/runFiles.mjs'],
+    ...[atATime, minutesEach].map(String),
     ...files,
   ]
   const minutes = Math.ceil(files.length / atATime) * minutesEach + 1
-  return run(command, args, { minutes, env: { ...testEnvironment(), ...variables } })
+  const env = { ...testEnvironment(), ...variables }
+  return run(command, args, { minutes, env, stdio: ['inherit', report, 'inherit'] })
 }
+
+const isEndToEnd = path => path.startsWith('test/')
 
 const STEPS = {
   check: () => run(process.execPath, ['scripts/check.mjs'], { minutes: 6 }),
-  unit: (files = testFiles.filter(path => !path.startsWith('test/'))) =>
-    runFiles(files, { atATime: 6, minutesEach: 3 }),
+  unit: (files = testFiles.filter(path => !isEndToEnd(path)), options) =>
+    runFiles(files, { atATime: 6, minutesEach: 3, ...options }),
   // Each file runs a browser, which is a dozen busy processes, and real keys and clicks don't wait for them: with more
   // files side by side, tests begin to fail.
-  e2e: (files = testFiles.filter(path => path.startsWith('test/'))) =>
+  e2e: (files = testFiles.filter(isEndToEnd)) =>
     runFiles(files, { atATime: 2, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } }),
+  /** Unit tests start no browser, and have time until the others are done. Their report comes in one piece. */
+  async tests() {
+    const report = join(tmpdir(), 'unit-tests.txt')
+    const unit = STEPS.unit(undefined, { atATime: 2, report: openSync(report, 'w') }).finally(() => {
+      process.stdout.write(readFileSync(report))
+    })
+    return (await Promise.all([unit, STEPS.e2e()])).every(Boolean)
+  },
 }
 
 const [only, ...files] = process.argv.slice(2)
-const steps = only ? [only] : Object.keys(STEPS)
+const steps = only ? [only] : ['check', 'tests']
 
-if (only === 'check') await installPackages()
-else await prepare(['chromium', ...(process.platform === 'linux' ? linuxPrograms : [])])
-await installPackages('test')
-if (steps.includes('e2e')) await fetchRealExtensions()
+await Promise.all([installPackages(), installPackages('test')])
+if (only !== 'check') await prepare(['chromium', ...(process.platform === 'linux' ? linuxPrograms : [])])
+if (only !== 'check' && only !== 'unit') await fetchRealExtensions()
 tidyUpAtExit()
 
 const failed = []

@@ -17,6 +17,7 @@ const cases: [name: string, history: string[], expected: number][] = [
   ['a page whose error page took the place of its address', [a, failed, b], -2],
   ['a first page that needed two tries', [b, failed, b], 0],
   ['a first page that never loaded', [b, failed], 0],
+  ['the first page of a private tab', ['zuli://app/pages/newtab/index.html', a], 0],
   ['a page after one that has crashed', [failed, c], -1],
   ['a reader view', [a, b, reader], -2],
   ['a page after a reader view', [a, b, reader, c], -1],

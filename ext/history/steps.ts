@@ -19,6 +19,9 @@ interface Step {
   target: number
 }
 
+/** A private tab begins there, and any other in the window's own new tab page, to which there is no way back. */
+const FIRST_PAGE = 'zuli://app/pages/newtab/index.html'
+
 /** The address that a page of ours stands for: of one that could not be had, or of a viewer's document. */
 export const shownBy = (url: string): string | undefined =>
   isErrorPage(url) ? (new URL(url).searchParams.get('url') ?? '') : documentOfViewer(url)?.href
@@ -52,7 +55,8 @@ function stepsOf(entries: readonly Entry[]): Step[] {
 function go({ activeIndex, entries }: History, isForward: boolean): number {
   const steps = stepsOf(entries)
   const active = steps.findIndex(({ last }) => last >= activeIndex)
-  const isStop = ({ target }: Step) => !entries[target]!.isPassed
+  const isStop = ({ target }: Step) =>
+    !entries[target]!.isPassed && (target > 0 || entries[0]!.url !== FIRST_PAGE)
   const stop = isForward ? steps.slice(active + 1).find(isStop) : steps.slice(0, active).findLast(isStop)
   return stop ? stop.target - activeIndex : 0
 }

@@ -145,10 +145,14 @@ const RESERVED: readonly Action[] = [
   'quitZuli',
 ]
 
+/** The engine's own, which would close the whole window, or show how the window itself is built. */
+const KEPT_FROM_ENGINE = ['ctrl+f4', ...fixed.inspectPage]
+
 /** What works whatever a page does. Of the address bar's keys only the first: many sites have a use for "mod+k". */
 export const reservedCombinations = (keyMap: KeyMap): string[] => [
   ...RESERVED.flatMap(action => keyMap[action]),
   ...[keyMap.enterEditMode].flat().slice(0, 1),
+  ...KEPT_FROM_ENGINE,
 ]
 
 const isCombinations = (value: unknown): value is Combinations =>

@@ -1,4 +1,4 @@
-import { withoutFragment } from '../addresses.ts'
+import { hostOf, withoutFragment } from '../addresses.ts'
 
 const SETTING = 'readerData'
 const RECORD_LIFE = 6 * 7 * 24 * 60 * 60 * 1000
@@ -21,8 +21,6 @@ interface Settings {
   set(key: string, value: string): void
   listen(key: string, callback: (value: unknown) => void): void
 }
-
-const hostOf = (url: string) => new URL(url).hostname
 
 const trimURL = (url: string) => withoutFragment(new URL(url).href)
 

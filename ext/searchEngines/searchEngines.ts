@@ -1,4 +1,4 @@
-import { withoutWww } from '../addresses.ts'
+import { hostOf, withoutWww } from '../addresses.ts'
 
 /** The search engines that the browser knows, for the windows, the main process and the Settings page. */
 
@@ -99,8 +99,7 @@ export function engineOfSetting(value: unknown): SearchEngine {
 }
 
 function nameOfCustom(url: string): string {
-  const host = URL.canParse(url) ? new URL(url).hostname : ''
-  return withoutWww(host) || 'custom'
+  return withoutWww(hostOf(url)) || 'custom'
 }
 
 /** An engine's address with the words in it. */

@@ -1,4 +1,4 @@
-import { withoutWww } from '../addresses.ts'
+import { hostOf, withoutWww } from '../addresses.ts'
 import { isSameOriginHost } from '../blocklistEngine/hosts.ts'
 
 /** The setting `filtering`. */
@@ -39,8 +39,7 @@ const WITH_SUBDOMAINS = '*.'
 /** Of an address that was pasted whole, only its host counts, as of "||shop.example^", which is a rule of a list. */
 function hostIn(typed: string): string | undefined {
   const [, start, rest = ''] = /^(?:[a-z*]+:\/\/)?(\|\||\*\.?|\.)?([^^]*)/i.exec(typed) ?? []
-  const address = `http://${rest}`
-  const host = URL.canParse(address) ? new URL(address).hostname.replace(/\.$/, '') : ''
+  const host = hostOf(`http://${rest}`).replace(/\.$/, '')
   // The engine escapes what no host has, such as another "*".
   if (host === '' || /[*%]/.test(host)) return undefined
   return start ? WITH_SUBDOMAINS + host : host

@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { addressFor } from '../../ext/history/steps.ts'
 import { isPressed, keyOf, type PressedKey } from '../../ext/keyMap/combination.ts'
 import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
@@ -28,9 +29,6 @@ const LED_OUT_WINDOW = 20_000
 const WHEEL_STEP = 50
 
 const isMac = process.platform === 'darwin'
-
-const clamp = (value: number, { smallest, largest }: typeof ZOOM_LEVELS) =>
-  Math.min(largest, Math.max(smallest, value))
 
 const PAGE_EVENTS = [
   'did-navigate',
@@ -155,7 +153,8 @@ export class AppPage {
   zoomBy(steps: number): void {
     const { page } = this
     const level = steps === 0 ? 0 : Math.log(page.zoomFactor) / Math.log(ZOOM_BASE) + steps * ZOOM_STEP
-    page.zoomFactor = clamp(ZOOM_BASE ** clamp(level, ZOOM_LEVELS), ZOOM_FACTORS)
+    const factor = ZOOM_BASE ** clamp(level, ZOOM_LEVELS.smallest, ZOOM_LEVELS.largest)
+    page.zoomFactor = clamp(factor, ZOOM_FACTORS.smallest, ZOOM_FACTORS.largest)
     neighbours.corvSiteZoom?.remember(page)
   }
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { APP_BAR_HEIGHT, type AppAction, type AppWindowStart } from '../../messages/appWindow.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -180,9 +181,9 @@ export class AppWindow {
 
   #placeOf({ size }: Popup): Rectangle {
     const area = this.#area
-    const width = Math.max(0, Math.min(size.width, area.width - 2 * POPUP_MARGIN))
+    const width = clamp(size.width, 0, area.width - 2 * POPUP_MARGIN)
     const room = area.height - APP_BAR_HEIGHT - 2 * POPUP_MARGIN
-    const height = Math.max(0, Math.min(size.height, room))
+    const height = clamp(size.height, 0, room)
     return {
       x: Math.round((area.width - width) / 2),
       y: area.y + APP_BAR_HEIGHT + POPUP_MARGIN + Math.round((room - height) / 2),

@@ -1,3 +1,4 @@
+import { hostAndPortOf } from '../../ext/addresses.ts'
 import type { AppPageState } from '../../messages/appWindow.ts'
 import type { PermissionDetails } from '../../messages/sites/permissions.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
@@ -61,7 +62,7 @@ export function queuePermissions(page: PageView, onChange: () => void, onAnswere
       isCovered: boolean,
     ): Promise<void> {
       const { requestingUrl } = details
-      const host = URL.canParse(requestingUrl) ? new URL(requestingUrl).host : ''
+      const host = hostAndPortOf(requestingUrl)
       const what = WANTS[permission]?.(details)
       const isAsked = prompts.some(prompt => prompt.host === host && prompt.permission === permission)
       if (isCovered || !host || !what || isAsked) {

@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { cleanText } from '../../ext/cleanText.ts'
 
 /** Values from other browsers' files, made fit for ours. */
@@ -47,6 +48,6 @@ export const tagOf = (folder: unknown): string =>
 
 export function readVisit({ url, title, visits, last }: HistoryRow): SourceVisit[] {
   if (!isAddress(url, /^https?:\/\//i) || !(Number(last) > 0)) return []
-  const count = Math.min(Math.max(Math.trunc(Number(visits)) || 1, 1), MAX_VISITS)
+  const count = clamp(Math.trunc(Number(visits)) || 1, 1, MAX_VISITS)
   return [{ url, title: cleanTitle(title), visits: count, last: Math.trunc(Number(last)) }]
 }

@@ -83,7 +83,8 @@ export function followCaptureSetting(): void {
 
 export function logAnswer(tabId: string, filters: LogFilters): LogAnswer {
   const log = tabLogs.get(tabId)
-  const state = { capturing: tabCapturing(tabId), enabled: captureEnabled() }
+  const isPrivate = getView(tabId)?.isPrivate ?? false
+  const state = { capturing: tabCapturing(tabId), enabled: captureEnabled(), isPrivate }
   if (!log) return { ...state, since: null, late: false, docId: 0, entries: [] }
   const { since, late, docId, skipped, entries } = log
   const stopped = states.get(getView(tabId))?.stopped ?? ''

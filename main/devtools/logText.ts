@@ -1,6 +1,6 @@
 import { clock } from '../../ext/clock/clock.ts'
 import { sizeText, statusOf } from '../../ext/devtools/entries.ts'
-import { type LogAnswer, type NetworkEntry, RING } from '../../messages/devtools.ts'
+import { type LogAnswer, type NetworkEntry, PRIVATE_NOTICE, RING } from '../../messages/devtools.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
 
 const MAX_BODY = 28_000
@@ -48,22 +48,27 @@ function newestThatFit(entries: NetworkEntry[]): NetworkEntry[] {
   return entries.slice(enough)
 }
 
+/** Why no requests come in. */
+function idleNote({ enabled, capturing, isPrivate }: LogAnswer, hasPage: boolean): string {
+  if (isPrivate) return PRIVATE_NOTICE
+  if (!enabled) return `Network capture is off now ${SWITCH}; these are older entries.`
+  const asleep = hasPage ? '' : ' (no loaded page: it may be asleep)'
+  return capturing ? '' : `This tab is not being captured right now${asleep}. Reload the page to capture it.`
+}
+
 /** `log` has the entries that match, of `total` in all. */
 export function logText(
   log: LogAnswer,
   { total, limit, hasPage }: { total: number; limit: number; hasPage: boolean },
 ) {
-  const { enabled, capturing, since, late, skipped, entries } = log
-  if (!enabled && total === 0) return `Network capture is off ${SWITCH}. Turn it on and reload the page.`
+  const { enabled, isPrivate, since, late, skipped, entries } = log
+  if (!(enabled || isPrivate) && total === 0)
+    return `Network capture is off ${SWITCH}. Turn it on and reload the page.`
   const shown = newestThatFit(entries.slice(-limit))
   const start = since === null ? 'Nothing captured yet' : `Captured since ${clock(since)}`
-  const asleep = hasPage ? '' : ' (no loaded page: it may be asleep)'
   const header = [
     `${start}, ${total} request(s) in the log, ${entries.length} match, ${shown.length} shown.`,
-    !enabled && `Network capture is off now ${SWITCH}; these are older entries.`,
-    enabled &&
-      !capturing &&
-      `This tab is not being captured right now${asleep}. Reload the page to capture it.`,
+    idleNote(log, hasPage),
     late &&
       'Capture started after the page had loaded, so earlier requests are missing. Reload the page for a full log.',
     `Corvella keeps the last ${RING} requests per tab across page loads; a "--- page" line starts each new page load. Secret-looking URL parameters are shown as REDACTED; response bodies are not kept.`,

@@ -94,7 +94,15 @@ test('only what an https page asks for without encryption is mixed content', () 
 test('an answer that is too long loses its oldest lines, and counts what is left', () => {
   const log = new TabLog(() => {})
   for (let request = 1; request <= 100; request++) start(log, `${'x.'.repeat(500)}${request}`)
-  const state = { enabled: true, capturing: true, since: 0, late: false, docId: 0, entries: log.entries }
+  const state = {
+    enabled: true,
+    capturing: true,
+    isPrivate: false,
+    since: 0,
+    late: false,
+    docId: 0,
+    entries: log.entries,
+  }
   const text = logText(state, { total: 100, limit: 500, hasPage: true })
   assert.match(text, new RegExp(`100 match, ${text.match(/^#\d+ /gm)!.length} shown`))
   assert.match(text, /\n#100 [^\n]+x\.100\n<\/untrusted_data>$/)

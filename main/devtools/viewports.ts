@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { BAD_SIZE, isPreset, SIDES, type Viewport } from '../../messages/devtools.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { Device } from '../../platform/pages/inspector.ts'
@@ -15,8 +16,6 @@ interface Preview {
 
 const viewports = new Map<string, Preview>()
 const ownerWatched = new WeakSet<NativeWindow>()
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 function cleanDevice({ width, height, deviceScaleFactor, mobile, scale }: Device): Device {
   if (!Number.isFinite(width) || !Number.isFinite(height)) throw new Error(BAD_SIZE)

@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path'
+import { hostAndPortOf } from '../../ext/addresses.ts'
 import type { DownloadAnswer, DownloadState } from '../../messages/downloads.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { platform } from '../../platform/index.ts'
@@ -56,8 +57,6 @@ const saveQueue = createSaveQueue(() => windows.getCurrent()?.send('downloads-bl
 /** Whether the user has yet to say where a file of this page goes. */
 export const hasUnsavedFile = (page: PageView): boolean => saveQueue.hasWaiting(page)
 
-const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).host : '')
-
 function downloadHandler(download: Download, page: PageView | undefined, isUsers: boolean): void {
   const own = page && ownDownloads.get(page)
   const appWindow = page && neighbours.corvApps?.windowOf(page)
@@ -90,7 +89,7 @@ function downloadHandler(download: Download, page: PageView | undefined, isUsers
     window: asking,
     async show(isUnexpected, signal) {
       const parent = asking()
-      const site = page && !page.window && !own && (hostOf(page.url) || hostOf(download.url))
+      const site = page && !page.window && !own && (hostAndPortOf(page.url) || hostAndPortOf(download.url))
       const title = site ? `Save the file from ${site}` : undefined
       const asked = { parent, title, isForPage: true, isUnexpected, signal }
       const path = parent && (await showSaveDialog({ ...asked, defaultPath: basename(download.name) }))

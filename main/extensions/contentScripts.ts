@@ -9,7 +9,7 @@ import { platform } from '../../platform/index.ts'
 import type { FrameDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { language } from '../util/program.ts'
-import { isWebAddress } from './api/access.ts'
+import { isVisibleWebAddress } from './api/access.ts'
 import { judgedAddress } from './api/frames.ts'
 import { CrxError, type Extension, extensions, perExtension } from './extension.ts'
 import { dirReader, openFilesOf, readMessages } from './manifest.ts'
@@ -127,7 +127,7 @@ export function worldIn(ext: Extension, page: PageView, document: FrameDocument)
 /** The scripts have started by themselves; this lets them be heard. */
 export function connectContentScripts(page: PageView, document: FrameDocument): void {
   const url = withoutFragment(judgedAddress(page, document))
-  if (!isWebAddress(url)) return
+  if (!isVisibleWebAddress(url)) return
   for (const ext of extensions.values()) {
     const mayRun = stateOf(ext).scripts.some(
       script => matches(script.matches, url) && matches(script.onlyOn ?? script.matches, url),

@@ -1,3 +1,4 @@
+import { hostAndPortOf } from '../../ext/addresses.ts'
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { DialogAnswer, PageDialog } from '../../platform/pages/questions.ts'
@@ -82,7 +83,7 @@ export async function showDialog(page: PageView, dialog: PageDialog): Promise<Di
     type,
     message,
     defaultText,
-    site: extension?.name ?? ((URL.canParse(url) && new URL(url).host) || 'This page'),
+    site: extension?.name ?? (hostAndPortOf(url) || 'This page'),
     canSilence: shown >= FREE_DIALOGS,
   })
   if (answer?.isSilenced) shownDialogs.set(page, Number.POSITIVE_INFINITY)

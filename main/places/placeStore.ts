@@ -1,4 +1,5 @@
 import type { FoundPlace, Place, PlacesSession } from '../../messages/places/places.ts'
+import { standInTitle } from '../../messages/tabs/pageEvents.ts'
 import { isDamage, openDatabase, type PlaceDraft, type PlacesDatabase, setAside } from './database.ts'
 import { fullTextPlacesSearch } from './fullTextSearch.ts'
 import { PlaceList } from './placeList.ts'
@@ -16,7 +17,7 @@ export const createPlace = (url: string, now: number): PlaceDraft => ({
 
 /** Whether a bookmark has a name of its own, which no visit may take from it. */
 export const hasOwnName = ({ isBookmarked, title, url }: PlaceDraft): boolean =>
-  isBookmarked && title !== '' && title !== url
+  isBookmarked && !['', url, standInTitle(url)].includes(title)
 
 /** Tags as they are stored: never empty, never with white space. */
 export const formatTags = (tags: readonly unknown[]): string[] =>

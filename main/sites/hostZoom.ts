@@ -1,4 +1,5 @@
-import { withoutFragment } from '../../ext/addresses.ts'
+import { hostOf, withoutFragment } from '../../ext/addresses.ts'
+import { clamp } from '../../ext/clamp.ts'
 import { isRecord } from '../../messages/define.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
@@ -15,10 +16,9 @@ const round = (factor: number) => Math.round(factor * 100) / 100
 const validFactor = (factor: unknown): factor is number =>
   typeof factor === 'number' && factor >= SMALLEST && factor <= LARGEST
 
-const webHostOf = (address: string) =>
-  /^https?:/i.test(address) && URL.canParse(address) ? new URL(address).hostname : ''
+const webHostOf = (address: string) => (/^https?:/i.test(address) ? hostOf(address) : '')
 
-function hostOf(address: string): string | null {
+function savedHostOf(address: string): string | null {
   const host = webHostOf(address)
   return HOST_RE.test(host) ? host : null
 }
@@ -70,7 +70,7 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
 
   /** Gives a page the factor of the host that it shows now. */
   function apply(page: PageView): void {
-    const host = hostOf(page.url)
+    const host = savedHostOf(page.url)
     const factor = unsavedOf(page).get(placeOf(page)) ?? saved(host) ?? 1
     if (isSameFactor(page.zoomFactor, factor)) return
     page.zoomFactor = factor
@@ -90,9 +90,9 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */
     remember(page: PageView): void {
       if (page.isDestroyed) return
-      const host = hostOf(page.url)
+      const host = savedHostOf(page.url)
       const place = placeOf(page)
-      const factor = Math.min(LARGEST, Math.max(SMALLEST, round(page.zoomFactor) || 1))
+      const factor = clamp(round(page.zoomFactor) || 1, SMALLEST, LARGEST)
       if (!host || page.partition !== TAB_PARTITION) unsavedOf(page).set(place, factor)
       else if (factor !== (saved(host) ?? 1)) {
         if (factor === 1) delete hosts[host]
@@ -112,7 +112,7 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     },
 
     describe(page: PageView): ZoomState {
-      const host = hostOf(page.url)
+      const host = savedHostOf(page.url)
       return {
         host,
         factor: round(page.zoomFactor),

@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import type { TabPair } from '../../messages/splitView.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { handle } from '../../platform/router.ts'
@@ -13,17 +14,16 @@ interface Split extends TabPair {
 
 const splits = new WeakMap<NativeWindow, Split>()
 
-const clamp = (value: number, lowest: number, highest: number) =>
-  Math.round(Math.min(Math.max(value, lowest), highest))
+const limited = (length: number, smallest: number) => Math.round(clamp(length, smallest, 20_000))
 
 /** Nothing for bounds that are none. */
 export function limitBounds({ x, y, width, height }: ViewBounds): ViewBounds | undefined {
   if (![x, y, width, height].every(Number.isFinite)) return undefined
   return {
-    x: clamp(x, -10_000, 20_000),
-    y: clamp(y, -10_000, 20_000),
-    width: clamp(width, 1, 20_000),
-    height: clamp(height, 1, 20_000),
+    x: limited(x, -10_000),
+    y: limited(y, -10_000),
+    width: limited(width, 1),
+    height: limited(height, 1),
   }
 }
 

@@ -192,6 +192,7 @@ function setView(id: string, window: NativeWindow): void {
     if (shown !== view.page && !neighbours.split?.isPairView(window, shown)) shown.detach()
   }
   if (view.hasLoaded) view.page.attach(window)
+  else view.page.settleIn(window)
   state.selectedView = id
   neighbours.extensions?.tabSelected(view.page, window)
 }

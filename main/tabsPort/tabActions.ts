@@ -1,18 +1,20 @@
 import { sinceTyping } from '../../platform/pages/remote/keyboardLoan.ts'
+import { typingInPages } from '../../platform/pages/remote/typing.ts'
 import type { TabActions } from '../../platform/tabsPort/context.ts'
 import { beforeSelecting } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
 import { getTabIDFromWebContents, getView, listenerOf } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
 
-/** A tab that came to the front sooner after a key would get the rest of what the user is typing. */
+/** A tab that came to the front sooner after a key, or a click into a text, would get what the user is typing. */
 const TYPING_IS_OVER = 3000
 
 export const tabActions: TabActions = {
   async open(url, inBackground) {
     const window = windows.getCurrent()
     if (!window) throw new Error('Corvella has no open window.')
-    const isTyping = (await sinceTyping(window)) < TYPING_IS_OVER
+    const quiet = Math.min(await sinceTyping(window), typingInPages(window).sinceCaret)
+    const isTyping = quiet < TYPING_IS_OVER
     const id = await uiRequest(window, 'open-tab', { url, inBackground: inBackground || isTyping })
     const page = id ? getView(id) : undefined
     if (!page) throw new Error('The window could not open a new tab.')

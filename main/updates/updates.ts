@@ -18,7 +18,7 @@ import { feedUrl, isAllowedUrl, parseFeed } from './feed.ts'
 
 const FIRST_CHECK = 30_000
 const HOUR = 3_600_000
-const FEED_LIMITS = { time: 15_000, size: 1024 * 1024 }
+const FEED_LIMITS = { time: Number(process.env.CORVELLA_UPDATE_LIMIT) || 15_000, size: 1024 * 1024 }
 /** In memory: the installer is fetched without the cookies of any tab, and is in no list. */
 const INSTALLER_PARTITION = 'corvella-updates'
 

@@ -66,7 +66,8 @@ function readStored<Value>({ file, read, empty }: StoreOptions<Value>): Value {
   }
   if (text === '') return empty()
   try {
-    const value = read(JSON.parse(text))
+    // Some editors begin a text with a byte order mark.
+    const value = read(JSON.parse(text.replace(/^\uFEFF/, '')))
     if (value !== undefined) return value
   } catch (error) {
     console.warn(`${file} is damaged:`, error)

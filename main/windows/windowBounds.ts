@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import writeFileAtomic from 'write-file-atomic'
+import { clamp } from '../../ext/clamp.ts'
 import type { Rectangle } from '../../platform/windows/nativeWindow.ts'
 
 export interface SavedBounds extends Rectangle {
@@ -31,8 +32,6 @@ export function writeWindowBounds(userDataPath: string, bounds: SavedBounds): vo
     console.warn('The place of the window could not be saved:', error)
   }
 }
-
-const clamp = (value: number, low: number, high: number) => Math.max(Math.min(value, high), low)
 
 /** Moves a window into a display's work area; one that is too large starts at its left or top edge. */
 export const fitInto = (area: Rectangle, { x, y, width, height }: Rectangle): Rectangle => ({

@@ -1,6 +1,9 @@
 /** The code of a load that was stopped, became a download, or brought no page: the old page stays. */
 export const ABORTED = -3
 
+/** For a page that has no title, or has not told it yet. */
+export const standInTitle = (url: string): string => url.replace(/^https?:\/\//, '')
+
 /** The events of a tab's page, each with its arguments in order. None is raised while a history is restored. */
 export interface PageEvents {
   /** Also for a change within the same document (`isInPlace`). With `mayBePosted` the load may send a form. */
@@ -19,7 +22,7 @@ export interface PageEvents {
   'did-stop-loading': []
   'did-finish-load': []
   'dom-ready': []
-  /** `explicitSet` is false for an address that stands in for a missing title. */
+  /** `explicitSet` is false for a `standInTitle`. */
   'page-title-updated': [title: string, explicitSet: boolean]
   'page-favicon-updated': [icons: string[]]
   /** "#rrggbb" */

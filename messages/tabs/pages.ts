@@ -37,6 +37,7 @@ export interface PageMembers {
   goToOffset(offset: number): void
   inspectElement(x: number, y: number): void
   isDevToolsOpened(): boolean
+  isFocused(): boolean
   isLoading(): boolean
   reload(): void
   reloadIgnoringCache(): void
@@ -69,6 +70,7 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   goToOffset: true,
   inspectElement: true,
   isDevToolsOpened: true,
+  isFocused: true,
   isLoading: true,
   reload: true,
   reloadIgnoringCache: true,

@@ -10,6 +10,8 @@ export interface ReservedPresses {
 export const ERASE = '\b'
 export const SELECT_ALL = '\x01'
 export const PASTE = '\x16'
+/** Opens the address that the letters before it make. */
+export const ENTER = '\r'
 
 /** What a document does for them. The engine lets no script paste. */
 export const EDIT_COMMANDS: Readonly<Record<string, string>> = {

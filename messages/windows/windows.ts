@@ -105,6 +105,10 @@ export interface WindowNotices {
   reservedKey: ReservedKey
   /** What was typed for this window before it was there. */
   typedAhead: TypedAhead
+  /** And pressed. */
+  pressedAhead: ReservedKey
+  /** The window that this one has asked for last. */
+  nextWindowClosed: undefined
   /** The user has asked the engine itself for a reload. */
   reloadTab: undefined
   'session-not-saved': undefined

@@ -1,20 +1,10 @@
 import type { ContextMenuFacts } from '../pages/events.ts'
-import { type EditedWord, type TextField, wordAt } from './editedWord.ts'
+import { type EditedWord, wordAt } from './editedWord.ts'
 import { areKeysHeld } from './keyboardLoan.ts'
 import { receive, send } from './line.ts'
 import { focusedElement, isFrame, rememberFocus } from './place.ts'
+import { isTextField, takesText } from './textField.ts'
 
-const NOT_TEXT = new Set([
-  'button',
-  'checkbox',
-  'color',
-  'file',
-  'image',
-  'radio',
-  'range',
-  'reset',
-  'submit',
-])
 const MEDIA: Record<string, ContextMenuFacts['mediaType']> = {
   img: 'image',
   image: 'image',
@@ -25,10 +15,6 @@ const MEDIA: Record<string, ContextMenuFacts['mediaType']> = {
 
 /** Besides the elements that a page defines, the only ones that can have a shadow root. */
 const HOSTS = /-|^(?:article|aside|blockquote|body|div|footer|h[1-6]|header|main|nav|p|section|span)$/
-
-const isField = (element: Element): element is TextField =>
-  element instanceof HTMLTextAreaElement ||
-  (element instanceof HTMLInputElement && !NOT_TEXT.has(element.type))
 
 type Link = HTMLAnchorElement | HTMLAreaElement | SVGAElement
 
@@ -42,7 +28,7 @@ const addressOf = ({ href, baseURI }: Link | SVGImageElement): string =>
 function selectedText(element: Element): string {
   // A password is nobody's text.
   if (element instanceof HTMLInputElement && element.type === 'password') return ''
-  if (isField(element)) {
+  if (isTextField(element)) {
     const { selectionStart, selectionEnd, value } = element
     // Fields for numbers and mail addresses don't tell where their selection is.
     if (selectionStart !== null) return value.slice(selectionStart, selectionEnd ?? undefined)
@@ -94,9 +80,7 @@ export function watchContextMenu(): void {
 
   function describe(event: MouseEvent, element: Element, path: EventTarget[]): void {
     const link = path.find(isLink)
-    const canEdit = isField(element)
-      ? !element.readOnly && !element.disabled
-      : element instanceof HTMLElement && element.isContentEditable
+    const canEdit = takesText(element)
     const selection = selectedText(element)
     const { clientX, clientY } = event
     field = element instanceof HTMLElement ? element : undefined

@@ -1,5 +1,3 @@
-export type TextField = HTMLInputElement | HTMLTextAreaElement
-
 /** A word in a text that the user can edit. */
 export interface EditedWord {
   text: string

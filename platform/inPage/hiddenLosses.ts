@@ -1,5 +1,4 @@
 import { isProgramsDoing } from './keyboardLoan.ts'
-import { fieldLeftLate } from './lateMoves.ts'
 import { focusedElement, hasFocusItself } from './place.ts'
 
 /** Pages store what was typed when its field is left, also when the program has taken its last step there. */
@@ -11,7 +10,7 @@ export type Loss = 'complete' | 'halfWritten'
  * Menus close, and fields take leave, when they lose the focus. `loseUnnoticed` has an element lose it without the page's
  * knowledge, until it has it back or the user moves on. A text that is complete counts as changed at once.
  */
-export function hideLosses() {
+export function hideLosses(fieldLeftLate: (event: Event) => HTMLElement | undefined) {
   const unaware = new Map<EventTarget, Loss>()
   /** The engine tells of a changed text only once. */
   const untold = new WeakSet<EventTarget>()

@@ -3,6 +3,7 @@ import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { COMPOSITION } from '../shared/typing.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { followDrags } from './drags.ts'
+import { tellOfFirstElement } from './firstElement.ts'
 import { keepFocusOfFrame } from './frameFocus.ts'
 import { watchHead } from './head.ts'
 import { areKeysHeld, isUsersDoing, isUsersPress, watchHeldKeys } from './keyboardLoan.ts'
@@ -40,6 +41,7 @@ watchContextMenu()
 answerForPasswords()
 openLinksAsThePage()
 if (isTopFrame) {
+  tellOfFirstElement()
   followDrags()
   watchHead()
   watchMemory()

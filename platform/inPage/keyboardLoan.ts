@@ -1,4 +1,11 @@
-import { holdKey, isOwnKey, isOwnText, type ProgramsTyping } from '../shared/heldKeys.ts'
+import {
+  holdKey,
+  isOwnKey,
+  isOwnText,
+  isSentKey,
+  modifiersOf,
+  type ProgramsTyping,
+} from '../shared/heldKeys.ts'
 import { receive, send } from './line.ts'
 
 /** In CSS pixels: a zoomed page rounds them. */
@@ -14,14 +21,15 @@ export const isProgramsKey = (event: KeyboardEvent): boolean => programsKeys.has
 
 /** Keys that were pressed until then are held, also those that a busy page gets to only later. */
 let heldUntil = 0
-let ownKey: string | undefined
+let own: ProgramsTyping | undefined
 let usesMouse = false
 let programsPoint: { x: number; y: number } | undefined
 /** The program's own key passes once on its way down, and once on its way up. */
 let passes = new Set<string>()
 /** The user's keys that were held and are pressed again: until they are all there, what is typed waits for them. */
 let returning: string[] | undefined
-let hasHeldMore = false
+/** When those were pressed that have waited so, and are still to be pressed again. */
+const waiting = new Set<number>()
 
 /** Whether it comes of the program's own input. */
 export const isProgramsDoing = ({ timeStamp }: Event): boolean => timeStamp <= heldUntil
@@ -46,21 +54,27 @@ export const isUsersPress = (event: PointerEvent): boolean =>
 let stray: (ProgramsTyping & { until: number; passes: Set<string> }) | undefined
 
 /** What a program types in another page comes here if the user clicks here at that moment. */
-export function expectStray({ key, text }: ProgramsTyping): void {
-  stray = { key, text, until: performance.now() + STRAY_LIMIT, passes: new Set(['keydown', 'keyup']) }
+export function expectStray(typing: ProgramsTyping): void {
+  stray = { ...typing, until: performance.now() + STRAY_LIMIT, passes: new Set(['keydown', 'keyup']) }
 }
 
-const isStray = ({ key, type, timeStamp }: KeyboardEvent): boolean =>
-  stray !== undefined && timeStamp <= stray.until && isOwnKey(key, stray.key) && stray.passes.delete(type)
+const isOwn = (event: KeyboardEvent, typing: ProgramsTyping | undefined): boolean =>
+  isOwnKey({ key: event.key, modifiers: modifiersOf(event) }, typing)
+
+const isStray = (event: KeyboardEvent): boolean =>
+  stray !== undefined &&
+  event.timeStamp <= stray.until &&
+  isOwn(event, stray) &&
+  stray.passes.delete(event.type)
 
 export const hasOwnKeyCome = (): boolean => !passes.has('keydown')
 
 export const areKeysHeld = (): boolean => heldUntil === Number.POSITIVE_INFINITY
 
 /** While the program borrows the keyboard for this page, what the user types is meant for another place. */
-export function holdKeys(exceptOwn?: string, withMouse = false): void {
+export function holdKeys(exceptOwn: ProgramsTyping = {}, withMouse = false): void {
   heldUntil = Number.POSITIVE_INFINITY
-  ownKey = exceptOwn
+  own = exceptOwn
   usesMouse = withMouse
   programsPoint = undefined
   passes = new Set(['keydown', 'keyup'])
@@ -74,14 +88,24 @@ interface Release {
 /** Where the user has the focus again, a key that comes late is in its place, but `isReturning` has it wait for those held. */
 export function releaseKeys({ isInPlace, isReturning = false }: Release): void {
   heldUntil = isInPlace ? 0 : performance.now()
+  waitForKeys(isReturning)
+}
+
+function waitForKeys(isReturning: boolean): void {
   returning = isReturning ? [] : undefined
+  waiting.clear()
+}
+
+function endReturn(): void {
+  if (returning?.length === 0 && waiting.size === 0) returning = undefined
 }
 
 /** Whether the user's key has to wait for those before it. */
 function isAhead(event: KeyboardEvent): boolean {
   if (!returning || event.type !== 'keydown') return false
-  if (!isOwnKey(event.key, returning[0])) return true
+  if (!isSentKey(event.key, returning[0])) return true
   returning.shift()
+  endReturn()
   return false
 }
 
@@ -91,16 +115,24 @@ export function watchHeldKeys(): void {
   })
   receive('endLending', ({ isBack }) => {
     stray = undefined
-    if (isBack) returning = []
+    if (isBack) waitForKeys(true)
   })
   receive('keysReturn', ({ keys, isLast }): boolean => {
-    const isOver = isLast || (keys.length === 0 && !hasHeldMore)
-    returning = isOver ? undefined : keys
-    hasHeldMore = false
-    return !isOver
+    if (isLast) waitForKeys(false)
+    // Whatever was announced before has come by now, or went elsewhere.
+    if (returning) returning = keys.map(({ key }) => key)
+    for (const { time } of keys) waiting.delete(time)
+    endReturn()
+    return returning !== undefined
   })
   /** The page has heard them go down. */
   const down = new Set<string>()
+  const hold = (event: KeyboardEvent) => {
+    const held = holdKey(event)
+    if (!held) return
+    if (returning) waiting.add(held.time)
+    send({ type: 'heldKey', held })
+  }
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const { type, code } = event
@@ -113,17 +145,21 @@ export function watchHeldKeys(): void {
       else down.delete(code)
       return
     }
-    if (isOwnKey(event.key, ownKey) && passes.delete(event.type)) {
+    if (isOwn(event, own) && passes.delete(event.type)) {
       programsKeys.add(event)
       return
     }
     if (type === 'keyup' && down.delete(code)) return
-    const held = holdKey(event)
-    hasHeldMore ||= held !== undefined
-    if (held) send({ type: 'heldKey', held })
+    hold(event)
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
+  // The engine tells of a key and its letter one after the other, and a client's script can move the focus between them.
+  addEventListener(
+    'keypress',
+    event => event.isTrusted && isProgramsDoing(event) && !isOwn(event, own) && hold(event),
+    true,
+  )
   addEventListener(
     'beforeinput',
     event => {

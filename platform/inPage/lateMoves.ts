@@ -1,5 +1,5 @@
 import { isProgramsDoing } from './keyboardLoan.ts'
-import { isScriptsMove, usersElement } from './usersElement.ts'
+import { afterPress, isScriptsMove, usersElement } from './usersElement.ts'
 
 /** A menu that fades gives the focus back only then. */
 const LATE_LIMIT = 1000
@@ -19,21 +19,24 @@ export function expectLateMoves(): void {
 const isFull = (field: HTMLElement) =>
   field instanceof HTMLInputElement && field.value.length === field.maxLength
 
-/** The user's field, if this event tells that a script takes the focus from it: a client's, or the page's late. */
-export function fieldLeftLate(event: Event): HTMLElement | undefined {
+/**
+ * The user's field, if this event tells that a script takes the focus from it: a client's, or the page's late. As long as
+ * the program has the focus, the page is not late.
+ */
+export function fieldLeftLate(event: Event, isWithProgram: boolean): HTMLElement | undefined {
   const isLate = event.timeStamp - expectedSince < LATE_LIMIT
   const [target] = event.composedPath()
   // A script that leaves a field of its own does so for good.
-  if (isScriptsMove() && !isProgramsDoing(event))
-    return isField(target) && target === usersElement() ? target : undefined
-  if (!isLate || isPressing || isProgramsDoing(event)) return undefined
+  if (isScriptsMove())
+    return !isProgramsDoing(event) && isField(target) && target === usersElement() ? target : undefined
+  if (!isLate || isPressing || isWithProgram) return undefined
   return isField(target) && !isFull(target) ? target : undefined
 }
 
 export function watchPresses(): void {
   const onPress = () => {
     isPressing = true
-    setTimeout(() => {
+    afterPress(() => {
       isPressing = false
     })
   }

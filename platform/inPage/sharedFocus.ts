@@ -18,7 +18,7 @@ import {
   rememberCaret,
   rememberFocus,
 } from './place.ts'
-import { isScriptsMove, usersElement, watchUsersElement } from './usersElement.ts'
+import { afterPress, isScriptsMove, usersElement, watchUsersElement } from './usersElement.ts'
 import { REFOCUS, type UsersPresence } from './wire.ts'
 
 /** The focus goes from one process to another by way of a third. */
@@ -72,14 +72,15 @@ export function shareFocus(): () => void {
   addEventListener('blur', onLoss, true)
   addEventListener('focus', onFocus, true)
   addEventListener(REFOCUS, onRefocus)
-  const { loseUnnoticed, noticeFocus, tellLoss } = hideLosses()
+  const leftLate = (event: Event) => fieldLeftLate(event, isWithProgram)
+  const { loseUnnoticed, noticeFocus, tellLoss } = hideLosses(leftLate)
   addEventListener('pointerdown', onPressInLoan, true)
   // Of the key that leads back to the page, it gets the way up.
   for (const type of ['keydown', 'pointerup']) addEventListener(type, onUsersPress, true)
 
-  receive('loanBegins', ({ key, usesMouse, isLeft, isAfterScript, isStepwise }): UsersPresence => {
+  receive('loanBegins', ({ usesMouse, isLeft, isAfterScript, isStepwise, ...typing }): UsersPresence => {
     programsLoss = isStepwise ? 'halfWritten' : 'complete'
-    holdKeys(key, usesMouse)
+    holdKeys(typing, usesMouse)
     isPressUsers = false
     const hasLeft = hasUserWorked && !isWithProgram
     const focused = focusedElement()
@@ -102,22 +103,22 @@ export function shareFocus(): () => void {
   })
   receive('inputEnds', async ({ isLosing }): Promise<boolean> => {
     notePressedPlace()
-    if (!isPressUsers) {
-      goToProgramsPlace = rememberHere()
-      const element = focusedElement()
-      programsCaret = { element, restore: rememberCaret(element), isLost: false }
-    }
+    noteProgramsPlace()
     if (isLosing) await untilLost(() => document.hasFocus())
     return hasOwnKeyCome()
   })
-  receive('giveToUser', giveToUser)
+  receive('giveToUser', () => {
+    // The page may have focused something else since.
+    if (focusedElement() !== programsCaret?.element) noteProgramsPlace()
+    giveToUser()
+    expectLateMoves()
+  })
   receive('loseToUser', async () => {
     leaveProgramsPlace()
     await untilLost(hasFocusItself)
     isWithProgram = false
   })
   receive('loanEnds', ({ isUsers }) => {
-    if (isUsers) expectLateMoves()
     releaseKeys({ isInPlace: isUsers, isReturning: isUsers })
   })
 
@@ -139,6 +140,13 @@ export function shareFocus(): () => void {
   function hideLoss(loss: Loss): void {
     const element = focusedElement()
     if (element && hasFocusItself()) loseUnnoticed(element, loss)
+  }
+
+  function noteProgramsPlace(): void {
+    if (isPressUsers) return
+    goToProgramsPlace = rememberHere()
+    const element = focusedElement()
+    programsCaret = { element, restore: rememberCaret(element), isLost: false }
   }
 
   function leaveProgramsPlace(): void {
@@ -185,7 +193,7 @@ export function shareFocus(): () => void {
     isPressUsers = isUsersPress(event)
     isPressOpen = true
     // The press moves the focus only once all have heard of it.
-    setTimeout(notePressedPlace)
+    afterPress(notePressedPlace)
   }
 
   function onUsersPress(event: Event): void {
@@ -219,18 +227,20 @@ export function shareFocus(): () => void {
     // The engine moves the caret only after this.
     if (left === usersElement() && !isWithProgram && !areKeysHeld())
       goToUsersPlace = rememberFocus(usersElement())
-    const field = fieldLeftLate(event)
+    const field = leftLate(event)
     if (!event.isTrusted || !field) return
     if (isScriptsMove()) loseUnnoticed(field, 'halfWritten')
     if (isScriptsMove() || !event.relatedTarget) return
     goToUsersPlace = rememberFocus(field)
     isWithProgram = true
     loseUnnoticed(field, 'halfWritten')
-    holdKeys()
+    // A loan that is not over yet releases them itself.
+    const isInLoan = areKeysHeld()
+    if (!isInLoan) holdKeys()
     queueMicrotask(() => {
       noteScriptsPlace()
       giveToUser()
-      releaseKeys({ isInPlace: true })
+      if (!isInLoan) releaseKeys({ isInPlace: true })
     })
   }
 

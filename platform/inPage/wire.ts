@@ -10,12 +10,16 @@ export type FromFrame =
   | { type: 'key'; input: KeyInput }
   /** A character that reached the page although the keyboard was on its way to the interface. */
   | { type: 'typedAhead'; text: string }
+  /** The document has no element yet, or has its first one. */
+  | { type: 'empty'; isEmpty: boolean }
   /** The user writes a letter or a word out of several keys, such as an accent and its letter. */
   | { type: 'composition'; isOpen: boolean }
   /** `isScripts` where a client's script moves it in a page in which the user has been. */
   | { type: 'focus'; hasFocus: boolean; isScripts?: boolean }
   /** `isBesideProgram` for the user's own during the program's input. */
   | { type: 'press'; isTouch: boolean; at: number; isBesideProgram: boolean }
+  /** The user has clicked into a text, and so is about to type. */
+  | { type: 'caretSet' }
   /** A click or a key that is the page's own; the program's input for the page counts too. */
   | { type: 'userActs' }
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
@@ -86,14 +90,13 @@ export type ToFrame =
    * and the focus is where the program's script has put it. With `isAfterScript` it is there too if it is not where the
    * user pressed last.
    */
-  | {
+  | ({
       type: 'loanBegins'
-      key: string | undefined
       usesMouse: boolean
       isLeft: boolean
       isAfterScript: boolean
       isStepwise: boolean
-    }
+    } & ProgramsTyping)
   /** A client's script is about to run, or has: what moves the focus between the two, and is no press, is that script. */
   | { type: 'scriptRuns'; isOver: boolean }
   /** It has moved the focus to another frame. Answers when this one has lost it. */
@@ -122,9 +125,9 @@ export type ToFrame =
   | { type: 'loanEnds'; isUsers: boolean }
   /**
    * The held keys that are about to be pressed again. Others wait for them, and are held in their turn. Answers false
-   * once there are none left, or with `isLast`, and all keys pass.
+   * where there are none left, or with `isLast`, and all keys pass.
    */
-  | { type: 'keysReturn'; keys: string[]; isLast: boolean }
+  | { type: 'keysReturn'; keys: HeldKey[]; isLast: boolean }
   /**
    * The interface has given the keyboard back to the page. Answers whether a program had worked there meanwhile, and the
    * focus had to go back to the user's place.

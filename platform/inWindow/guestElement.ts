@@ -12,6 +12,19 @@ const STYLE =
 const UNSEEN = '0.002'
 /** What is covered gets one frame a second. */
 const ABOVE_ALL = 2 ** 31 - 1
+const BENEATH_ALL = 0
+/** A server can take its time, while a program goes on in the page before. */
+const ANSWER_LIMIT = 1000
+const FIRST_PICTURE_LIMIT = 150
+/** For the window's next picture, and for a load to begin that may be none, such as one to a place in the same page. */
+const NEXT_STEP_LIMIT = 300
+
+/** Settles when the window shows what it has just been told. A minimised one shows nothing. */
+const whenShown = () =>
+  new Promise<void>(resolve => {
+    requestAnimationFrame(() => requestAnimationFrame(() => resolve()))
+    setTimeout(resolve, document.hidden ? 0 : NEXT_STEP_LIMIT)
+  })
 
 /** The element that holds a tab's page. It is never moved: that would load the page anew. */
 export class GuestElement {
@@ -21,6 +34,8 @@ export class GuestElement {
   #layer: number | undefined
   /** How many want it drawn even while it is hidden. */
   #watchers = 0
+  /** Another page takes the place of this one. */
+  #changing: ReturnType<typeof setTimeout> | undefined
   #zoom = 1
   /** Absent as long as nobody wanted to stop them. */
   #runsScripts: boolean | undefined
@@ -35,7 +50,9 @@ export class GuestElement {
     this.setBounds(bounds)
     // The page's own frames tell what was clicked; the menu for it is the interface's.
     this.#listen(this.element.contextMenus, 'show', event => event.preventDefault())
+    this.on('loadstart', ({ isTopLevel }) => isTopLevel && this.#changeWithin(ANSWER_LIMIT))
     this.on('loadcommit', ({ isTopLevel, url }) => {
+      if (isTopLevel) this.#changeWithin(FIRST_PICTURE_LIMIT)
       // The engine forgets the zoom when the page changes to another site, and when its PDF viewer loads into a frame.
       if (this.#zoom !== 1 && (isTopLevel || url.startsWith(PDF_VIEWER))) this.setZoom(this.#zoom)
     })
@@ -74,6 +91,7 @@ export class GuestElement {
 
   remove(): void {
     this.#stopListening()
+    clearTimeout(this.#changing)
     this.element.remove()
     this.cover?.remove()
   }
@@ -95,17 +113,47 @@ export class GuestElement {
     this.draw()
   }
 
+  /**
+   * The engine holds up the picture of the whole window until a new page in it has one, and meanwhile gives the mouse
+   * to the window in place of the page under it. It does not wait for a page that another covers.
+   */
+  #changeWithin(limit: number): void {
+    clearTimeout(this.#changing)
+    this.#changing = setTimeout(() => {
+      this.#changing = undefined
+      this.draw()
+    }, limit)
+    this.draw()
+  }
+
+  /** Before a program's load: the engine can be quicker with that than the window with a picture of the new order. */
+  async expectLoad(): Promise<void> {
+    const wasAbove = this.#isAbove
+    this.#changeWithin(ANSWER_LIMIT)
+    if (wasAbove) await whenShown()
+    this.#changeWithin(NEXT_STEP_LIMIT)
+  }
+
+  get #isUnseen(): boolean {
+    return !this.#isShown && this.#watchers > 0
+  }
+
+  get #isAbove(): boolean {
+    return this.#isUnseen && !this.#changing
+  }
+
   /** Also to be called when a page has entered or left full screen. */
   draw(): void {
     if (!this.#isShown) unlockPointer(this.element)
-    const isUnseen = !this.#isShown && this.#watchers > 0
+    const isUnseen = this.#isUnseen
+    const isAbove = this.#isAbove
     Object.assign(this.element.style, {
       visibility: this.#isShown || isUnseen ? '' : 'hidden',
-      zIndex: isUnseen ? ABOVE_ALL : (this.#layer ?? ''),
+      zIndex: isUnseen ? (isAbove ? ABOVE_ALL : BENEATH_ALL) : (this.#layer ?? ''),
       opacity: isUnseen ? UNSEEN : '',
       pointerEvents: isUnseen ? 'none' : 'auto',
     })
-    this.#setAboveFullScreen(isUnseen && document.fullscreenElement !== null)
+    this.#setAboveFullScreen(isAbove && document.fullscreenElement !== null)
     this.cover?.follow()
   }
 

@@ -49,6 +49,8 @@ export interface ElementCommands {
   hide(id: string): void
   /** A hidden guest is drawn, unseen, until everybody who asked for that has taken it back. */
   keepDrawn(id: string, isWanted: boolean): void
+  /** Settles when the guest can be sent to another page without harm to the one that is seen. */
+  expectLoad(id: string): Promise<void>
   /** For good: neither the Tab key nor a screen reader reaches it. */
   makeInert(id: string): void
   setBounds(id: string, bounds: Rectangle): void

@@ -3,7 +3,7 @@ import { GuestElement } from './guestElement.ts'
 import { reportGuests } from './guestEvents.ts'
 import { type GuestCommands, type GuestEvent, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
-import { isOvertaken, keepFocusFromLateGuests } from './lateFocus.ts'
+import { claimKeyboard, isLater, isOvertaken, keepFocusFromLateGuests } from './lateFocus.ts'
 import { watchMissedPresses } from './missedPresses.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
@@ -156,6 +156,7 @@ export function ownGuests(
     show: id => guests.get(id)?.show(++topmost),
     hide: id => guests.get(id)?.hide(),
     keepDrawn: (id, isWanted) => guests.get(id)?.keepDrawn(isWanted),
+    expectLoad: async id => guests.get(id)?.expectLoad(),
     makeInert: id => elementOf(id)?.setAttribute('inert', ''),
     setBounds: (id, bounds) => guests.get(id)?.setBounds(bounds),
     setBackground(id, color) {
@@ -165,8 +166,8 @@ export function ownGuests(
     focus(id, asked = Number.POSITIVE_INFINITY) {
       // Nobody asks for it with a menu open but in ignorance of that.
       if (document.activeElement?.closest('[role="menu"]')) return
-      if (keyboardHolder && interfaceFocused > asked) return
-      if (holdsPointer(elementOf(id))) return
+      if (keyboardHolder && isLater(interfaceFocused, asked)) return
+      if (holdsPointer(elementOf(id)) || !claimKeyboard(id, asked)) return
       focusKeeper.letGo()
       const guest = guests.get(id)
       if (guest?.cover) guest.cover.focus()
@@ -188,6 +189,7 @@ export function ownGuests(
       if (given === element) given = null
       // The engine aims a press by what it drew last, which can be a page that the user has just left.
       if (element && isShown && !isOvertaken(pressedAt)) {
+        claimKeyboard(id, pressedAt)
         focusKeeper.letGo()
         // What a key before the press has opened can have taken the keyboard after it.
         if (!isPage(holder)) giveKeyboard(element)

@@ -8,7 +8,7 @@ import { endFullScreenForInterface } from './fullScreen.ts'
 import { ownGuests } from './guests.ts'
 import { GUESTS } from './guestWire.ts'
 import { isKeyboardLent } from './keyboardLoan.ts'
-import { isOvertaken, noteUse } from './lateFocus.ts'
+import { isOvertaken, keepKeyboard, noteUse } from './lateFocus.ts'
 import { reportPlace } from './place.ts'
 import { BINDING, type FromPage, RECEIVER, START, type ToPage } from './wire.ts'
 
@@ -36,6 +36,7 @@ Object.defineProperty(globalThis, 'corvellaWindow', {
     noteUse,
     isOvertaken,
     isKeyboardLent,
+    keepKeyboard,
     watchReservedPresses,
     keepLetters,
   }),

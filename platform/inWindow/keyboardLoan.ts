@@ -150,7 +150,7 @@ export function lendKeyboard(
     giveBack,
     dropOwnTyping() {
       const { held = [], own, hasOwnText = false } = loan ?? {}
-      const index = held.findIndex(({ key }) => isOwnKey(key, own?.key))
+      const index = held.findIndex(key => isOwnKey(key, own))
       if (index >= 0) held.splice(index, 1)
       return index >= 0 || hasOwnText
     },

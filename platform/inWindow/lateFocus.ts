@@ -7,13 +7,36 @@ const FOCUS_SETTLES = 30
 /** When the user last pressed a key or a button for the interface, in ms since 1970 like all times here. */
 let usedAt = 0
 
+/** Whether something has come after a time. Once the computer's clock was set back, a time to come says nothing. */
+export const isLater = (at: number, than: number): boolean => at > than && at <= Date.now()
+
 /** To be told of a key for the interface that went elsewhere: a busy page is late to pass it on. */
 export function noteUse(at: number): void {
-  usedAt = Math.max(usedAt, at)
+  if (!isLater(usedAt, at)) usedAt = at
 }
 
 /** Whether the user has turned to the interface since they pressed in a page at this time. */
-export const isOvertaken = (pressedAt: number): boolean => pressedAt < usedAt
+export const isOvertaken = (pressedAt: number): boolean => isLater(usedAt, pressedAt)
+
+/** Who was given the keyboard last, and when that was asked for; nobody where it is kept from the guests. */
+let claim = { by: '', at: 0 }
+
+/** False for a guest that comes late to it: another was given the keyboard after this one had asked. */
+export function claimKeyboard(by: string, asked: number): boolean {
+  const at = Math.min(asked, Date.now())
+  if (isLater(claim.at, at)) return by === claim.by
+  claim = { by, at }
+  return true
+}
+
+/** Takes the keyboard from the guest that has it, or is still to get it for what was done before. */
+export function keepKeyboard(): void {
+  claimKeyboard('', Date.now())
+  const { activeElement } = document
+  if (!isGuest(activeElement)) return
+  activeElement.blur()
+  window.focus()
+}
 
 /** While one is open, no guest can be used. */
 const modalDialog = () => [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)

@@ -6,8 +6,8 @@ import { holdsPointer } from './pointerLock.ts'
 const BUTTONS = ['left', 'middle', 'right'] as const
 
 /**
- * While a guest has just been shown, or another one is sent to a new page, the engine can hand a press to the window and
- * not to the guest under the mouse. This tells of it, and of its end if that comes to the window too.
+ * While a guest has just been shown, or another one in sight is sent to a new page, the engine can hand a press to the
+ * window and not to the guest under the mouse. This tells of it, and of its end if that comes to the window too.
  */
 export function watchMissedPresses(tell: (guest: ControlledFrame, press: MissedPress) => void): void {
   let pressed: ControlledFrame | undefined

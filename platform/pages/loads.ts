@@ -55,6 +55,8 @@ export class PageLoads {
   #asked = 0
   /** An address that is asked for over HTTPS on the off chance, until its page is there. */
   #guess: string | undefined
+  /** Counts what the user asks of the loads: a try over HTTP that was meant for an earlier one is given up. */
+  #usersTurn = 0
   /** The last request that was sent on over HTTP. */
   #goneOn = ''
   /** The last guess whose site could not be had over HTTP either. It says nothing about HTTPS. */
@@ -104,6 +106,7 @@ export class PageLoads {
 
   /** With `isGuess` the site may speak only HTTP. */
   load(url: string, isGuess = false): Promise<void> {
+    this.#usersTurn++
     this.#guess = isGuess ? requested(url) : undefined
     return this.#load(url, false)
   }
@@ -126,15 +129,16 @@ export class PageLoads {
   }
 
   /** The engine drops the try over HTTPS for it. */
-  async #askOverHttp(url: string): Promise<void> {
+  async #askOverHttp(url: string, turn: number): Promise<void> {
     const isAwaited = requested(this.#awaited ?? '') === this.#guess
-    if (!isAwaited || this.#guess !== requested(url)) return
+    if (!isAwaited || this.#guess !== requested(url) || turn !== this.#usersTurn) return
     this.#page.emit('https-missing', this.#guess)
-    await this.#load(overHttp(url), false)
+    await this.#load(overHttp(url), false, () => turn === this.#usersTurn)
   }
 
   /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */
-  async #load(url: string, isInstead: boolean): Promise<void> {
+  async #load(url: string, isInstead: boolean, isWanted = () => true): Promise<void> {
+    const turn = this.#usersTurn
     if (isScript(url)) {
       console.warn('A page was not sent to a "javascript:" address')
       return
@@ -167,10 +171,13 @@ export class PageLoads {
       }
       if (this.#guess !== undefined && this.#guess === requested(url)) {
         const { host } = new URL(this.#guess)
-        const onSilence = () => this.#askOverHttp(url).catch(swallow)
+        const onSilence = () => this.#askOverHttp(url, turn).catch(swallow)
         await watchConnection(this.#context.engine, running.guest.targetId, host, onSilence)
       }
-      if (!(await this.#begin(running, url, isInstead))) this.#onRefused(url)
+      if (!isWanted()) return
+      if (await this.#begin(running, url, isInstead))
+        running.navigation.isComing = running.navigation.awaitsDocument
+      else this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
       if (!URL.canParse(url)) this.#refuse(url, -300, 'ERR_INVALID_URL')
@@ -252,12 +259,13 @@ export class PageLoads {
   }
 
   async #reload(loadAnew: (running: RunningPage) => Promise<void>): Promise<void> {
+    this.#usersTurn++
     const running = await this.#residence.page.catch(swallow)
     const { activeIndex, entries } = this.#residence.history
     // An error page comes at once. A reload of the page whose place it takes would add an entry.
     if (this.#addressToRetry(entries[activeIndex]?.url ?? '') !== undefined)
       await this.#residence.whenArrived()
-    if (!running || this.#awaitsFirstPage) return
+    if (!running || this.#awaitsFirstPage || running.navigation.isComing) return
     const awaited = this.#awaited
     if (awaited !== undefined) {
       // The engine's reload would be one of the page before, and it drops a second load of the same.
@@ -302,12 +310,14 @@ export class PageLoads {
 
   /** The page that was there stays. */
   async stop(): Promise<void> {
+    this.#usersTurn++
     const running = await this.#residence.page.catch(swallow)
-    await running?.guest.command('stop')
+    if (running && !running.navigation.isComing) await running.guest.command('stop')
   }
 
   /** Keeps the page that is there, in place of an address that is on its way. */
   async stay(): Promise<void> {
+    this.#usersTurn++
     const { guest, navigation } = await this.#residence.page
     if (this.#page.url && navigation.nextAddress !== undefined) await guest.command('stop')
   }
@@ -344,6 +354,14 @@ export class PageLoads {
     const next = from(this.#residence.history)
     if (next) this.#residence.restore(next)
     await this.#residence.page
+  }
+
+  /** Settles when the page that the program sends for now is there, or won't come. */
+  async whenThere(): Promise<void> {
+    if (!this.isSent) return
+    await new Promise<void>(resolve => {
+      for (const name of ['did-navigate', 'did-stop-loading'] as const) this.#page.once(name, () => resolve())
+    })
   }
 
   awaitFirstDocument(): void {

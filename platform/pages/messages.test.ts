@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import { FrameMessages } from './messages.ts'
@@ -7,15 +8,12 @@ import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
 
-test('the keyboard returns to the frame that the user pressed in last, after another has lost it to a program', async () => {
-  const documents = ['top', 'one', 'two'].map(
-    frameId => ({ frameId, isMainFrame: frameId === 'top' }) as FrameDocument,
-  )
-  const [main, one, two] = documents as [FrameDocument, FrameDocument, FrameDocument]
+/** Its window takes every focus, and its frames hear nothing. */
+function messagesOf(documents: FrameDocument[], tellAtOnce = (..._: unknown[]) => {}): FrameMessages {
   const live = {
     guest: { id: 'guest', window: { evaluate: async () => 'other', setGuestFocus() {} }, async command() {} },
     frames: {
-      main,
+      main: documents[0],
       byId: (id: string) => documents.find(({ frameId }) => frameId === id),
       on() {},
       takeSaid: () => [],
@@ -23,12 +21,16 @@ test('the keyboard returns to the frame that the user pressed in last, after ano
       ask: async () => false,
     },
   } as unknown as LivePage
-  const messages = new FrameMessages(
-    {} as PageView,
-    live,
-    { tell() {}, tellAtOnce() {} } as unknown as Navigation,
-    {} as Questions,
+  const navigation = { tell() {}, tellAtOnce } as unknown as Navigation
+  return new FrameMessages({ setControlHeld() {} } as unknown as PageView, live, navigation, {} as Questions)
+}
+
+test('the keyboard returns to the frame that the user pressed in last, after another has lost it to a program', async () => {
+  const documents = ['top', 'one', 'two'].map(
+    frameId => ({ frameId, isMainFrame: frameId === 'top' }) as FrameDocument,
   )
+  const [main, one, two] = documents as [FrameDocument, FrameDocument, FrameDocument]
+  const messages = messagesOf(documents)
   const press = (frame: FrameDocument) =>
     messages.receive({ type: 'press', isTouch: false, at: 0, isBesideProgram: false }, frame)
   const focus = (frame: FrameDocument, hasFocus: boolean) =>
@@ -43,4 +45,21 @@ test('the keyboard returns to the frame that the user pressed in last, after ano
   focus(two, false)
   focus(main, true)
   assert.equal(await messages.afterMenu(), two)
+})
+
+test("the user's shortcut counts while a program types in the page, and the program's keys do not", () => {
+  const document = { frameId: 'top', isMainFrame: true } as FrameDocument
+  const heard: string[] = []
+  const messages = messagesOf([document], (_, input) => heard.push((input as KeyInput).key))
+  const press = (key: string, control: boolean) => {
+    const held = { alt: false, shift: false, control, meta: false }
+    const input = { type: 'keyDown' as const, key, code: '', isAutoRepeat: false, at: 0, ...held }
+    messages.receive({ type: 'key', input }, document)
+  }
+  messages.isRemoteControlled = true
+  messages.programsTyping = { key: '2' }
+  press('2', false)
+  press('Control', true)
+  press('2', true)
+  assert.deepEqual(heard, ['Control', '2'])
 })

@@ -1,9 +1,12 @@
+import { standInTitle } from '../../messages/tabs/pageEvents.ts'
 import { swallow } from '../debug.ts'
 import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
+import { isOwnKey, type ProgramsTyping, sumOfModifiers } from '../shared/heldKeys.ts'
 import { enterClosedRoot } from './closedRoot.ts'
 import type { ContextMenuFacts } from './events.ts'
+import { FirstElement } from './firstElement.ts'
 import { FrameInUse } from './frameInUse.ts'
 import type { FrameDocument } from './frames.ts'
 import { callWindow, isFirstPage } from './guest.ts'
@@ -18,10 +21,6 @@ export interface ClickedPlace {
   facts: ContextMenuFacts
 }
 
-/** What the program takes for the user's doing: it runs shortcuts, closes the address editor, chooses a pane. */
-const isSignOfUser = (message: FromFrame) =>
-  message.type === 'key' || message.type === 'press' || (message.type === 'focus' && message.hasFocus)
-
 /** Of the key that leads back to the page, the top frame gets the way up, whichever frame the user is in. */
 const isPress = (message: FromFrame) =>
   message.type === 'press' || (message.type === 'key' && message.input.type === 'keyDown')
@@ -29,7 +28,7 @@ const isPress = (message: FromFrame) =>
 const isUse = (message: FromFrame) =>
   isPress(message) && (message.type !== 'key' || /^(?:Enter| )$/.test(message.input.key))
 
-/** A page that is busy by the time its menu opens may notice it, rather than keep the user waiting. */
+/** A page that is busy by the time its menu opens or closes may notice it, rather than keep the user waiting. */
 const BELIEF_LIMIT = 300
 
 /** Makes the page's events of what the script in its frames reports. */
@@ -47,12 +46,15 @@ export class FrameMessages {
   /** For each menu that is open or on its way. */
   readonly #menuEnds: (() => void)[] = []
   readonly #inUse: FrameInUse
+  readonly firstElement: FirstElement
   /** What the last right-click was on. */
   menu: ClickedPlace | undefined
   /** When the user last pressed what can be a link or a button of the page, by `performance.now`. */
   usedAt = Number.NEGATIVE_INFINITY
   /** The input that the page gets now is the program's own. */
   isRemoteControlled = false
+  /** What it types, for as long as that. */
+  programsTyping: ProgramsTyping | undefined
 
   constructor(page: PageView, live: LivePage, navigation: Navigation, questions: Questions) {
     this.#page = page
@@ -60,6 +62,7 @@ export class FrameMessages {
     this.#navigation = navigation
     this.#questions = questions
     this.#inUse = new FrameInUse(live, this.#focused)
+    this.firstElement = new FirstElement(page, live)
     live.frames.on('message', (message, document) => this.receive(message, document))
     // The first document of a new window is there before us, and its opener may have written it.
     const said = live.frames.takeSaid()
@@ -123,8 +126,7 @@ export class FrameMessages {
   /** In other browsers a page notices nothing of its menu. Settles when that may take the keyboard. */
   async setMenuOpen(isOpen: boolean): Promise<void> {
     if (!isOpen) {
-      // What the chosen item does in the page, which was asked for just before, still finds it as it was.
-      setImmediate(() => this.#menuEnds.shift()?.())
+      this.#menuEnds.shift()?.()
       return
     }
     // The engine returns the keyboard to the top frame: an inner one has to notice the loss to get it back.
@@ -133,8 +135,14 @@ export class FrameMessages {
   }
 
   #keepMainFocused(): () => void {
+    const { frames, guest } = this.#live
     const end = this.feignFocus()
+    // A busy page can hear of the loss all the same, and select a field's whole text as it gets the focus back.
+    if (frames.main) frames.send(frames.main, { type: 'restoreCaret' })
     return async () => {
+      // The keyboard comes back among the page's input, which the end of the belief could overtake. No page sees this key.
+      const lastInput = { type: 'char', isSystemKey: true } as const
+      await guest.session.send('Input.dispatchKeyEvent', lastInput, BELIEF_LIMIT).catch(swallow)
       if (await end()) await this.#tellMenuCloses()
     }
   }
@@ -159,6 +167,19 @@ export class FrameMessages {
     return true
   }
 
+  /** A page that believes to have the keyboard all the time does not tell when it gets it. */
+  async noticeFocus(): Promise<void> {
+    const { frames, guest } = this.#live
+    if (!this.isFocusFeigned) return
+    const isHere = await callWindow(guest.window, 'hasKeyboard', guest.id).catch(swallow)
+    if (isHere && frames.main) this.#setFocus(frames.main.frameId, true)
+  }
+
+  /** Nor when it loses it. */
+  noticeLoss(): void {
+    if (this.isFocusFeigned) this.loseFocus()
+  }
+
   /** The user goes on in this page, and gets the keyboard back here from a program that borrows it. */
   noteUser(): void {
     const { document } = this.#inUse
@@ -166,10 +187,11 @@ export class FrameMessages {
   }
 
   receive(message: FromFrame, document: FrameDocument): void {
-    if (this.isRemoteControlled && isSignOfUser(message)) return
+    if (this.isRemoteControlled && this.#isPrograms(message)) return
     if (isPress(message)) {
       this.#inUse.onPress(document)
       this.noteUser()
+      if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
     }
     if (isUse(message)) this.usedAt = performance.now()
     const { tell } = this.#navigation
@@ -184,8 +206,14 @@ export class FrameMessages {
           this.#page.setControlHeld(message.input.type === 'keyDown')
         this.#navigation.tellAtOnce('before-input-event', message.input)
         break
+      case 'empty':
+        this.firstElement.setAwaited(message.isEmpty)
+        break
       case 'composition':
         typingInPages(this.#live.guest.window).noteComposition(message.isOpen)
+        break
+      case 'caretSet':
+        typingInPages(this.#live.guest.window).noteCaret()
         break
       case 'typedAhead':
         this.#navigation.tellAtOnce('typed-ahead', String(message.text))
@@ -197,7 +225,6 @@ export class FrameMessages {
         break
       case 'press':
         this.#live.guest.command('takeKeyboard', Number(message.at))
-        if (this.isFocusFeigned) this.#setFocus(document.frameId, true)
         this.#navigation.tellAtOnce('input-event', {
           type: message.isTouch ? 'touchStart' : 'mouseDown',
           at: Number(message.at),
@@ -215,11 +242,7 @@ export class FrameMessages {
       case 'title':
         // The engine's own error page is not shown, and the empty one that a guest starts on has no name to tell.
         if (this.#navigation.hasFailed || (!message.title && isFirstPage(document.url))) break
-        tell(
-          'page-title-updated',
-          message.title || document.url.replace(/^https?:\/\//, ''),
-          message.title !== '',
-        )
+        tell('page-title-updated', message.title || standInTitle(document.url), message.title !== '')
         break
       case 'icons':
         tell('page-favicon-updated', message.icons.map(fromEngineAddress))
@@ -234,6 +257,18 @@ export class FrameMessages {
         this.#questions.ask('otherApplication', undefined, this.#page, message.url)
         break
     }
+  }
+
+  /**
+   * The rest counts as the user's doing: it runs shortcuts, closes the address editor, chooses a pane. While a program
+   * types, a page tells of no other key: one that comes all the same was pressed just before or after that.
+   */
+  #isPrograms(message: FromFrame): boolean {
+    if (message.type === 'key') {
+      const { input } = message
+      return isOwnKey({ key: input.key, modifiers: sumOfModifiers(input) }, this.programsTyping)
+    }
+    return message.type === 'press' || (message.type === 'focus' && message.hasFocus)
   }
 
   /** The user neither returns with it nor goes to that frame. */
@@ -271,7 +306,9 @@ export class FrameMessages {
     else this.#focused.delete(frameId)
     if (had === this.hasFocus) return
     this.#live.guest.window.setGuestFocus(this.#page, this.hasFocus)
-    if (this.hasFocus) this.#navigation.tell('focus')
+    if (!this.hasFocus) return
+    this.firstElement.leaveKeyboard()
+    this.#navigation.tell('focus')
   }
 
   async #findMenu(message: Extract<FromFrame, { type: 'menu' }>, document: FrameDocument): Promise<void> {

@@ -1,6 +1,6 @@
 import { STATUS_CODES } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { ABORTED } from '../../messages/tabs/pageEvents.ts'
+import { ABORTED, standInTitle } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { swallow } from '../debug.ts'
 import { fromEngineAddress, isInternalAddress } from '../internalPages.ts'
@@ -54,6 +54,8 @@ export class Navigation {
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
+  /** The answer to the program's load is there. To stop it now would only leave the next page empty. */
+  isComing = false
   #newAddress: string | undefined
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
@@ -148,6 +150,7 @@ export class Navigation {
       const address = startedAddress(guest, started)
       if (isMainFrame) {
         this.awaitsDocument = true
+        this.isComing = false
         this.#newAddress = navigationType === 'differentDocument' ? address : undefined
       }
       this.tell('did-start-navigation', address, false, isMainFrame, this.#mayBePosted(address))
@@ -161,6 +164,7 @@ export class Navigation {
       if (frameId !== targetId) return
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
       const isLeftWithStandIn = this.awaitsDocument && this.#showsStandIn && !this.isHushed
+      if (this.awaitsDocument) this.isComing = false
       this.awaitsDocument = false
       // The load has become a download, for instance.
       if (isLeftWithStandIn) {
@@ -264,10 +268,13 @@ export class Navigation {
       const code = await this.#status
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
+      this.isComing = false
       if (givesWay) return
       const entry = history && entryOf(url, history)
       const address = entry?.url ?? url
       this.#raise('did-navigate', address, code || NO_STATUS, STATUS_CODES[code ?? 0] ?? '')
+      // The engine knows that of a page which was here before. Any other may take long to tell its own.
+      this.#raise('page-title-updated', entry?.title || standInTitle(address), Boolean(entry?.title))
       if (code === undefined || isError) this.tellOfStandstill().catch(swallow)
     })
   }

@@ -8,6 +8,7 @@ import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate, evaluateIsolated } from '../protocol/evaluate.ts'
 import type { PageRequest } from '../requests.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { capture, capturePreview } from './capture.ts'
 import type { MakeLivePage, PageContext } from './context.ts'
@@ -68,6 +69,8 @@ const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
 const SCRIPT_LIMIT = 600_000
 /** A page can take a moment over a click before it asks for what that is to bring. */
 const COUNTS_AS_USE = 1000
+/** For so long the page before goes without the keyboard when the next one is on its way, whose server may be slow. */
+const HANDOVER_LIMIT = 1000
 
 let lastId = 0
 
@@ -193,10 +196,15 @@ export class PageView extends EventEmitter<PageEvents> {
   attach(window: NativeWindow): void {
     if (this.#isDestroyed || this.#shownIn === window) return
     this.#shownIn = window
-    this.#context.welcome(window)
-    if (!this.#residence.isIn(window)) this.#residence.moveTo(window)
+    this.settleIn(window)
     this.#command('show')
     this.emit('shown')
+  }
+
+  /** Has the page live in this window, hidden until it is attached. The window that it lived in may have closed. */
+  settleIn(window: NativeWindow): void {
+    this.#context.welcome(window)
+    if (!this.#residence.isIn(window)) this.#residence.moveTo(window)
   }
 
   /** Hides the page, which lives on. */
@@ -204,6 +212,7 @@ export class PageView extends EventEmitter<PageEvents> {
     if (!this.#shownIn) return
     this.#shownIn = undefined
     this.#command('hide')
+    this.#residence.running?.messages.noticeLoss()
     this.emit('hidden')
   }
 
@@ -342,14 +351,29 @@ export class PageView extends EventEmitter<PageEvents> {
   /** Gives the page the keyboard. One that still has to be made may find that the user has gone elsewhere by then. */
   async focus(asked = Date.now()): Promise<void> {
     await this.#residence.page.catch(swallow)
-    if (this.#loads.firstDocument) {
-      // Until then nothing in the page might hear the browser's keys.
-      await this.#shownIn?.focusInterface()
-      await this.#loads.firstDocument
-    }
+    if (this.#loads.firstDocument) await this.#leaveKeyboard(this.#loads.firstDocument)
+    // Once the next page has answered, the one before hears the browser's keys and can't tell us.
+    else await withinLimit(this.#loads.whenThere(), HANDOVER_LIMIT)
+    const firstElement = this.#residence.running?.messages.firstElement.awaited
+    if (firstElement) await this.#leaveKeyboard(firstElement)
     if (!this.#shownIn) return
-    this.#residence.running?.messages.noteUser()
+    const { messages } = this.#residence.running ?? {}
+    messages?.noteUser()
     await this.#command('focus', asked)
+    await messages?.noticeFocus()
+  }
+
+  /** Until then nothing in the page might hear the browser's keys. */
+  async #leaveKeyboard(until: Promise<void>): Promise<void> {
+    await this.#shownIn?.focusInterface()
+    await until
+  }
+
+  /** To be told when the user goes to another native window, or comes to this page's. */
+  followWindow(isInFront: boolean): void {
+    const { messages } = this.#residence.running ?? {}
+    if (isInFront) messages?.noticeFocus()
+    else messages?.noticeLoss()
   }
 
   isFocused(): boolean {

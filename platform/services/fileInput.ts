@@ -51,11 +51,11 @@ function attributesOf({ attributes = [] }: Protocol.DOM.Node): Map<string, strin
 
 async function answer(
   page: Session,
-  { backendNodeId, frameId, mode }: Protocol.Page.FileChooserOpenedEvent,
+  input: string,
+  { frameId, mode }: Protocol.Page.FileChooserOpenedEvent,
   choose: ChooseFiles,
 ): Promise<void> {
-  if (backendNodeId === undefined) return
-  const { node } = await page.send('DOM.describeNode', { backendNodeId })
+  const { node } = await page.send('DOM.describeNode', { objectId: input })
   const attributes = attributesOf(node)
   const isForFolder = attributes.has('webkitdirectory')
   const wanted: OpenDialogOptions = {
@@ -69,15 +69,15 @@ async function answer(
   const files = isForFolder ? (await Promise.all(chosen.map(filesIn))).flat() : chosen
   if (files.length === 0) {
     // A page that is gone needs no answer.
-    await callInput(page, backendNodeId, TELL_OF_CANCEL).catch(swallow)
+    await callInput(page, input, TELL_OF_CANCEL).catch(swallow)
     return
   }
   if (isForFolder) {
     const base = path.dirname(chosen[0]!)
     const places = files.map(file => path.relative(base, file).replaceAll(path.sep, '/'))
-    await callInput(page, backendNodeId, EXPECT_FOLDER, places)
+    await callInput(page, input, EXPECT_FOLDER, places)
   }
-  await page.send('DOM.setFileInputFiles', { backendNodeId, files })
+  await page.send('DOM.setFileInputFiles', { objectId: input, files })
 }
 
 /** Links are left out, as in the engine: they could lead to any other file. */
@@ -122,18 +122,23 @@ const EXPECT_FOLDER = `function (places) {
   }, true)
 }`
 
-async function callInput(
-  page: Session,
-  backendNodeId: number,
-  code: string,
-  value?: string[],
-): Promise<void> {
-  const { object } = await page.send('DOM.resolveNode', { backendNodeId })
-  await page.send('Runtime.callFunctionOn', {
-    objectId: object.objectId,
+const callInput = (page: Session, input: string, code: string, value?: string[]) =>
+  page.send('Runtime.callFunctionOn', {
+    objectId: input,
     functionDeclaration: code,
     arguments: [{ value }],
   })
+
+/** The page may have put its input nowhere: only who holds it keeps it until the user has chosen. */
+async function withInput(
+  page: Session,
+  backendNodeId: number | undefined,
+  work: (input: string) => Promise<void>,
+): Promise<void> {
+  if (backendNodeId === undefined) return
+  const { object } = await page.send('DOM.resolveNode', { backendNodeId })
+  const objectId = object.objectId!
+  await work(objectId).finally(() => page.tell('Runtime.releaseObject', { objectId }))
 }
 
 /** Answers a page's file inputs (one frame process's, like all sessions) in place of the engine's own dialog. */
@@ -142,16 +147,19 @@ export async function answerFileInputs(
   choose: ChooseFiles,
   isForUser = (_frameId: string) => true,
 ): Promise<void> {
-  let isChoosing = false
+  let asking: Protocol.Page.FileChooserOpenedEvent | undefined
   page.on('Page.fileChooserOpened', event => {
     // Each further click or key on the input asks again, until the chooser has the keyboard.
-    if (isChoosing || !isForUser(event.frameId)) return
-    isChoosing = true
-    answer(page, event, choose)
+    if (asking || !isForUser(event.frameId)) return
+    asking = event
+    const end = () => {
+      if (asking === event) asking = undefined
+    }
+    // As it hears of these files, the page can ask for the next.
+    const chooseOnce: ChooseFiles = (...wanted) => choose(...wanted).finally(end)
+    withInput(page, event.backendNodeId, input => answer(page, input, event, chooseOnce))
       .catch(error => console.warn('A file input got no answer:', error))
-      .finally(() => {
-        isChoosing = false
-      })
+      .finally(end)
   })
   // All at once: a new window answers only when its server has.
   await Promise.all([

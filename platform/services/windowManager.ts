@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
-import { type Display, type WindowIcon, withDisplay } from './x11Display.ts'
+import { type Display, type FunctionKey, type WindowIcon, withDisplay } from './x11Display.ts'
 
 /** One of ours, or one that the engine shows for us. */
 export type ManagedWindow = Pick<NativeWindow, 'session' | 'evaluate'>
@@ -42,12 +42,26 @@ export const windowManager = {
   /** Makes a window one of an own kind in the task bar. Ends with the native window. */
   setIdentity: (window: NativeWindow, name: string, icon?: WindowIcon): Promise<void> =>
     act(async display => {
-      const { session } = window
+      const end = endOf(window)
       const id = await nativeId(display, window)
       await display.setClass(id, name)
-      if (icon) await display.keepIcon(id, icon, new Promise(resolve => session.onEnd(() => resolve())))
+      if (icon) await display.keepIcon(id, icon, end)
+    }),
+
+  /** Takes function keys from whatever has the keyboard in a window. Ends with the native window. */
+  takeKeys: <Key extends FunctionKey>(
+    window: NativeWindow,
+    keys: readonly Key[],
+    onPress: (key: Key) => void,
+  ): Promise<void> =>
+    act(async display => {
+      const end = endOf(window)
+      const id = await nativeId(display, window)
+      await Promise.all(keys.map(key => display.takeKey(id, key, () => onPress(key), end)))
     }),
 }
+
+const endOf = ({ session }: ManagedWindow) => new Promise<void>(resolve => session.onEnd(() => resolve()))
 
 const act = async <Result>(how: (display: Display) => Promise<Result>): Promise<Result | undefined> =>
   process.platform === 'linux' ? withDisplay(how) : undefined

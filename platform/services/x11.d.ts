@@ -2,6 +2,14 @@
 declare module 'x11' {
   type Callback<Value> = (error: Error | null, value: Value) => void
 
+  interface DisplayEvent {
+    name: string
+    atom?: number
+    keycode?: number
+    /** The modifiers of a key too. */
+    buttons?: number
+  }
+
   export interface Client {
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
     GetProperty(
@@ -19,7 +27,17 @@ declare module 'x11' {
     SendEvent(to: number, propagates: boolean, eventMask: number, event: Buffer): void
     SendClientMessage(to: number, about: number, type: number, bits: number, data: number[]): void
     on(event: 'error', listener: (error: Error) => void): void
-    on(event: 'event', listener: (event: { name: string; atom?: number }) => void): void
+    on(event: 'event', listener: (event: DisplayEvent) => void): void
+    GetKeyboardMapping(first: number, count: number, callback: Callback<number[][]>): void
+    GrabKey(
+      window: number,
+      keepsOwner: 0 | 1,
+      modifiers: number,
+      key: number,
+      pointerMode: 0 | 1,
+      keyboardMode: 0 | 1,
+    ): void
+    UngrabKeyboard(time: number): void
     close(callback: (error?: Error) => void): void
   }
 

@@ -13,6 +13,16 @@ export interface Display {
   setClass(window: number, name: string): Promise<void>
   /** Gives a window its icon, and gives it back whenever the engine has set its own, until `end` settles. */
   keepIcon(window: number, icon: WindowIcon, end: Promise<void>): Promise<void>
+  /** Keeps a function key from a window's program, and tells of each press, until `end` settles. */
+  takeKey(window: number, key: FunctionKey, onPress: () => void, end: Promise<void>): Promise<void>
+}
+
+export interface FunctionKey {
+  /** 4 for F4 */
+  number: number
+  shift?: boolean
+  control?: boolean
+  alt?: boolean
 }
 
 export interface WindowIcon {
@@ -39,6 +49,19 @@ function iconProperty({ side, pixels }: WindowIcon): Buffer {
   }
   return property
 }
+
+/** What the display calls the key before F1. */
+const F0 = 0xffbd
+const FIRST_KEY = 8
+const KEY_COUNT = 248
+const SHIFT = 1
+const CAPS_LOCK = 2
+const CONTROL = 4
+const ALT = 8
+const NUM_LOCK = 16
+/** Neither the mouse nor the other keys wait for us. */
+const AT_ONCE = 1
+const NOW = 0
 
 const ANY_TYPE = 0
 const REPLACE = 0
@@ -139,6 +162,25 @@ function describe(client: Client, root: number): Display {
       })
       client.ChangeWindowAttributes(window, { eventMask: PROPERTY_CHANGE })
       set()
+      await end
+    },
+
+    async takeKey(window, { number, shift, control, alt }, onPress, end) {
+      const symbols = await new Promise<number[][]>((resolve, reject) => {
+        client.GetKeyboardMapping(FIRST_KEY, KEY_COUNT, (error, found) =>
+          error ? reject(error) : resolve(found),
+        )
+      })
+      const key = FIRST_KEY + symbols.findIndex(([plain]) => plain === F0 + number)
+      const held = (shift ? SHIFT : 0) | (control ? CONTROL : 0) | (alt ? ALT : 0)
+      client.on('event', ({ name, keycode, buttons = 0 }) => {
+        if (name !== 'KeyPress' || keycode !== key || (buttons & (SHIFT | CONTROL | ALT)) !== held) return
+        // The program is to see how the modifiers come up.
+        client.UngrabKeyboard(NOW)
+        onPress()
+      })
+      for (const locks of [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK])
+        client.GrabKey(window, 0, held | locks, key, AT_ONCE, AT_ONCE)
       await end
     },
   }

@@ -16,6 +16,7 @@ export class TypingWatch implements Typing {
   #lastKey = Number.NEGATIVE_INFINITY
   #isComposing = false
   #sentenceUntil = Number.NEGATIVE_INFINITY
+  #caretSetAt = Number.NEGATIVE_INFINITY
   composes = false
 
   /** A document that goes in the middle of a word doesn't tell of its end: the next key can belong to no word, too. */
@@ -30,9 +31,18 @@ export class TypingWatch implements Typing {
     this.#sentenceUntil = this.#lastKey + SENTENCE_PAUSE
   }
 
+  noteCaret(): void {
+    this.#caretSetAt = performance.now()
+  }
+
   noteComposition(isOpen: boolean): void {
     this.#isComposing = isOpen
     this.composes = true
+  }
+
+  /** The time since the user has clicked into a text. */
+  get sinceCaret(): number {
+    return performance.now() - this.#caretSetAt
   }
 
   get quiet(): number {

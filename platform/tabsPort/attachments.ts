@@ -1,5 +1,4 @@
 import type { Protocol } from 'devtools-protocol'
-import { swallow } from '../debug.ts'
 import { namesReservedHost } from '../internalPages.ts'
 import type { PageView } from '../pages/pageView.ts'
 import type { Session } from '../protocol/session.ts'
@@ -7,7 +6,7 @@ import { ClickTarget } from './clickTarget.ts'
 import type { PortContext } from './context.ts'
 import { LeaveDialog } from './leaveDialog.ts'
 import { OwnWorld } from './ownWorld.ts'
-import { isWebAddress, NO_TARGET, type Params } from './rules.ts'
+import { isOpenToClients, NO_TARGET, type Params } from './rules.ts'
 import type { WebTab } from './webTabs.ts'
 
 /** A client's own session with a tab, or with a frame or worker of it. */
@@ -22,6 +21,9 @@ export interface Attachment {
   /** One for the tab with all its frames, as the mouse is the whole page's. */
   readonly clickTarget: ClickTarget
   hasWorked?: boolean
+  holdsButton?: boolean
+  /** Settles when the page has taken the last move of the held button. */
+  heldMove?: Promise<unknown>
 }
 
 export type SendEvent = (method: string, params: Params, sessionId: string | undefined) => void
@@ -30,7 +32,16 @@ const PARTS_OF_PAGES = /^(iframe|worker|shared_worker|service_worker|worklet)$/
 
 /** A frame is attached before it has an address. */
 const isPartOfWebPage = ({ type, url }: Protocol.Target.TargetInfo) =>
-  PARTS_OF_PAGES.test(type) && (url === '' || url === 'about:srcdoc' || isWebAddress(url))
+  PARTS_OF_PAGES.test(type) && (url === '' || url === 'about:srcdoc' || isOpenToClients(url))
+
+/**
+ * A page that a client has left in a drag would take no other input. The engine crashes when a drag is cancelled before
+ * the session that has begun it is gone.
+ */
+function endDrag({ live }: WebTab): void {
+  const data = { items: [], dragOperationsMask: 0 }
+  live.guest.session.tell('Input.dispatchDragEvent', { type: 'dragCancel', x: 0, y: 0, data })
+}
 
 /** The sessions of one client. It can use no other, and hears of no other. */
 export class Attachments {
@@ -77,16 +88,14 @@ export class Attachments {
     const { session, parentId } = attachment
     const owner = attachment.targetId === attachment.tab.targetId ? undefined : this.find(parentId)?.session
     ;(owner ?? this.#context.engine.browser).tell('Target.detachFromTarget', { sessionId: session.id })
+    if (attachment.holdsButton) endDrag(attachment.tab)
     this.#forget(attachment)
   }
 
   end(): void {
     this.#hasEnded = true
     this.#context.tabs.off('removed', this.#leave)
-    for (const { tab } of this.all()) {
-      if (this.hasWorkedIn(tab.page)) tab.page.remote.endDrag().catch(swallow)
-      this.#leave(tab)
-    }
+    for (const { tab } of this.all()) this.#leave(tab)
   }
 
   /** The sessions of its frames and workers end with the tab's. */

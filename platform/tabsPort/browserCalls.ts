@@ -8,7 +8,7 @@ import type { Session } from '../protocol/session.ts'
 import type { Attachment, Attachments } from './attachments.ts'
 import type { PortContext } from './context.ts'
 import { clientDownloads } from './downloads.ts'
-import { isWebAddress, NO_TARGET, type Params } from './rules.ts'
+import { isOpenToClients, NO_TARGET, type Params } from './rules.ts'
 import type { WebTab } from './webTabs.ts'
 
 const OPEN_LIMIT = 20_000
@@ -148,7 +148,8 @@ export function browserCalls(context: PortContext, attachments: Attachments): Br
     },
 
     async 'Target.createTarget'({ url, background }) {
-      if (url && !isWebAddress(url)) throw new Error('Only web addresses are allowed on the tabs-only port')
+      if (url && !isOpenToClients(url))
+        throw new Error('Only web addresses are allowed on the tabs-only port')
       const tab = await whenListed(context, await actions.open('about:blank', background === true))
       // Clients look for the new page among those that they are attached to.
       await attaching.get(tab)

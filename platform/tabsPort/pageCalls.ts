@@ -4,13 +4,15 @@ import { isFirstPage } from '../pages/guest.ts'
 import { frameAtPoint } from '../pages/remote/frameAtPoint.ts'
 import type { LoanOptions } from '../pages/remote/keyboardLoan.ts'
 import { keyAsSeen } from '../pages/remote/keyEvents.ts'
+import { MOVE_LIMIT } from '../pages/remote/pageRemote.ts'
 import type { ClientCall } from '../pages/remote/turns.ts'
 import type { RelayedAnswer } from '../protocol/session.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { Attachment } from './attachments.ts'
 import { closeTab } from './browserCalls.ts'
 import type { PortContext } from './context.ts'
 import { watchRefocus } from './refocus.ts'
-import { checkPageCall, isOwnWorld, isWebAddress, type Params } from './rules.ts'
+import { checkPageCall, isOpenToClients, isOwnWorld, type Params } from './rules.ts'
 
 interface PageCall {
   method: string
@@ -24,7 +26,7 @@ const WORK =
 
 const FOCUSES_BY_SCRIPT = /^(Runtime\.(evaluate|callFunctionOn)|DOM\.focus)$/
 
-const isWebEntry = ({ url }: Protocol.Page.NavigationEntry) => isWebAddress(url) && !isFirstPage(url)
+const isWebEntry = ({ url }: Protocol.Page.NavigationEntry) => isOpenToClients(url) && !isFirstPage(url)
 
 async function webHistory({ session }: Attachment): Promise<Protocol.Page.GetNavigationHistoryResponse> {
   const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
@@ -74,10 +76,10 @@ const HOLDS_BUTTON = /^(mousePressed|mouseReleased|drop|dragCancel)$/
 const ENDS_PRESS = /^(keyUp|mouseReleased|touchEnd)$/
 
 /** What the input needs: the keyboard for a key, which is empty for a text, or the mouse, which only takes it. */
-function loanFor(method: string, { type, key, text }: Params): LoanOptions | undefined {
+function loanFor(method: string, { type, key, text, modifiers }: Params): LoanOptions | undefined {
   const endsPress = ENDS_PRESS.test(String(type))
   if (method === 'Input.insertText') return { key: '', text: String(text) }
-  if (KEYBOARD.test(method)) return { key: String(key ?? ''), endsPress }
+  if (KEYBOARD.test(method)) return { key: String(key ?? ''), modifiers: Number(modifiers ?? 0), endsPress }
   return MOVES_FOCUS.test(String(type)) ? { usesMouse: true, endsPress } : undefined
 }
 
@@ -139,8 +141,10 @@ export async function callPage(
     const { nativeVirtualKeyCode: _, ...input } = params
     if (typeof input.key === 'string') input.key = keyAsSeen(input.key)
     const loan = loanFor(method, input)
+    const changesButton = HOLDS_BUTTON.test(String(input.type))
     const prepare = async () => {
-      if (input.type === 'mousePressed') await remote.endDrag()
+      // A drag that the engine takes up after the release that should end it would never end.
+      if (changesButton) await attachment.heldMove
       const send = await prepareInput(input, loan !== undefined)
       return () => {
         // It can have waited for the user's pause, and the client has gone on to another page.
@@ -148,8 +152,11 @@ export async function callPage(
         if (isLate && BEGINS_INPUT.test(String(input.type)))
           throw new Error('The page for this input has gone')
         checkClick?.(String(input.type))
-        if (HOLDS_BUTTON.test(String(input.type))) remote.isPressed = input.type === 'mousePressed'
-        return send()
+        if (changesButton) attachment.holdsButton = input.type === 'mousePressed'
+        const outcome = send()
+        if (attachment.holdsButton && input.type === 'mouseMoved')
+          attachment.heldMove = withinLimit(outcome, MOVE_LIMIT)
+        return outcome
       }
     }
     // The engine confirms a key wherever it went: whether the page has got it shows only at the end of the loan.

@@ -10,7 +10,7 @@ export const notAvailable = (method: string): Error =>
   new Error(`'${method}' is not available on the tabs-only port`)
 
 /** The browser's own pages and local files have https addresses too, inside the engine. */
-export const isWebAddress = (url: unknown): boolean =>
+export const isOpenToClients = (url: unknown): boolean =>
   typeof url === 'string' && /^(https?:|about:blank|data:|blob:)/i.test(url) && !namesReservedHost(url)
 
 /** The browser's scripts in a page report the user's keys to the interface: who runs code there can make up any. */
@@ -58,7 +58,7 @@ export function checkPageCall(method: string, params: Params): void {
     throw notAvailable(`${method} without an address`)
   if (isRecord(data) && Array.isArray(data.files) && data.files.length > 0)
     throw notAvailable(`${method} with files`)
-  const loadsOther = LOADING.has(method) && url !== undefined && !isWebAddress(url)
+  const loadsOther = LOADING.has(method) && url !== undefined && !isOpenToClients(url)
   if (loadsOther || [params, storageId, storageBucket].some(namesReservedSite))
     throw new Error('Only web addresses are allowed on the tabs-only port')
 }

@@ -5,7 +5,7 @@ import type { Engine } from '../engine/engine.ts'
 import { namesReservedHost } from '../internalPages.ts'
 import type { LivePage } from '../pages/livePage.ts'
 import type { PageView } from '../pages/pageView.ts'
-import { isWebAddress, NO_TARGET } from './rules.ts'
+import { isOpenToClients, NO_TARGET } from './rules.ts'
 
 type TargetInfo = Protocol.Target.TargetInfo
 
@@ -92,7 +92,7 @@ export class WebTabs extends EventEmitter<{ added: [WebTab]; changed: [WebTab]; 
   #check(page: PageView): void {
     const live = this.#pages.has(page) ? page.live : undefined
     if (live) this.#watch(page, live)
-    const isWeb = live?.guest.session.isOpen && !this.#leaving.has(live) && isWebAddress(page.url)
+    const isWeb = live?.guest.session.isOpen && !this.#leaving.has(live) && isOpenToClients(page.url)
     const listed = this.#listed.get(page)
     if (listed && isWeb && listed.live === live) {
       this.emit('changed', listed)

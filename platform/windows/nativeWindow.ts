@@ -70,6 +70,8 @@ const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
 /** The engine has told by then that it loads the page. */
 const BEGINNING_LIMIT = 3000
+/** So long a new page may go on being busy before it gets the keyboard all the same. */
+const BUSY_LIMIT = 500
 const CLOSED = 'The window was closed'
 
 /** In place of the document's own, as soon as that is there. */
@@ -445,9 +447,20 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     this.#isReloading = false
     // Without a gesture in the page Chromium closes it unasked.
     this.session.tell('Runtime.evaluate', { expression: '1', userGesture: true })
-    if (this.#waitsForKeyboard) this.focus().catch(swallow)
+    if (this.#waitsForKeyboard) this.#takeKeyboard().catch(swallow)
     this.#waitsForKeyboard = false
     this.emit('loaded')
+  }
+
+  /**
+   * As long as the new page is busy, its own keys overtake what the program has to say, such as the letters that were
+   * typed for it elsewhere.
+   */
+  async #takeKeyboard(): Promise<void> {
+    await this.evaluate(
+      `new Promise(resolve => requestIdleCallback(() => resolve(), { timeout: ${BUSY_LIMIT} }))`,
+    )
+    await this.focus()
   }
 
   #onClosed(): void {

@@ -58,9 +58,11 @@ export class WindowPlace extends EventEmitter<PlaceEvents> {
     this.#engine = engine
     this.#targetId = targetId
     this.#minimumSize = minimumSize
-    this.#bounds = bounds
-    this.#normalBounds = bounds
-    this.#contentSize = bounds
+    // A stored place can be damaged, and a window without a size is never seen again.
+    const place = { ...bounds, ...this.#atLeastMinimum(bounds) }
+    this.#bounds = place
+    this.#normalBounds = place
+    this.#contentSize = place
     this.#state = isMaximized ? 'maximized' : 'normal'
   }
 

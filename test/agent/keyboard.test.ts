@@ -97,7 +97,8 @@ before(async () => {
     next: NOTES,
     menu: MENU + NOTES,
     sending: `<form action="next">${NOTES}<button>Send</button></form>`,
-    late: `<button onclick="setTimeout(() => after.focus(), 200)">Late</button><input id="notes">
+    late: `<button onclick="setTimeout(() => after.focus(), 10)">Soon</button>
+      <button onclick="setTimeout(() => after.focus(), 200)">Late</button><input id="notes">
       <button id="after" onclick="log.push('pressed')">After</button>
       <script>log = []; notes.onchange = () => log.push('change')</script>`,
     away: `<button onclick="log.push('click')">Go</button>${NOTES}<iframe src="OTHER/inner"></iframe>
@@ -345,8 +346,11 @@ test('what the page focuses late does not get the keys, and a field tells of its
   page = await openForTask('late')
   await page.click('#notes')
   browser.type('a')
-  const typed = await typeDuring(() => browser.tool('click', { id: 1 }))
-  await becomes(async () => sorted(await page.evaluate('notes.value')), sorted(`a${typed}`))
+  let typed = 'a'
+  for (const id of [1, 2]) {
+    typed += await typeDuring(() => browser.tool('click', { id }))
+    await becomes(async () => sorted(await page.evaluate('notes.value')), sorted(typed))
+  }
   assert.deepEqual(await page.evaluate('log'), [])
   assert.match(await browser.tool('press_key', { key: 'Enter' }), /^Pressed/)
   await becomes(() => page.evaluate('log'), ['pressed'])

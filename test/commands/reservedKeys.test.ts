@@ -15,16 +15,17 @@ const pages: Record<string, string> = {
   hung: `<p ${FILLING} onclick="fetch('hangs'); setTimeout(() => { for (;;); })">text</p>`,
   greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => { event.stopImmediatePropagation(); globalThis.last = event.key }, true)</script>`,
   editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && 'fk'.includes(event.key)) { event.preventDefault(); value += event.key.toUpperCase() }"></textarea>`,
-  // Holds up all that follows the Control key until the server lets it go.
+  // Holds up all that follows the Control key until the server lets it go. Requests for one address wait for each other,
+  // also for that of a tab that has just been closed.
   busy: `<textarea ${FILLING}></textarea><script>
-    onkeydown = ({ key }) => { if (key === 'Control') { const wait = new XMLHttpRequest(); wait.open('GET', 'held', false); wait.send() } }
+    onkeydown = ({ key }) => { if (key === 'Control') { const wait = new XMLHttpRequest(); wait.open('GET', 'held?' + performance.timeOrigin, false); wait.send() } }
   </script>`,
 }
 
 const asked: string[] = []
 let letGo = () => {}
 const server = createServer(({ url = '' }, response) => {
-  const name = url.slice(1)
+  const name = url.slice(1).split('?')[0]!
   asked.push(name)
   if (name === 'loading') return
   if (name === 'held') {
@@ -105,6 +106,8 @@ const places: Record<string, () => Promise<unknown>> = {
 for (const [place, goThere] of Object.entries(places)) {
   test(`the reserved keys act once in ${place}`, async () => {
     await goThere()
+    // The engine would close the whole window.
+    browser.press('ctrl+F4')
     for (const key of ['ctrl+t', 'ctrl+shift+p']) {
       browser.press(key)
       await hasTabs(3)
@@ -331,6 +334,19 @@ test('what is typed after ctrl+shift+n in a busy page reaches the new window in 
     `corvellaWindow.start.args['window-id'] !== '1' && document.activeElement.value === 'qxz'`,
   )
   assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
+  browser.press('ctrl+shift+w')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+  await closeTab()
+})
+
+test('two addresses typed after ctrl+shift+n open in the tabs that they were typed for', async () => {
+  await open('plain')
+  xdotool('key', 'ctrl+shift+n', 'type', '--delay', '1', `localhost:${port}/plain\n`)
+  xdotool('key', 'ctrl+t', 'type', '--delay', '1', `localhost:${port}/editor\n`)
+  const next = await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.querySelector('.tab-item')`,
+  )
+  await showsTabs(next, 'plain', '[editor]')
   browser.press('ctrl+shift+w')
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
   await closeTab()

@@ -180,10 +180,14 @@ test('as a phone the page measures like one, and both the user and a tool hit wh
   await becomes(device, plain)
 })
 
-test('a private tab has no log', async () => {
+test('a private tab has no log, and no reload is said to help', async () => {
   await openTab(browser, `${site.address}/order`, 'ctrl+shift+p')
   await (await browser.findPage('/order')).until('document.hasFocus()')
-  assert.match(await callTool(client, 'get_network_log'), /^Nothing captured yet, 0 request/)
+  const log = await callTool(client, 'get_network_log')
+  assert.match(log, /^Nothing captured yet, 0 request.*\nPrivate tabs are not captured\.\n/)
+  assert.doesNotMatch(log, /Reload/)
+  await browser.click('#corv-dev-tab-network')
+  await dockSays('Private tabs are not captured.')
   browser.press('ctrl+w')
   await (await browser.findPage('/clean')).until('document.hasFocus()')
 })

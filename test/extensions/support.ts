@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import type { ExtensionList, ExtensionSummary } from '../../messages/extensions.ts'
 import { expectedUnpackedId } from '../../platform/extensions/ids.ts'
 import { type Browser, xdotool } from '../support/browser.ts'
+import { clickMouse } from '../support/pointer.ts'
 import { keepTrying } from '../support/wait.ts'
 
 export interface Installed {
@@ -103,7 +104,7 @@ export async function clickInFrame(browser: Browser, context: Context, selector:
     xdotool('mousemove', x + 1, y, 'mousemove', x, y)
     return context.evaluate(`${element}.matches(':hover')`)
   })
-  xdotool('click', 1)
+  clickMouse(1)
 }
 
 export const pinnedButton = ({ id }: Installed): string => `#ext-actions [data-id="${id}"]`

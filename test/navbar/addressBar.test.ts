@@ -330,6 +330,10 @@ test('the bar opens with its address selected, takes letters after a dialog, and
   }
   browser.type('typed into the page')
   await titleIs('typed into the page')
+  // The page can still have some of the letters before Ctrl+A.
+  xdotool('key', '--delay', '12', 'ctrl+t', 'a', 'b', 'c', 'ctrl+a', 'x', 'y', 'z')
+  await browser.until(`${field}.value === 'xyz'`)
+  browser.press('ctrl+w')
 })
 
 test('the field of a first page gets the keyboard and keeps it', async () => {
@@ -367,6 +371,25 @@ test('what is typed while a page comes stays in the bar', async () => {
   browser.press('ctrl+w')
   await titleIs('typed into the page')
 })
+
+for (const [use, keys] of [
+  ['is typed again', ['End', 'BackSpace', 'n']],
+  ['the caret was moved in', ['End']],
+] as const) {
+  test(`an address that ${use} stays in the bar when the page changes its own`, async () => {
+    const address = `http://127.0.0.1:${port}/again`
+    await openTab(browser, address)
+    const page = await browser.findPage('/again', 'document.hasFocus()')
+    await editAddress(browser)
+    browser.press(...keys)
+    await browser.until(`${field}.value === '${address}' && ${field}.selectionStart === ${address.length}`)
+    await page.evaluate(`location.hash = 'there'`)
+    await pathIs('/again#there')
+    assert.equal(await browser.evaluate(`${field}.value`), address)
+    browser.press('Escape', 'ctrl+w')
+    await titleIs('typed into the page')
+  })
+}
 
 test('Escape stops the first page of a tab and leaves its address in the bar', async () => {
   const address = `http://localhost:${port}/never`

@@ -92,6 +92,7 @@ before(async () => {
     first: 'needle 1',
     outer: '<iframe src="deep"></iframe><p>needle 4',
     deep: 'needle 3',
+    link: '<input autofocus><a href="#there">needle</a>',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -196,6 +197,15 @@ test('the bar ends with its page when the window itself opens the next one', asy
   await page.click('img', 3)
   await choose(browser, 'View Image')
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
+})
+
+test('after Escape the keys are for the link that was found, and no more for the field before', async () => {
+  const page = await find('link', 'needle')
+  await counts('1 of 1')
+  browser.press('Escape')
+  await page.until('document.hasFocus()')
+  browser.press('Return')
+  await page.until(`location.hash === '#there'`)
 })
 
 test('what was searched for in a private tab does not show in others', async () => {

@@ -32,7 +32,9 @@ before(async () => {
       '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>',
     link: `<a ${FILL} href="/linked">a link</a>`,
     word: `<textarea ${FILL} rows="1">borwn</textarea>`,
-    amounts: `<input id="own" onfocus="select()"><iframe id="near" src="amount"></iframe>
+    amounts: `<input id="own" onfocus="select()">
+      <input id="busy" onfocus="select()" oncontextmenu="setTimeout(() => { for (const end = Date.now() + 500; Date.now() < end; ); })">
+      <iframe id="near" src="amount"></iframe>
       <iframe id="far" src="OTHER/amount"></iframe>`,
     amount: `<input ${FILL} onfocus="select()">`,
     find: `<p>apple, <a href="/linked">apple</a> and</p><iframe src="OTHER/apples"></iframe>`,
@@ -130,11 +132,12 @@ test('a misspelt word is put right or learnt, in a frame of another site too', a
   browser.press('Escape')
 })
 
-test("a menu's commands act at the caret, also in frames and where a field selects its text on focus", async () => {
+test("a menu's commands act at the caret, also in frames, and where a busy page's field selects its text on focus", async () => {
   const page = await open('amounts')
   const inFrame = await browser.findFrame('/amount')
   for (const [place, input, { until }] of [
     ['#own', 'own', page],
+    ['#busy', 'busy', page],
     ['#near', `near.contentDocument.querySelector('input')`, page],
     ['#far', `document.querySelector('input')`, inFrame],
   ] as const) {

@@ -11,8 +11,8 @@ import { type Browser, startBrowser } from '../support/browser.ts'
 import { chooseFile } from '../support/fileChooser.ts'
 import { type Listening, listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
-import { openSite, type Site } from '../support/site.ts'
-import { editAddress, visit } from '../support/tabs.ts'
+import { openSite, openSlowSite, type Site } from '../support/site.ts'
+import { editAddress, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
@@ -213,6 +213,30 @@ test('Ctrl+D leaves a bookmark the name that it has', async () => {
   await browser.until(`document.querySelector('.bookmark-editor')`)
   assert.equal((await readBookmarks()).find(bookmark => bookmark.url === url)?.title, 'My name')
 })
+
+for (const [moment, answersAtOnce] of [
+  ['before its server answers', false],
+  ['before its title is there', true],
+] as const) {
+  test(`a page that is bookmarked ${moment} gets its own name`, async () => {
+    await visitPage('green')
+    const slow = await openSlowSite(answersAtOnce)
+    try {
+      await typeAddress(browser, `http://${slow.address}`)
+      const shown = answersAtOnce ? `${slow.address}/` : 'green'
+      await browser.until(
+        `!document.body.matches('.is-edit-mode') && document.querySelector('.tab-item.active .title').textContent === '${shown}'`,
+      )
+      browser.press('ctrl+d')
+      await browser.until(`document.querySelector('.bookmark-editor')`)
+      slow.answer()
+      const name = async () => (await readBookmarks()).find(({ url }) => url.includes(slow.address))?.title
+      await becomes(name, 'slow')
+    } finally {
+      slow.close()
+    }
+  })
+}
 
 test('Ctrl+D finds nothing to save in an empty private tab', async () => {
   const before = await readBookmarks()

@@ -119,6 +119,8 @@ test('a file input gets the chosen files, and hears of a cancel', async () => {
   const asked: unknown[] = []
   await answerFileInputs(second.session, async options => {
     asked.push(options.properties)
+    // The user takes their time, and nothing in the page holds the input.
+    await second.session.send('HeapProfiler.collectGarbage')
     return answers.shift()!
   })
   const choose = `new Promise(resolve => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
-import { openSite, type Site } from '../support/site.ts'
+import { openSite, openSlowSite, type Site } from '../support/site.ts'
 
 interface Pane {
   page: string
@@ -62,6 +62,20 @@ test('a click in a page selects its tab, and the pages keep their sides', async 
   await browser.click('controlledframe[src$="/left"]')
   await isSelected('left')
   await showsPages('left', 'right')
+})
+
+test('a busy page that tells late of the keyboard does not call the user back to its pane', async () => {
+  const right = await browser.findPage('/right')
+  const left = await browser.findPage('/left')
+  await left.evaluate(`globalThis.typed = ''; onkeydown = ({ key }) => (typed += key); 0`)
+  await right.evaluate(`setTimeout(() => { for (const end = Date.now() + 1500; Date.now() < end; ); }); 0`)
+  await browser.click(tab('right'))
+  await isSelected('right')
+  await browser.click(tab('left'))
+  await left.until('document.hasFocus()')
+  await right.evaluate('0')
+  browser.type('typed on')
+  await left.until(`typed === 'typed on'`)
 })
 
 test("the other pane's question is shown and answered there, and the user types on where they were", async () => {
@@ -133,6 +147,28 @@ test('what a page opens while the user is in the other pane stays behind', async
   await left.until('document.hasFocus()')
   await browser.click(tab('unasked'), 2)
   await browser.until(`!document.querySelector('${tab('unasked')}')`)
+})
+
+test('a page whose first words come late leaves the keyboard to the other pane', async () => {
+  const slow = await openSlowSite(true)
+  const left = await browser.findPage('/left')
+  const right = await browser.findPage('/right')
+  try {
+    await left.evaluate(`location = 'http://${slow.address}/'`)
+    await browser.until('document.hasFocus() && document.activeElement === document.body')
+    await browser.click('controlledframe[src$="/right"]')
+    await right.until('document.hasFocus()')
+    slow.answer()
+    await (await browser.findPage(`${slow.address}/`)).until('field')
+    await right.evaluate(`typed = ''`)
+    browser.type('mine')
+    await right.until(`typed === 'mine'`)
+  } finally {
+    slow.close()
+  }
+  await browser.click(tab('slow'))
+  browser.press('alt+Left')
+  await showsPages('left', 'right')
 })
 
 test('the pair gives way to the preview of a device, and comes back after it', async () => {

@@ -10,7 +10,15 @@ import WebSocket from 'ws'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Json } from '../../messages/define.ts'
 import { rememberScreen } from './evidence.ts'
-import { dragBetween, middleOfElement, movePointerInto, type Point, pointAt, xdotool } from './pointer.ts'
+import {
+  clickMouse,
+  dragBetween,
+  middleOfElement,
+  movePointerInto,
+  type Point,
+  pointAt,
+  xdotool,
+} from './pointer.ts'
 import { screenshot } from './screen.ts'
 import { keepTrying, nextEvent, within } from './wait.ts'
 
@@ -223,7 +231,7 @@ function tabPage(port: number, page: Page, inWindow: Browser['evaluate']): TabPa
     async click(selector, button = 1) {
       const place = await moveTo(selector)
       await moveIntoFrame(selector, place)
-      xdotool('click', button)
+      clickMouse(button)
     },
     async wheel(selector, notches, key) {
       await moveTo(selector)
@@ -249,7 +257,7 @@ const clickIn =
   (page: Page): Browser['click'] =>
   async (selector, button = 1) => {
     await pointAt(page, selector, fromWindow(page))
-    xdotool('click', button)
+    clickMouse(button)
   }
 
 /** Connects to the first of such targets that is the wanted one. */

@@ -8,6 +8,7 @@ export function fakeWindow(wanted: Partial<StartRecord> = {}): void {
     noteUse() {},
     isOvertaken: () => false,
     isKeyboardLent: () => false,
+    keepKeyboard() {},
     watchReservedPresses: () => ({ endedBy: () => undefined, forget() {} }),
     keepLetters: () => () => false,
     endpoint: {

@@ -12,7 +12,7 @@ import type { PageEvents } from '../../platform/pages/events.ts'
 import type { PageOptions, PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { xdotool } from './browser.ts'
-import { movePointerInto, type Point } from './pointer.ts'
+import { clickMouse, movePointerInto, type Point } from './pointer.ts'
 import { startRecord } from './startRecord.ts'
 import { nextEvent, within } from './wait.ts'
 
@@ -119,7 +119,7 @@ export async function startLayer({ page, files = {}, ...scripts }: LayerOptions)
       const x = bounds.x + border + PAGE.x + point.x
       const y = bounds.y + border + PAGE.y + point.y
       await movePointerInto(expression => evaluateIn(page, frame, expression), { x, y })
-      xdotool('click', button)
+      clickMouse(button)
     },
     async close() {
       await within('the end of the engine', platform.engine.quit())

@@ -33,15 +33,36 @@ const next = (type: string, isWanted = 'true') => `new Promise(resolve => {
   }, true)
 })`
 
-/** A frame keeps the pointer's events to itself: there it has to do that the page has drawn what it shows. */
+/**
+ * A frame keeps the pointer's events to itself: there it has to do that the page has drawn what it shows. A page that
+ * may run no scripts hears of no event.
+ */
 const hasFeltPointer = ({ x, y }: Point) => `new Promise(resolve => {
-  const isFrame = document.elementFromPoint(${x}, ${y})?.matches('iframe, controlledframe')
-  if (isFrame) requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)))
+  const target = document.elementFromPoint(${x}, ${y})
+  let runsScripts = false
+  addEventListener('probe', () => { runsScripts = true }, { once: true })
+  dispatchEvent(new Event('probe'))
+  if (!runsScripts) resolve(target?.matches(':hover'))
+  else if (target?.matches('iframe, controlledframe')) requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)))
   else resolve(${FELT})
 })`
 
-export const xdotool = (...args: (string | number)[]): string =>
-  execFileSync('xdotool', args.map(String), { encoding: 'utf8', timeout: 60_000 })
+/** A hand gets from the mouse to the keyboard in no less. */
+const HAND_TIME = 100
+
+let clickedAt = 0
+
+export function xdotool(...args: (string | number)[]): string {
+  const rest = /^(key|type)/.test(String(args[0])) ? clickedAt + HAND_TIME - Date.now() : 0
+  const words = rest > 0 ? ['sleep', rest / 1000, ...args] : args
+  return execFileSync('xdotool', words.map(String), { encoding: 'utf8', timeout: 60_000 })
+}
+
+/** Clicks where the pointer is. By itself xdotool would wait for a next click, also where the mouse goes on at once. */
+export function clickMouse(button: number): void {
+  xdotool('click', '--delay', 0, button)
+  clickedAt = Date.now()
+}
 
 /** Waits for an element, and gives its middle in its page. */
 export async function middleOfElement({ evaluate }: Page, selector: string): Promise<Point> {

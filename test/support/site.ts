@@ -27,14 +27,16 @@ export async function openSite(pages: Readonly<Record<string, string>>, atPort =
   }
 }
 
-/** Its page comes only with `answer`. */
-export async function openSlowSite() {
+/** Its page comes only with `answer`. With `answersAtOnce` all that waits is the text. */
+export async function openSlowSite(answersAtOnce = false) {
   let answer = () => {}
   const mayAnswer = new Promise<void>(resolve => {
     answer = resolve
   })
   const { port, close } = await listen(
     createServer(async (_request, response) => {
+      response.setHeader('Content-Type', 'text/html')
+      if (answersAtOnce) response.flushHeaders()
       await mayAnswer
       response.end(`<title>slow</title><input id="field">`)
     }),

@@ -5,8 +5,8 @@ import { isDeepStrictEqual } from 'node:util'
 
 /** Long enough for a computer on which several browsers start at once. Only a failing test waits this long. */
 const LIMIT = 40_000
-/** A page that ends while it is asked may never answer. */
-const ATTEMPT_LIMIT = 5000
+/** A page that ends while it is asked may never answer. One that is only slow is given longer each time. */
+const ATTEMPT_LIMITS = { first: 1000, last: 5000 }
 
 /** Gives what a promise gives, or fails with what it stood for. */
 export async function within<Value>(what: string, promise: Promise<Value>, limit = LIMIT): Promise<Value> {
@@ -33,9 +33,11 @@ export async function keepTrying<Value>(
   attempt: () => Promise<Value | undefined> | Value | undefined,
 ): Promise<Value> {
   let lastFault = ''
+  const { first, last } = ATTEMPT_LIMITS
   for (const started = Date.now(); Date.now() - started < LIMIT; await sleep(25)) {
+    const limit = Math.min(Math.max(first, Date.now() - started), last)
     try {
-      const value = await within('an answer', Promise.resolve(attempt()), ATTEMPT_LIMIT)
+      const value = await within('an answer', Promise.resolve(attempt()), limit)
       if (value) return value
       lastFault = ''
     } catch (error) {

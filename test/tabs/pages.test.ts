@@ -159,6 +159,24 @@ test('the keys of the browser work while a page that a link has opened waits for
   }
 })
 
+test('the keys of the browser work until the first words of a page have come, which then has the keyboard', async () => {
+  const slow = await openSlowSite(true)
+  try {
+    await open('leads')
+    const page = await browser.findPage('/leads', `document.getElementById('link')`)
+    await page.evaluate(`link.target = ''; link.href = 'http://${slow.address}/'`)
+    await page.click('#link')
+    await browser.until(`document.hasFocus() && document.activeElement === document.body`)
+    browser.press('ctrl+f')
+    await browser.until(`document.activeElement?.closest('#findinpage-bar')`)
+    browser.press('Escape')
+    slow.answer()
+    await (await browser.findPage(`${slow.address}/`)).until('document.hasFocus()')
+  } finally {
+    slow.close()
+  }
+})
+
 test('the keys of the browser work inside a page, and never reload or close the window', async () => {
   await open('two')
   await showsTabs(browser, 'one', '[two]')

@@ -181,6 +181,32 @@ test('Playwright opens, shows and closes tabs, and keeps its page after a load t
     await showsTabs(browser, '[form]', SETTINGS_TAB)
   }))
 
+test("a client's new tab comes to the front, but not for a user who has just clicked into a field", () =>
+  withPlaywright(async (context, page) => {
+    await page.goto(at('fields'))
+    await page.bringToFront()
+    const opensInFront = async () => {
+      const opened = await context.newPage()
+      const title = await browser.evaluate(`document.querySelector('.tab-item.active .title').textContent`)
+      await opened.close()
+      return title !== 'fields'
+    }
+    // The user's last key is some time ago by then, and the client's own clicks say nothing of them.
+    await keepTrying('a tab in front', async () => {
+      await page.click('#two')
+      return opensInFront()
+    })
+    const users = await browser.findPage('/fields')
+    await users.click('#one')
+    await users.until('document.activeElement === one')
+    // The page tells of it in a task that comes next.
+    await users.evaluate(`scheduler.postTask(() => {}, { priority: 'background' })`)
+    assert.equal(await opensInFront(), false)
+    browser.type('words')
+    await users.until(`one.value === 'words'`)
+    await page.goto(at('form'))
+  }))
+
 test('dialogs, routes, downloads and uploads go to the client, with no question to the user; permissions are refused', () =>
   withPlaywright(async (context, page) => {
     page.once('dialog', dialog => dialog.accept('Grace'))
@@ -333,6 +359,57 @@ test('what Playwright writes first in a page takes no letter of a user who types
     }
   }))
 
+test("the user's keys keep their order though Playwright goes from field to field without a pause", () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('framed'))
+    await page.bringToFront()
+    await (await browser.findPage('/framed')).click('#one')
+    const text = 'the quick brown fox jumps over the lazy dog '.repeat(2)
+    let isTyping = true
+    const typing = promisify(execFile)('xdotool', ['type', '--delay', '60', text]).finally(() => {
+      isTyping = false
+    })
+    const fields = [
+      page.locator('#two'),
+      ...page
+        .frames()
+        .slice(1)
+        .map(frame => frame.locator('input')),
+    ]
+    while (isTyping) for (const field of fields) await field.focus()
+    await typing
+    await becomes(() => page.inputValue('#one'), text)
+  }))
+
+test('a letter stays with the user though Playwright goes to its field between the key and the letter', () =>
+  withPlaywright(async (_, page) => {
+    const key = { key: 'q', code: 'KeyQ', windowsVirtualKeyCode: 81 }
+    for (const index of [0, 1, 2]) {
+      await page.goto(at('framed'))
+      await page.bringToFront()
+      const framed = await browser.findPage('/framed')
+      await framed.click('#one')
+      const send = (type: string, text?: string) =>
+        framed.command('Input.dispatchKeyEvent', { ...key, type, text })
+      await send('rawKeyDown')
+      let letter: Promise<unknown> | undefined
+      await page.route('**/letter', route => {
+        letter = send('char', 'q')
+        return route.fulfill()
+      })
+      // The page is busy until the letter is on its way.
+      await page.frames()[index]!.evaluate(`field = document.querySelector('input:not(#one)')
+        field.focus()
+        request = new XMLHttpRequest()
+        request.open('GET', 'letter', false)
+        request.send()`)
+      await letter
+      await send('keyUp')
+      await becomes(() => page.inputValue('#one'), 'q')
+      assert.equal(await page.frames()[index]!.evaluate('field.value'), '')
+    }
+  }))
+
 test('what Playwright writes into the very field in which the user is comes there, and replaces none of their letters', () =>
   withPlaywright(async (_, page) => {
     for (const place of ['#one', '#far']) {
@@ -397,7 +474,9 @@ test("the page after one in whose frame the user was takes their keys while Play
   }))
 
 test('what Playwright writes once it has closed a pop-up comes into its field, whichever frame was in use before', () =>
-  withPlaywright(async context => {
+  withPlaywright(async (context, first) => {
+    // The user's click would look for its frame in any page with this address.
+    await first.goto(at('next'))
     for (const isUserThere of [false, true]) {
       const page = await context.newPage()
       await page.goto(at('form'))
@@ -475,6 +554,59 @@ test("while Playwright works in one tab, all of the user's keys come into anothe
     await typing
     await becomes(() => frame.evaluate('field.value'), words)
     assert.deepEqual([await around.evaluate('heard'), await page.inputValue('#one')], [[], 'client'])
+    browser.press('ctrl+w')
+  }))
+
+test('the key for another tab leads the user there from one in which Playwright types without a pause', () =>
+  withPlaywright(async (_, page) => {
+    await page.goto(at('fields'))
+    await openTab(browser, at('inner'))
+    const users = await browser.findPage('/inner')
+    await users.click('input')
+    let isTyping = true
+    const typing = (async () => {
+      while (isTyping) await page.locator('#one').pressSequentially('1')
+    })()
+    const typesOn = async () => {
+      const before = (await page.inputValue('#one')).length
+      await page.waitForFunction(`one.value.length > ${before} + 2`)
+    }
+    try {
+      for (const word of ['the ', 'user ', 'types']) {
+        browser.press('ctrl+1')
+        await users.until('document.hidden')
+        await typesOn()
+        browser.press('ctrl+9')
+        await users.until('!document.hidden')
+        await typesOn()
+        browser.type(word)
+        await users.until(`document.querySelector('input').value.endsWith('${word}')`)
+      }
+    } finally {
+      isTyping = false
+      await typing
+    }
+    assert.equal(await users.evaluate(`document.querySelector('input').value`), 'the user types')
+    browser.press('ctrl+w')
+  }))
+
+test("the user's drags come to their end while Playwright loads one page after another in the next tab", () =>
+  withPlaywright(async (_, page) => {
+    await openTab(browser, at('inner'))
+    const users = await browser.findPage('/inner')
+    await users.click('input')
+    await users.evaluate(`ended = 0; addEventListener('pointerup', () => ended++)`)
+    let isLoading = true
+    const loading = (async () => {
+      while (isLoading) await page.goto(at('form'))
+    })()
+    const step = ['mousemove_relative', '8', '4', 'sleep', '0.02']
+    const back = ['mousemove_relative', '--', '-40', '-20', 'sleep', '0.05']
+    const drag = ['mousedown', '1', ...Array(5).fill(step).flat(), 'mouseup', '1', ...back]
+    await promisify(execFile)('xdotool', Array(15).fill(drag).flat())
+    isLoading = false
+    await loading
+    await becomes(() => users.evaluate('ended'), 15)
     browser.press('ctrl+w')
   }))
 
@@ -585,8 +717,8 @@ test('a drag that a client has given up, or left by going, keeps no later click 
       await from.mouse.down()
     }
     await grip(page)
-    // On its way there Playwright takes the card along.
-    await page.click('button')
+    // As in Chromium, the first click drops the card there.
+    for (const _ of ['drop', 'click']) await page.click('button')
     assert.equal(await page.evaluate('clicks'), 1)
 
     await withPlaywright(async context => {

@@ -29,6 +29,7 @@ before(async () => {
   const environment = {
     CORVELLA_UPDATE_URL: `${feed.address}/api/v1/updates/latest`,
     CORVELLA_UPDATE_CHECK_DELAY: '0',
+    CORVELLA_UPDATE_LIMIT: '4000',
   }
   browser = await startBrowser({ environment })
 })

@@ -111,6 +111,19 @@ test('whoever does not send a form again keeps the answer to the next one, and w
   assert.deepEqual([seen('first').length, seen('second').length], [2, 1])
 })
 
+test("a click on the text of a page's question leaves the keyboard with its control", async () => {
+  const script = `return [alert('one'), confirm('two'), confirm('three'), prompt('four')]`
+  const played = await stage.play({ script }, browser.launchAgain)
+  const keys = { one: 'Return', two: 'Return', three: 'Escape', four: 'Return' } as const
+  for (const [message, key] of Object.entries(keys)) {
+    await browser.until(`${QUESTION}?.innerText.includes('${message}')`)
+    await browser.click('.page-dialog .dialog-description')
+    if (message === 'four') browser.type('typed')
+    browser.press(key)
+  }
+  assert.deepEqual(await played.report(), [null, true, false, 'typed'])
+})
+
 const DRAFT = `<a id="go" href="next"></a><script>draft = true; onbeforeunload = event => event.preventDefault()</script>`
 const WORKER = `onactivate = event => event.waitUntil(clients.claim())
   onfetch = event => event.respondWith(new Response('', { headers: { 'Content-Type': 'text/html' } }))`

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { contentType, fileInside } from '../../platform/files.ts'
-import { xdotool } from '../support/pointer.ts'
+import { clickMouse, xdotool } from '../support/pointer.ts'
 import { keepTrying } from '../support/wait.ts'
 
 /**
@@ -126,7 +126,7 @@ export async function openStage(): Promise<Stage> {
         xdotool('mousemove', 501, 400, 'mousemove', 500, 400)
         return played.seen('pointer').length
       })
-      xdotool('click', act.click)
+      clickMouse(act.click)
       return played
     },
     close() {

@@ -144,6 +144,20 @@ test('a shortcut that is pressed while a new window opens is for that window', a
   await showsTabs(browser, '[home]')
 })
 
+test('the page before has the keyboard again after a new window that was closed while it opened', async () => {
+  await open('asks')
+  const page = await browser.findPage('/asks')
+  await page.click('#field')
+  for (const written of ['on', 'onon', 'ononon']) {
+    xdotool('key', 'ctrl+shift+n', 'ctrl+shift+w')
+    await page.until('!document.hasFocus()')
+    await page.until('document.hasFocus()')
+    browser.type('on')
+    await page.until(`field.value === '${written}'`)
+    await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+  }
+})
+
 test('the window of a page that ends in the name of the browser does not say it twice', async () => {
   await openTab(browser, 'zuli://settings')
   await browser.until(`document.title.endsWith('Preferences | Corvella')`)

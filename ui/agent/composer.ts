@@ -99,6 +99,8 @@ export const composer = {
     onSend = listener
   },
 
+  isEmpty: (): boolean => input.value === '',
+
   canRetry: (): boolean => lastRequest !== undefined,
 
   retry(): void {

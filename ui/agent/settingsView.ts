@@ -105,15 +105,18 @@ async function update({ isNew = false } = {}): Promise<AgentConfig | undefined> 
   return config
 }
 
-/** `isRequired`: the engine is not ready, so there is nothing to go back to. */
-async function show({ isRequired = false } = {}): Promise<void> {
+/**
+ * `isRequired`: the engine is not ready, so there is nothing to go back to. `isAsked`: by the user, who goes on here with
+ * the keyboard.
+ */
+async function show({ isRequired = false, isAsked = true } = {}): Promise<void> {
   onShow()
   element.hidden = false
   keyStatus.textContent = ''
   const config = await update({ isNew: true })
   if (!config || element.hidden) return
   cancel.hidden = isRequired
-  if (config.engine === 'api' && !config.hasKey) keyInput.focus()
+  if (isAsked && config.engine === 'api' && !config.hasKey) keyInput.focus()
   log.scroll()
 }
 

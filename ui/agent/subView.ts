@@ -50,20 +50,34 @@ const cardOf = (control: Element) => control.closest<HTMLElement>('[data-id]')?.
 const controlsOf = (card: string | undefined) =>
   [...subViewArea.querySelectorAll<HTMLElement>(CONTROLS)].filter(control => cardOf(control) === card)
 
-/** Keeps the keyboard at its place, although every element is a new one. */
+/** Finds the control that has the keyboard again, although every drawing has new ones. */
+function rememberControl(): (() => HTMLElement) | undefined {
+  const { activeElement } = document
+  if (!subViewArea.contains(activeElement)) return undefined
+  const card = cardOf(activeElement!)
+  const place = controlsOf(card).indexOf(activeElement as HTMLElement)
+  return () => controlsOf(card)[place] ?? subViewArea
+}
+
+/** What is in both drawings, such as a form, stays where it is: moved, it would lose the keyboard and the caret. */
+function replaceChildren(children: Element[]): void {
+  for (const old of [...subViewArea.children]) if (!children.includes(old)) old.remove()
+  for (const [index, child] of children.entries()) {
+    const present = subViewArea.children[index]
+    if (present !== child) subViewArea.insertBefore(child, present ?? null)
+  }
+}
+
 function replaceContent(content: HTMLElement[]): void {
-  const focused = subViewArea.contains(document.activeElement)
-    ? (document.activeElement as HTMLElement)
-    : null
-  const card = focused ? cardOf(focused) : undefined
-  const place = focused ? controlsOf(card).indexOf(focused) : -1
+  const findControl = rememberControl()
   const opened = [...subViewArea.querySelectorAll('details[open]')].map(cardOf)
-  subViewArea.replaceChildren(...content)
+  const added = content.filter(({ isConnected }) => !isConnected)
+  replaceChildren([...subViewArea.querySelectorAll('.agent-question'), ...content])
   for (const details of subViewArea.querySelectorAll('details'))
     details.open = opened.includes(cardOf(details))
-  const first = subViewArea.querySelector<HTMLElement>('[autofocus]')
+  const first = added.map(each => each.querySelector<HTMLElement>('[autofocus]')).find(Boolean)
   if (first) first.focus()
-  else if (focused) (controlsOf(card)[place] ?? subViewArea).focus({ preventScroll: true })
+  else if (!subViewArea.contains(document.activeElement)) findControl?.().focus({ preventScroll: true })
 }
 
 interface SubViewOptions {
@@ -114,13 +128,13 @@ export function showRefusal(text: string): void {
 /** For a change that the main process could not keep. */
 export const showFailure = (error: Error): void => showRefusal(error.message)
 
-/** A question at the top of the view. True when its form is sent; one that a redraw takes away never settles. */
+/** A question at the top of the view. True when its form is sent; one that goes with the view never settles. */
 function askInline(question: string, control: HTMLElement, yes: HTMLElement, ...more: HTMLElement[]) {
-  const asker = document.activeElement as HTMLElement | null
+  const findAsker = rememberControl()
   return new Promise<boolean>(resolve => {
     const end = (answer: boolean) => {
       box.remove()
-      asker?.focus()
+      findAsker?.().focus()
       resolve(answer)
     }
     const cancel = secondaryButton('Cancel', () => end(false))

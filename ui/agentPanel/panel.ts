@@ -139,7 +139,11 @@ function handleEvent(event: AgentEvent): void {
       else log.end()
       break
     case 'need-key':
-      settingsView.show({ isRequired: true })
+      // A skill that needs the agent can tell of it while the user writes something else.
+      settingsView.show({
+        isRequired: true,
+        isAsked: element.contains(document.activeElement) && composer.isEmpty(),
+      })
       break
     case 'thinking-delta':
       log.append('thinking', event.text)

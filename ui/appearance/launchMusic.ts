@@ -1,4 +1,5 @@
 import { isMusicOn, musicVolume, TRACK } from '../../ext/appearance/launchMusic.ts'
+import { clamp } from '../../ext/clamp.ts'
 import { startRecord } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 
@@ -26,7 +27,7 @@ function fadeTo(target: number, duration: number, then?: () => void): void {
   const started = performance.now()
   fadeTimer = setInterval(() => {
     const share = Math.min(1, (performance.now() - started) / duration)
-    fading.volume = Math.min(1, Math.max(0, from + (target - from) * share))
+    fading.volume = clamp(from + (target - from) * share, 0, 1)
     if (share < 1) return
     endFade()
     then?.()

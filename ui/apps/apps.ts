@@ -1,4 +1,4 @@
-import { isWebAddress, withoutWww } from '../../ext/addresses.ts'
+import { hostAndPortOf, isWebAddress, withoutWww } from '../../ext/addresses.ts'
 import { debounce } from '../../ext/timing.ts'
 import type { AppAnswer, PageCheck } from '../../messages/apps.ts'
 import { reported } from '../elements/dialogParts.ts'
@@ -37,7 +37,7 @@ function offer(): { mode: 'open' | 'install'; glyph: IconName; label: string } |
     return { mode: 'open', glyph: 'carbon:launch', label: `Open in ${check.installedName}` }
   }
   if (!check?.manifest || check.private) return undefined
-  const host = withoutWww(URL.parse(check.url)?.host ?? '')
+  const host = withoutWww(hostAndPortOf(check.url))
   return { mode: 'install', glyph: 'carbon:application-web', label: `Install ${host} as an app` }
 }
 

@@ -1,4 +1,4 @@
-import { withoutWww } from '../../ext/addresses.ts'
+import { hostAndPortOf, withoutWww } from '../../ext/addresses.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { hasBarTag } from './tags.ts'
 
@@ -7,10 +7,7 @@ const MAX_RECENT = 30
 const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 /** The address's host without "www." */
-export function hostLabel(url: string): string {
-  const host = URL.parse(url)?.host
-  return withoutWww(host ?? '') || url
-}
+export const hostLabel = (url: string): string => withoutWww(hostAndPortOf(url)) || url
 
 /** The name that a bookmark has on the bar. */
 export const labelOf = ({ title, url }: Pick<Place, 'title' | 'url'>): string =>

@@ -6,10 +6,12 @@ import { isNewTab } from '../navbar/tabElement.ts'
 import { neighbours } from '../neighbours.ts'
 import { deletePlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
+import { isOnItsWay } from '../places/visitRecorder.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
+import { urlParser } from '../util/urlParser.ts'
 import { bookmarkEditor } from './bookmarkEditor.ts'
 
 const NAME = 'simpleBookmarkTagInput'
@@ -27,11 +29,14 @@ async function press(star: HTMLElement): Promise<void> {
   const tabId = star.dataset.tab ?? ''
   const tab = tabs.get(tabId)
   if (!tab || isNewTab(tab)) return
-  const { url, title } = tab
+  // Before the page is there, its address stands as it was typed.
+  const url = urlParser.normalize(tab.url)
+  // A bookmark without a title gets that of the page with the visit.
+  const title = isOnItsWay(tabId) ? '' : tab.title
   searchbarPlugins.clearAll()
   // A bookmark may have a name that the user gave it.
   const isKnown = (await places.getItem(url).catch(swallow))?.isBookmarked
-  if (!isKnown && (await places.updateItem(url, { isBookmarked: true, title }))) {
+  if (!isKnown && (await places.updateItem(url, { isBookmarked: true, ...(title && { title }) }))) {
     toast("The bookmark couldn't be saved.", true)
     return
   }

@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { make } from '../elements/make.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -7,8 +8,7 @@ const DRAG = 'devPanelResize'
 
 const maxHeight = () => Math.max(MIN_HEIGHT, Math.floor(innerHeight * 0.6))
 
-export const clampHeight = (height: number): number =>
-  Math.min(maxHeight(), Math.max(MIN_HEIGHT, Math.round(height)))
+export const clampHeight = (height: number): number => clamp(Math.round(height), MIN_HEIGHT, maxHeight())
 
 /** The dock's top edge. While it is dragged only the dock follows; the page is told once, by `onResize`. */
 export function dockHandle(dock: HTMLElement, onResize: (height: number) => void) {

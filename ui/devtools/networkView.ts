@@ -4,6 +4,7 @@ import {
   type LogAnswer,
   type NetworkEntry,
   type NetworkUpdate,
+  PRIVATE_NOTICE,
   RING,
   TYPES,
 } from '../../messages/devtools.ts'
@@ -24,6 +25,7 @@ function checkBox(caption: string, title: string) {
 
 function noticeOf(info: LogAnswer | undefined, held: number): string {
   if (!info) return ''
+  if (info.isPrivate) return PRIVATE_NOTICE
   if (!info.enabled) return 'Capture is off. Turn on Capture and reload the page to record requests.'
   if (!info.capturing && held === 0)
     return 'This page is not captured (browser pages and new tabs are skipped). Open a web page or reload.'

@@ -26,6 +26,20 @@ export interface DialogOptions<Answer> {
 
 let lastId = 0
 
+/** A click on a panel's words or its scroll bar leaves the keyboard with the control that had it, for Enter to answer. */
+function keepKeyboard(dialog: HTMLElement): void {
+  let holder: HTMLElement | null = null
+  dialog.addEventListener('focusin', ({ target }) => {
+    if (target !== dialog) holder = target as HTMLElement
+  })
+  const giveBack = () => {
+    // A field would take the place of what was selected.
+    if (document.activeElement !== dialog || !getSelection()?.isCollapsed) return
+    ;(holder ?? dialog.querySelector<HTMLElement>('[autofocus]'))?.focus({ preventScroll: true })
+  }
+  for (const type of ['click', 'scroll']) dialog.addEventListener(type, giveBack, true)
+}
+
 /**
  * Shows a panel above the window that has the keyboard and the pointer to itself until it is answered; then the
  * focus goes back to where it was.
@@ -40,6 +54,7 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
   dialog.className = `dialog ${options.className ?? ''}`
   if (options.id) dialog.dataset.id = options.id
   if (options.width) dialog.style.width = `${options.width}px`
+  keepKeyboard(dialog)
   dialog.addEventListener('keydown', event => {
     if (!host) keepKey(event)
     if (event.key === 'Tab') trapTab(dialog, event)

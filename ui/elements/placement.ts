@@ -1,3 +1,5 @@
+import { clamp } from '../../ext/clamp.ts'
+
 export interface Point {
   x: number
   y: number
@@ -19,8 +21,8 @@ export function placeBeside(box: Size, anchor: DOMRectReadOnly, window: Size, ri
     : (after(box.width, anchor.right, window.width) ?? before(box.width, anchor.left))
   const y = after(box.height, anchor.top, window.height) ?? before(box.height, anchor.bottom)
   return {
-    x: x ?? clamp(anchor.left, box.width, window.width),
-    y: y ?? clamp(anchor.top, box.height, window.height),
+    x: x ?? within(anchor.left, box.width, window.width),
+    y: y ?? within(anchor.top, box.height, window.height),
   }
 }
 
@@ -32,8 +34,8 @@ export function placeUnder(box: Size, anchor: DOMRectReadOnly, window: Size, rig
   const x = fitsAtStart ? start : rightToLeft ? anchor.left : anchor.right - box.width
   const y = after(box.height, below, window.height) ?? before(box.height, anchor.top - gapUnderButton)
   return {
-    x: clamp(x, box.width, window.width),
-    y: y ?? clamp(below, box.height, window.height),
+    x: within(x, box.width, window.width),
+    y: y ?? within(below, box.height, window.height),
   }
 }
 
@@ -49,7 +51,7 @@ export function placePopover(
 ): Point & { maxHeight: number } {
   const y = Math.round(anchor.bottom + gapAbovePopover)
   const inLine = Math.round(side === 'left' ? anchor.left : anchor.right - width)
-  const x = Math.max(popoverEdge, Math.min(inLine, window.width - width - popoverEdge))
+  const x = clamp(inLine, popoverEdge, window.width - width - popoverEdge)
   return { x, y, maxHeight: window.height - y - popoverEdge }
 }
 
@@ -59,5 +61,5 @@ const after = (length: number, start: number, available: number): number | undef
 const before = (length: number, end: number): number | undefined =>
   end - length >= edge ? end - length : undefined
 
-const clamp = (start: number, length: number, available: number): number =>
-  Math.max(edge, Math.min(start, available - edge - length))
+const within = (start: number, length: number, available: number): number =>
+  clamp(start, edge, available - edge - length)

@@ -1,4 +1,4 @@
-import { isWebAddress } from '../../ext/addresses.ts'
+import { hostOf, isWebAddress } from '../../ext/addresses.ts'
 import { coversHost, readFiltering, requestDomainIsException } from '../../ext/settings/filtering.ts'
 import { l } from '../../localization/index.ts'
 import { icon } from '../elements/icon.ts'
@@ -9,7 +9,6 @@ import { settings } from '../util/settings/settings.ts'
 import { webviews } from '../webviews/webviews.ts'
 
 const filtering = () => readFiltering(settings.get('filtering'))
-const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).hostname : '')
 const addressOf = (tabId: string) => tabs.get(tabId)?.url ?? ''
 
 /** The setting travels ahead of the reload, which therefore follows it already. */

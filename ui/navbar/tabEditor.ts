@@ -74,6 +74,8 @@ export const tabEditor = {
 
     input.addEventListener('input', event => {
       const { isComposing, inputType } = event as InputEvent
+      // What is typed can be the same address.
+      offered = undefined
       if (!isComposing) searchbar.showResults(input.value, { isDeletion: inputType.includes('delete') })
     })
     input.addEventListener('paste', pasteJoined)
@@ -89,8 +91,7 @@ export const tabEditor = {
     document.getElementById('webviews')?.addEventListener('click', tabEditor.hide)
     // The next page may arrive after the user has asked for its address.
     tasks.on('tab-updated', (...[tabId, key]) => {
-      const isUntouched = isShown && document.activeElement === input && input.value === offered
-      if (key === 'url' && isUntouched && tabId === tabs.getSelected() && addressOf(tabId) !== offered)
+      if (key === 'url' && isUntouched() && tabId === tabs.getSelected() && addressOf(tabId) !== offered)
         tabEditor.show(tabId)
     })
     // A press in a page can be told after the one that followed it has opened the editor, or another tab.
@@ -102,6 +103,13 @@ export const tabEditor = {
         tabEditor.hide()
     })
   },
+}
+
+/** The page's address stands there as it was offered, all of it selected. */
+function isUntouched(): boolean {
+  const { selectionStart, selectionEnd, value } = input
+  const isAllSelected = selectionStart === 0 && selectionEnd === value.length
+  return isShown && document.activeElement === input && value === offered && isAllSelected
 }
 
 function pasteJoined(event: ClipboardEvent): void {

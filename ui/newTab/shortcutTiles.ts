@@ -4,7 +4,7 @@ import { searchbar } from '../searchbar/searchbar.ts'
 import { settings } from '../util/settings/settings.ts'
 import {
   getShortcuts,
-  isWebAddress,
+  isShortcutAddress,
   MAX_NAME_LENGTH,
   MAX_SHORTCUTS,
   MAX_URL_LENGTH,
@@ -73,7 +73,7 @@ function completeAddress(typed: string): string {
 
 function findFault(name: string, url: string): string | undefined {
   if (!name) return 'Give the shortcut a name.'
-  if (!isWebAddress(url)) return 'Use a web address starting with http:// or https://.'
+  if (!isShortcutAddress(url)) return 'Use a web address starting with http:// or https://.'
   if (getShortcuts().some(shortcut => shortcut.url === url)) return 'That address is already a shortcut.'
   return undefined
 }

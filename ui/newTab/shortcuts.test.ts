@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
 fakeWindow()
-const { cleanShortcuts, isWebAddress } = await import('./shortcuts.ts')
+const { cleanShortcuts, isShortcutAddress } = await import('./shortcuts.ts')
 
 test('only what can be shown is taken from a stored list', () => {
   const url = 'https://example.com/'
@@ -31,5 +31,5 @@ test('a list ends after 24 shortcuts', () => {
 
 test('a web address has a scheme of the web', () => {
   const addresses = ['https://example.com', 'localhost:3000', 'file:///etc/passwd', 'example.com', '']
-  assert.deepEqual(addresses.map(isWebAddress), [true, false, false, false, false])
+  assert.deepEqual(addresses.map(isShortcutAddress), [true, false, false, false, false])
 })

@@ -25,7 +25,7 @@ const BUILT_IN: readonly Shortcut[] = [
   ['YouTube', 'https://www.youtube.com/', 'youtube.svg'],
 ].map(([name = '', url = '', icon]) => ({ name, url, icon: ICON_FOLDER + icon }))
 
-export const isWebAddress = (url: string): boolean =>
+export const isShortcutAddress = (url: string): boolean =>
   url.length <= MAX_URL_LENGTH && /^https?:$/.test(URL.parse(url)?.protocol ?? '')
 
 const text = (value: Json | undefined): string => String(value ?? '')
@@ -35,7 +35,7 @@ function cleanEntry(entry: Json): Shortcut | undefined {
   const name = cleanText(entry.name, MAX_NAME_LENGTH)
   const url = text(entry.url).trim()
   const icon = text(entry.icon)
-  if (!name || !isWebAddress(url)) return undefined
+  if (!name || !isShortcutAddress(url)) return undefined
   return { name, url, icon: iconPath.test(icon) ? icon : null }
 }
 

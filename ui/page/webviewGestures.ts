@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { debounce } from '../../ext/timing.ts'
 import type { WheelRecord } from '../../messages/tabs/pages.ts'
 import { swallow } from '../util/debug.ts'
@@ -30,7 +31,7 @@ export const webviewGestures = {
     const factor = await webviews.callAsync(tabId, 'zoomFactor')
     // Without it, tenths that have no exact form would add up to a hair beside 100 %.
     const next = Math.round((factor + amount) * 100) / 100
-    await webviews.callAsync(tabId, 'zoomFactor', Math.min(LARGEST, Math.max(SMALLEST, next)))
+    await webviews.callAsync(tabId, 'zoomFactor', clamp(next, SMALLEST, LARGEST))
   },
 
   zoomWebviewIn: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, STEP).catch(swallow),

@@ -47,6 +47,9 @@ const recordOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(
 /** The first page of a new window can be there before its tab. */
 const addressOf = (tabId: string) => addresses.get(tabId)?.url ?? recordOf(tabId)?.url ?? ''
 
+/** Until the next page is there, the tab has its address already, and all else from the page before. */
+export const isOnItsWay = (tabId: string): boolean => addressOf(tabId) !== (recordOf(tabId)?.url ?? '')
+
 /** What a tab's page adds to the history as it stands now; nothing for a page that is not to be remembered. */
 function visitOf(tabId: string, text?: string): ({ url: string } & PlaceFields) | undefined {
   const tab = recordOf(tabId)

@@ -1,4 +1,4 @@
-import { withoutWww } from '../../ext/addresses.ts'
+import { hostOf, withoutWww } from '../../ext/addresses.ts'
 import type { Json } from '../../messages/define.ts'
 import { focusKey, textButton } from '../elements/dialogParts.ts'
 import type { IconName } from '../elements/icon.ts'
@@ -48,7 +48,7 @@ function tabBar(selected: Tab): HTMLElement {
 }
 
 function showCookiesOf(origin: string): void {
-  searches.cookies.text = withoutWww(URL.parse(origin)?.hostname ?? '')
+  searches.cookies.text = withoutWww(hostOf(origin))
   switchTab('cookies')
 }
 

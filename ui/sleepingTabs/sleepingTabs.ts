@@ -1,3 +1,4 @@
+import { readIdleMinutes } from '../../ext/settings/sleepingTabs.ts'
 import type { AwakeReason, SleepGuard } from '../../messages/sleepingTabs.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { icon } from '../elements/icon.ts'
@@ -24,9 +25,6 @@ const MINUTE = 60_000
 const SWEEP_INTERVAL = MINUTE
 const PAGE_ANSWER_LIMIT = 3000
 const CLOSED_DELAY = 500
-
-const DEFAULT_IDLE_MINUTES = 30
-const IDLE_MINUTES = { shortest: 5, longest: 720 }
 
 let isRunning = false
 
@@ -58,7 +56,8 @@ export const sleepingTabs = {
     try {
       const guard = await ipc.invoke('tabs:sleep-guard').catch(swallow)
       if (!guard || (requireLeader && !guard.leader)) return result
-      const usedSince = ignoreAge ? Number.POSITIVE_INFINITY : Date.now() - idleMinutes() * MINUTE
+      const idleTime = readIdleMinutes(settings.get('sleepTabsMinutes')) * MINUTE
+      const usedSince = ignoreAge ? Number.POSITIVE_INFINITY : Date.now() - idleTime
       for (const id of onlyIds?.filter(tabRecord) ?? allTabIds()) {
         const reason = await tryToSleep(id, guard, usedSince)
         if (reason) result.kept.set(id, reason)
@@ -98,12 +97,6 @@ export const sleepingTabs = {
     commandBus.handle('sleep-other-tabs', sleepingTabs.sleepOthersWithFeedback)
     setInterval(sweep, SWEEP_INTERVAL)
   },
-}
-
-function idleMinutes(): number {
-  const minutes = settings.get('sleepTabsMinutes')
-  if (typeof minutes !== 'number' || !Number.isFinite(minutes)) return DEFAULT_IDLE_MINUTES
-  return Math.min(Math.max(Math.round(minutes), IDLE_MINUTES.shortest), IDLE_MINUTES.longest)
 }
 
 const allTabIds = (): string[] => tasks.slice().flatMap(task => task.tabs.get().map(tab => tab.id))

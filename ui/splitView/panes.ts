@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 
 /** No page covers the gap, which the divider fills, and the header above both panes. */
@@ -13,7 +14,7 @@ export type Side = 'a' | 'b'
 /** The left pane's share of the width. */
 export function clampRatio(ratio: unknown): number {
   if (typeof ratio !== 'number' || !Number.isFinite(ratio)) return EVEN_RATIO
-  return Math.min(Math.max(ratio, SMALLEST_RATIO), LARGEST_RATIO)
+  return clamp(ratio, SMALLEST_RATIO, LARGEST_RATIO)
 }
 
 const usableWidth = ({ width }: ViewBounds) => Math.max(2, width - GAP)

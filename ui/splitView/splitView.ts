@@ -7,6 +7,7 @@ import { tabBar } from '../navbar/tabBar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { commandBus } from '../util/commandBus.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
@@ -142,7 +143,11 @@ export const splitView = {
     webviews.bindEvent('input-event', selectPane)
     webviews.bindEvent(
       'focus',
-      debounce(tabId => webviews.isPage(document.activeElement) && selectPane(tabId), FOCUS_SETTLES),
+      debounce(async tabId => {
+        // A busy page tells of it late, when the user may have gone back to the other pane.
+        const isThere = await webviews.callAsync(tabId, 'isFocused').catch(swallow)
+        if (isThere && webviews.isPage(document.activeElement)) selectPane(tabId)
+      }, FOCUS_SETTLES),
     )
 
     keybindings.defineShortcut('toggleSplitView', () => splitView.toggle())

@@ -17,6 +17,7 @@ globalThis.corvellaWindow = {
   noteUse() {},
   isOvertaken: () => false,
   isKeyboardLent: () => false,
+  keepKeyboard() {},
   watchReservedPresses: () => ({ endedBy: () => undefined, forget() {} }),
   keepLetters: () => () => false,
   endpoint: {

@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { placeChildren } from '../elements/placeChildren.ts'
@@ -166,7 +167,7 @@ export function createProcessGrid({ onSelect, goTo, askEnd }: GridActions) {
     const step = stepOf(event.key)
     if (step !== undefined) {
       const index = model.findIndex(({ key }) => key === selectedKey) + step
-      select(model[Math.min(Math.max(index, 0), model.length - 1)]?.key)
+      select(model[clamp(index, 0, model.length - 1)]?.key)
     } else if (event.key === 'Enter') goTo()
     else if (event.key === 'Delete') askEnd()
     else return

@@ -20,6 +20,8 @@ import { showMatches } from './taskSearch.ts'
 const CONTEXT = 'taskOverlay'
 /** A little longer than it takes the overlay to fade. */
 const EMPTIED_AFTER = 250
+/** For so long whoever types at once has only the address bar, which many tasks would hold up. */
+const NEW_TASK_SHOWN_AFTER = 150
 /** As long as the user gets to see where the new task stands. */
 const NEW_TASK_SHOWN_FOR = 600
 const MIN_SWIPE = 30
@@ -157,15 +159,23 @@ function redraw(): void {
 function addTaskFromMenu(): void {
   if (focusMode.refuses()) return
   browserUI.addTask()
-  taskOverlay.show()
+  const added = tasks.getSelected()
+  let timer: ReturnType<typeof setTimeout> | undefined
   const leave = () => {
     clearTimeout(timer)
     removeEventListener('keydown', leave, true)
     taskOverlay.hide()
   }
-  const timer = setTimeout(leave, NEW_TASK_SHOWN_FOR)
+  const show = () => {
+    // What the page before still got is in the address bar without a key.
+    if (tasks.getSelected() !== added || tabEditor.input.value) return leave()
+    taskOverlay.show()
+    timer = setTimeout(leave, NEW_TASK_SHOWN_FOR)
+  }
   // Whoever types already has seen enough, and means the address bar.
   addEventListener('keydown', leave, true)
+  if (isShown) show()
+  else timer = setTimeout(show, NEW_TASK_SHOWN_AFTER)
 }
 
 /** The caller takes the item away. */
@@ -181,14 +191,14 @@ function deleteTabFromOverlay(item: HTMLElement): void {
   else next?.focus()
 }
 
-/** The tab before it or after it, of its own task if there is one. */
+/** The tab after it or before it, of its own task if there is one. */
 function neighbourOf(item: HTMLElement): HTMLElement | undefined {
   const isInSight = (other: HTMLElement) => other === item || other.checkVisibility()
   const all = tabItems().filter(isInSight)
   const siblings = all.filter(other => other.parentElement === item.parentElement)
   for (const items of [siblings, all]) {
     const index = items.indexOf(item)
-    const neighbour = items[index - 1] ?? items[index + 1]
+    const neighbour = items[index + 1] ?? items[index - 1]
     if (neighbour) return neighbour
   }
   return undefined

@@ -1,3 +1,4 @@
+import { hostAndPortOf } from '../../ext/addresses.ts'
 import { make } from '../elements/make.ts'
 import { statusLine as plainStatusLine, type StatusLine } from '../elements/statusLine.ts'
 
@@ -15,4 +16,4 @@ export function saySaved(
   else if (answer.error) say(answer.error, true)
 }
 
-export const hostOf = (url: string | undefined): string => URL.parse(url ?? '')?.host || 'page'
+export const hostOrPage = (url = ''): string => hostAndPortOf(url) || 'page'

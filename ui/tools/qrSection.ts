@@ -1,10 +1,11 @@
+import { clamp } from '../../ext/clamp.ts'
 import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { corvTools } from './consoleHandle.ts'
-import { hostOf, row, saySaved, statusLine } from './parts.ts'
+import { hostOrPage, row, saySaved, statusLine } from './parts.ts'
 import * as qrcode from './qrcode/qrcode.ts'
 
 const QUIET_ZONE = 4
@@ -12,7 +13,7 @@ const NO_NETWORK = 'No network connection found, so a phone cannot reach this co
 
 const lookOf = ({ size }: qrcode.QrSymbol): qrcode.Look => ({
   border: QUIET_ZONE,
-  scale: Math.min(6, Math.max(2, Math.floor(220 / (size + 2 * QUIET_ZONE)))),
+  scale: clamp(Math.floor(220 / (size + 2 * QUIET_ZONE)), 2, 6),
 })
 
 function tryToEncode(url: string): qrcode.QrSymbol | undefined {
@@ -50,7 +51,7 @@ export function qrSection() {
 
   async function saveCode(): Promise<void> {
     if (!symbol) return
-    const suggestedName = `corvella-qr-${hostOf(qrUrl)}.png`
+    const suggestedName = `corvella-qr-${hostOrPage(qrUrl)}.png`
     const dataUrl = qrcode.toDataURL(symbol, lookOf(symbol))
     saySaved(status, await ipc.invoke('tools:save-image', { dataUrl, suggestedName }).catch(refusal))
   }

@@ -7,7 +7,7 @@ import { toast } from '../elements/toast.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
-import { hostOf, row, saySaved, statusLine } from './parts.ts'
+import { hostOrPage, row, saySaved, statusLine } from './parts.ts'
 import { toastSent } from './sendToInbox.ts'
 
 const PRIVATE = 'Private tab: the screenshot can be copied or saved, but not sent.'
@@ -16,7 +16,7 @@ const stamp = (time: number) => `${day(time).replaceAll('-', '')}-${clock(time).
 
 export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId: string): void {
   const tab = tabs.get(tabId)
-  const host = hostOf(tab?.url)
+  const host = hostOrPage(tab?.url)
   const status = statusLine()
   const overlay = makeOverlay({
     id: 'shot-preview',

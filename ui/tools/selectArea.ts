@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import type { Area, Capture, Failure } from '../../messages/tools.ts'
 import { openDialog } from '../elements/dialog.ts'
@@ -17,8 +18,8 @@ function makeStage(picture: HTMLElement, bounds: ViewBounds, take: (area: Area) 
   placeAt(stage, bounds)
 
   const pointOf = ({ clientX, clientY }: PointerEvent) => ({
-    x: Math.min(Math.max(clientX - bounds.x, 0), bounds.width),
-    y: Math.min(Math.max(clientY - bounds.y, 0), bounds.height),
+    x: clamp(clientX - bounds.x, 0, bounds.width),
+    y: clamp(clientY - bounds.y, 0, bounds.height),
   })
   let start: { x: number; y: number } | undefined
 

@@ -9,7 +9,7 @@ import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { settings } from '../util/settings/settings.ts'
 import { readExtraPorts } from './extraPorts.ts'
-import { hostOf, row, statusLine } from './parts.ts'
+import { hostOrPage, row, statusLine } from './parts.ts'
 
 function detailOf({ status, error, redirect, server, ms, host }: DevServer): string {
   const outcome = status ? `HTTP ${status}` : error || 'no HTTP answer'
@@ -26,7 +26,7 @@ function serverRow(server: DevServer, open: () => void): HTMLElement {
   const words = make(
     'span',
     'tools-words',
-    make('span', 'tools-name', title || hostOf(url)),
+    make('span', 'tools-name', title || hostOrPage(url)),
     make('span', 'tools-name corv-sd-muted', detail),
   )
   const element = make(

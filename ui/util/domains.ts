@@ -1,6 +1,6 @@
 /** Which host names a typed text can mean, and which of them are reached over plain HTTP. */
 
-import { withoutWww } from '../../ext/addresses.ts'
+import { hostOf, withoutWww } from '../../ext/addresses.ts'
 import httpsTopSites from '../../ext/httpsUpgrade/httpsTopSites.json' with { type: 'json' }
 import publicSuffixes from '../../ext/publicSuffixes/public_suffix_list.json' with { type: 'json' }
 import { startRecord } from './ipc.ts'
@@ -14,8 +14,7 @@ const hosts = new Set(startRecord.knownHosts)
 const topSites = new Set(httpsTopSites)
 
 function toASCII(domain: string): string {
-  const address = `http://${domain}`
-  const ascii = URL.canParse(address) ? new URL(address).hostname : domain
+  const ascii = hostOf(`http://${domain}`) || domain
   // The wide digits of an input method would turn into an IP address.
   return validIP4Regex.test(ascii) ? domain : ascii
 }

@@ -14,6 +14,8 @@ declare global {
     isOvertaken(pressedAt: number): boolean
     /** Whether a program's input has the keyboard for a moment: the focus tells nothing then, and must stay. */
     isKeyboardLent(): boolean
+    /** Takes it from the page that has it, or is still to get it for what was done before. */
+    keepKeyboard(): void
     watchReservedPresses(): ReservedPresses
     /** Keeps what the user types from the field that has the keyboard. The result is to be told of such keys. */
     keepLetters(keeper: LetterKeeper): (event: KeyboardEvent) => boolean

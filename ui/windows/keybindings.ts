@@ -15,7 +15,7 @@ import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
 import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
-import { awaitField, pressInNewWindow } from './typedAhead.ts'
+import { awaitField, pressAhead, pressInNewWindow } from './typedAhead.ts'
 
 export type NamedAction = Action | FixedAction
 
@@ -86,8 +86,11 @@ function isOvertaken(tabId: string, at: number): boolean {
   return hasTurned && corvellaWindow.isOvertaken(at)
 }
 
+const bringsField = (among: readonly Shortcut[]) =>
+  among.some(shortcut => shortcut.opensField && mayRun(shortcut))
+
 function onReservedKey(pressed: PressedKey): void {
-  if (pressInNewWindow(pressed)) return
+  if (pressInNewWindow(pressed, bringsField(pressedShortcuts(pressed)))) return
   corvellaWindow.noteUse(Date.now())
   const own = shortcutsInDialog(pressed)
   for (const { combination, run } of own) run(combination)
@@ -123,7 +126,7 @@ function onKeyInWindow(event: KeyboardEvent): void {
   }
   const isAnswering = activeElement?.closest('dialog') instanceof Element
   const among = pressedShortcuts(pressed)
-  if (among.length > 0 && pressInNewWindow(pressed)) {
+  if (among.length > 0 && pressInNewWindow(pressed, bringsField(among))) {
     event.preventDefault()
     return
   }
@@ -142,8 +145,7 @@ function onKeyUpInWindow(event: KeyboardEvent): void {
   if (!event.isTrusted) return
   const held = reservedPresses.endedBy(event)
   if (!held || isKeyboardTaken()) return
-  const pressed = pressedShortcuts(pressedIn(event, held))
-  if (!pressed.some(shortcut => shortcut.opensField && mayRun(shortcut))) return
+  if (!bringsField(pressedShortcuts(pressedIn(event, held)))) return
   endReservedWait?.()
   const press = new Promise<void>(resolve => {
     const end = () => {
@@ -234,6 +236,7 @@ ipc.on('reservedKey', pressed => {
   if (endReservedWait) endReservedWait()
   else reservedPresses.forget()
 })
+ipc.on('pressedAhead', pressed => pressAhead(() => onReservedKey({ ...pressed, code: '' })))
 navigator.keyboard?.getLayoutMap().then(
   map => {
     layout = map

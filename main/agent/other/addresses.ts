@@ -1,3 +1,4 @@
+import { hostOf } from '../../../ext/addresses.ts'
 import type { OtherConfig } from '../../../messages/agent.ts'
 
 /** An address that was copied with the ending of Ollama's OpenAI-compatible API still reaches its own. */
@@ -36,7 +37,7 @@ function isPrivateHost(name: string): boolean {
 
 /** Why Private mode forbids a server, if it does. */
 export function privateRefusal(baseUrl: string): string | undefined {
-  const host = URL.canParse(baseUrl) ? new URL(baseUrl).hostname : ''
+  const host = hostOf(baseUrl)
   if (isPrivateHost(host)) return undefined
   return `Private mode is on, so the AI must run on this computer or your own network (for example Ollama at http://localhost:11434). ${host || 'This address'} is on the internet. Change the server, or turn Private mode off.`
 }

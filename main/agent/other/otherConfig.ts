@@ -1,3 +1,4 @@
+import { clamp } from '../../../ext/clamp.ts'
 import type { OtherConfig, OtherForm, OtherPreset, VisionChoice } from '../../../messages/agent.ts'
 import { isRecord } from '../../../messages/define.ts'
 import { settings } from '../../settings/settings.ts'
@@ -55,6 +56,6 @@ export function getOtherConfig(): OtherConfig {
   const stored = settings.get('agentOther')
   const saved = readValues(isRecord(stored) ? stored : {})
   const { provider, baseUrl } = findPreset(saved.preset) ?? OTHER_PRESETS[0]
-  const numCtx = Math.min(Math.max(saved.numCtx, 4096), 262_144)
+  const numCtx = clamp(saved.numCtx, 4096, 262_144)
   return { ...saved, provider, baseUrl: saved.baseUrl || baseUrl, numCtx }
 }

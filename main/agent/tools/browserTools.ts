@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { clamp } from '../../../ext/clamp.ts'
 import { day, minute } from '../../../ext/clock/clock.ts'
 import type { Place } from '../../../messages/places/places.ts'
 import { places } from '../../places/history.ts'
@@ -7,8 +8,7 @@ import type { Actor } from '../sessions.ts'
 import { uiRequest } from '../uiRequest.ts'
 import { beforeSelecting, moveToTab, selectedContents, selectedPage } from './selectedTab.ts'
 
-const limited = (limit: number | undefined, usual: number, most: number) =>
-  Math.min(Math.max(limit || usual, 1), most)
+const limited = (limit: number | undefined, usual: number, most: number) => clamp(limit || usual, 1, most)
 
 export async function listTabs({ window }: Actor): Promise<string> {
   const tabs = await uiRequest(window, 'list-tabs', undefined)

@@ -109,10 +109,10 @@ export class PageCall {
   }
 
   /** Gives the page time to begin a load, to end it within `limit`, and to draw what came. */
-  async settle(limit = 10_000): Promise<void> {
+  async settle(limit = 10_000, isWaiting = () => false): Promise<void> {
     const deadline = Date.now() + limit
     await this.sleep(300)
-    while (this.page.isLoading() && Date.now() < deadline) await this.sleep(200)
+    while ((this.page.isLoading() || isWaiting()) && Date.now() < deadline) await this.sleep(200)
     await this.sleep(400)
   }
 
@@ -151,6 +151,11 @@ export class PageCall {
   /** `locate` gives the place in CSS pixels of the viewport. */
   click(locate: () => Promise<{ x: number; y: number }>): Promise<void> {
     return this.#act(signal => this.page.remote.click(locate, signal))
+  }
+
+  /** Likewise, but only with the mouse over it. */
+  pointAt(locate: () => Promise<{ x: number; y: number }>): Promise<void> {
+    return this.#act(signal => this.page.remote.pointAt(locate, signal))
   }
 
   /** For a script that types into a field. */

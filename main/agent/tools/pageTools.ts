@@ -1,3 +1,4 @@
+import { clamp } from '../../../ext/clamp.ts'
 import { canStepBack, stepBack } from '../../tabs/historySteps.ts'
 import { imageBlock } from '../../util/pictures.ts'
 import { wrapUntrusted } from '../untrusted.ts'
@@ -127,7 +128,7 @@ export async function goBack(call: PageCall): Promise<string> {
 }
 
 export async function wait(call: PageCall, { seconds }: { seconds: number }): Promise<string> {
-  await call.sleep(Math.min(Math.max(seconds, 0.5), 10) * 1000)
+  await call.sleep(clamp(seconds, 0.5, 10) * 1000)
   await call.settle()
   return `Waited. ${nowOn(call)}`
 }

@@ -9,7 +9,8 @@ const SECRET = /^(?:view-source:)?(?:file|zuli):/i
 export const isSecret = (url: string): boolean =>
   SECRET.test(url) || (url.includes('.invalid') && namesReservedHost(url))
 
-export const isWebAddress = (url: string): boolean => /^https?:/.test(url) && !isSecret(url)
+/** Those of the web that extensions may learn: inside the engine, ours have https addresses too. */
+export const isVisibleWebAddress = (url: string): boolean => /^https?:/.test(url) && !isSecret(url)
 
 export const hasPermission = (ext: Extension, name: string): boolean => ext.perms.includes(name)
 

@@ -8,7 +8,7 @@ import { asRecord } from '../../util/json.ts'
 import { readScripts, readStyles, setContentScripts, stageOf, worldIn } from '../contentScripts.ts'
 import { CrxError, type Extension, perExtension } from '../extension.ts'
 import { keptBy } from '../kept.ts'
-import { canAccessPage, hasHostPermission, isWebAddress } from './access.ts'
+import { canAccessPage, hasHostPermission, isVisibleWebAddress } from './access.ts'
 import { type Caller, inNamespace, type Methods, needing } from './caller.ts'
 import { documentIdOf, documentsOf, frameNumber, judgedAddress } from './frames.ts'
 import { type Tab, tabOrThrow } from './tabList.ts'
@@ -23,7 +23,7 @@ type Details = Record<string, unknown>
 /** A click on the extension's button opens the tab's site to it, not the other sites in its frames. */
 function mayEnter(ext: Extension, { id, page }: Tab, document: FrameDocument): boolean {
   const url = judgedAddress(page, document)
-  if (!isWebAddress(url) || !isWebAddress(page.url)) return false
+  if (!isVisibleWebAddress(url) || !isVisibleWebAddress(page.url)) return false
   return new URL(url).origin === new URL(page.url).origin
     ? canAccessPage(ext, id, url)
     : hasHostPermission(ext, url)

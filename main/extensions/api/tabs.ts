@@ -1,3 +1,4 @@
+import { clamp } from '../../../ext/clamp.ts'
 import { addressFor } from '../../../ext/history/steps.ts'
 import { isRecord } from '../../../messages/define.ts'
 import { swallow } from '../../../platform/debug.ts'
@@ -139,8 +140,7 @@ async function captureVisibleTab({ ext, win }: Caller, first: unknown, second: u
   if (!png) throw new CrxError('Failed to capture tab: view is invisible')
   if (format === 'png') return png
   const { default: sharp } = await import('sharp')
-  const wanted =
-    typeof quality === 'number' && quality !== 0 ? Math.min(100, Math.max(1, Math.round(quality))) : 90
+  const wanted = typeof quality === 'number' && quality !== 0 ? clamp(Math.round(quality), 1, 100) : 90
   const jpeg = await sharp(Buffer.from(png.split(',')[1]!, 'base64'))
     .jpeg({ quality: wanted })
     .toBuffer()

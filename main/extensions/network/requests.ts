@@ -20,7 +20,7 @@ import type {
   Verdict,
 } from '../../../platform/requests.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
-import { isSecret, isWebAddress } from '../api/access.ts'
+import { isSecret, isVisibleWebAddress } from '../api/access.ts'
 import { frameIds, judgedAddress } from '../api/frames.ts'
 import { tabs } from '../api/tabList.ts'
 import { type Extension, extensions, perExtension } from '../extension.ts'
@@ -85,7 +85,7 @@ function detailsOf(request: PageRequest, initiator: Initiator): RequestDetails {
   const { page, type, isTopDocument } = initiator
   const asker = askerOf(request, initiator)
   // The user's own way to another site is not the doing of the page that is left.
-  const isAsked = isWebAddress(asker) && (!isTopDocument || request.headers.Referer !== undefined)
+  const isAsked = isVisibleWebAddress(asker) && (!isTopDocument || request.headers.Referer !== undefined)
   return {
     requestId: request.id,
     url: request.url,
@@ -118,7 +118,7 @@ async function carryOut(
     return { action: 'block' }
   }
   if (!redirectUrl || !by || redirectUrl === details.url) return undefined
-  if (isWebAddress(redirectUrl)) return { action: 'redirect', url: redirectUrl }
+  if (isVisibleWebAddress(redirectUrl)) return { action: 'redirect', url: redirectUrl }
   const page = tabs.get(details.tabId)?.page
   if (redirectUrl.startsWith(by.url) && details.type === 'main_frame' && page) {
     setImmediate(() => page.load(redirectUrl))
@@ -155,7 +155,7 @@ async function judgeResponse(
     headers = byRules,
   } = await raise('onHeadersReceived', details, about, { responseHeaders: byRules })
   if (cancel) return { action: 'block' }
-  if (redirectUrl && isWebAddress(redirectUrl)) return { action: 'redirect', url: redirectUrl }
+  if (redirectUrl && isVisibleWebAddress(redirectUrl)) return { action: 'redirect', url: redirectUrl }
   const next = status >= 300 && status < 400 && headers.find(({ name }) => /^location$/i.test(name))?.value
   const told =
     next && URL.canParse(next, details.url)
@@ -241,8 +241,8 @@ async function findAsker(request: PageRequest): Promise<Initiator | undefined> {
   const { page, partition, pageUrl = '', isTopDocument } = initiator
   if (partition !== TAB_PARTITION || (page && !tabs.has(page.id))) return undefined
   // The browser makes its own requests in a worker too.
-  if (!page && !isWebAddress(pageUrl)) return undefined
-  return isWebAddress(request.url) && (isTopDocument || !isSecret(pageUrl)) ? initiator : undefined
+  if (!page && !isVisibleWebAddress(pageUrl)) return undefined
+  return isVisibleWebAddress(request.url) && (isTopDocument || !isSecret(pageUrl)) ? initiator : undefined
 }
 
 async function judgeForTab(request: PageRequest): Promise<Verdict | undefined> {

@@ -1,29 +1,29 @@
+import {
+  LONGEST_IDLE_MINUTES,
+  readIdleMinutes,
+  SHORTEST_IDLE_MINUTES,
+} from '../../../ext/settings/sleepingTabs.ts'
 import { settings } from '../../shared/settings.ts'
 import { change, follow } from '../change.ts'
 import { checkBoxRow, note, row, textField } from '../controls.ts'
 import type { Section } from '../section.ts'
 
-const usualMinutes = 30
-const allowed = (minutes: number) => Math.min(Math.max(minutes, 5), 720)
-
 export function sleepingTabs(): Section {
   const isOn = (stored: unknown) => stored !== false
   const minutes = textField()
   minutes.type = 'number'
-  minutes.min = '5'
-  minutes.max = '720'
+  minutes.min = String(SHORTEST_IDLE_MINUTES)
+  minutes.max = String(LONGEST_IDLE_MINUTES)
   minutes.step = '5'
 
   follow('sleepTabsMinutes', stored => {
-    const isKnown = typeof stored === 'number' && Number.isFinite(stored)
-    minutes.value = String(isKnown ? allowed(Math.round(stored)) : usualMinutes)
+    minutes.value = String(readIdleMinutes(stored))
   })
   settings.listen('sleepTabsEnabled', stored => {
     minutes.disabled = !isOn(stored)
   })
   minutes.addEventListener('change', () => {
-    const typed = Number.parseInt(minutes.value, 10)
-    const chosen = Number.isNaN(typed) ? usualMinutes : allowed(typed)
+    const chosen = readIdleMinutes(Number.parseInt(minutes.value, 10))
     minutes.value = String(chosen)
     change('sleepTabsMinutes', chosen)
   })

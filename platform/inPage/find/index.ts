@@ -100,8 +100,13 @@ const find: FrameFind = {
     // The page's developer would find it among their own.
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
     if (!found || action === 'clearSelection') return
+    const holders = holdersOf(found[0])
+    const link = holders.find(holder => holder.matches('a[href]'))
+    const { activeElement } = document
+    if (link instanceof HTMLElement) link.focus({ preventScroll: true })
+    // A field without the selection would get the keys and write none.
+    else if (activeElement instanceof HTMLElement && !holders.includes(activeElement)) activeElement.blur()
     select(found)
-    const link = holdersOf(found[0]).find(holder => holder.matches('a[href]'))
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
   },
 }

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { BoundKey } from '../../inPage/wire.ts'
-import { type HeldKey, isCharacter, isCommand } from '../../shared/heldKeys.ts'
+import { type HeldKey, isCharacter, isCommand, sumOfModifiers } from '../../shared/heldKeys.ts'
 
 type KeyEvent = Protocol.Input.DispatchKeyEventRequest
 
@@ -85,10 +85,10 @@ export function keyEvents(name: string): [down: KeyEvent, up: KeyEvent] {
 }
 
 /** A press of the user that the engine has told us of, and no page. */
-export function boundKeyEvents({ key, alt, control, meta, shift }: BoundKey): [KeyEvent, KeyEvent] {
-  const described = describeKey(shift ? key.toUpperCase() : key) ?? { key }
-  const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
-  return downAndUp({ ...described, text: undefined, modifiers })
+export function boundKeyEvents(bound: BoundKey): [KeyEvent, KeyEvent] {
+  const key = bound.shift ? bound.key.toUpperCase() : bound.key
+  const described = describeKey(key) ?? { key }
+  return downAndUp({ ...described, text: undefined, modifiers: sumOfModifiers(bound) })
 }
 
 /** A key of the user once more, as it was pressed. */

@@ -28,6 +28,8 @@ const NEWS_LIMIT = 1000
 const INPUT_LIMIT = 4000
 /** The user waits for the held keys meanwhile. */
 const RETURN_LIMIT = 300
+/** Who types faster than their keys can come back has them a moment late until then. */
+const RETURN_ALL_LIMIT = 10_000
 /** The lender tells a moment later that it has the keyboard again. */
 const FOCUS_SETTLES = 200
 
@@ -49,6 +51,9 @@ export interface LoanOptions extends ProgramsTyping {
 }
 
 const lastLoans = new WeakMap<NativeWindow, Promise<unknown>>()
+
+/** Settles when the user has the keyboard of this window, and all keys that were held for them. */
+export const keyboardReturned = (window: NativeWindow): Promise<unknown> | undefined => lastLoans.get(window)
 
 /** Wherever in the window it is. */
 async function typingIn(window: NativeWindow): Promise<Typing> {
@@ -125,31 +130,41 @@ async function returnKeys(
   first: HeldKey[],
   held: HeldKey[],
 ): Promise<void> {
-  const announce = (keys: HeldKey[], isLast = false) => {
-    const message: ToFrame = { type: 'keysReturn', keys: keys.map(({ key }) => key), isLast }
-    return frames.ask(document, message, RETURN_LIMIT).catch(swallow)
-  }
-  let keys = first
-  for (const deadline = Date.now() + PAUSE_LIMIT; Date.now() < deadline; keys = held.splice(0)) {
-    const isWaiting = await announce(keys)
-    if (isWaiting === false) return
+  const announce = (keys: HeldKey[], isLast: boolean) =>
+    frames.ask(document, { type: 'keysReturn', keys, isLast }, RETURN_LIMIT).catch(swallow)
+  const deadline = Date.now() + RETURN_ALL_LIMIT
+  let isWaiting: unknown = true
+  for (let keys = [...first, ...held.splice(0)]; isWaiting || keys.length; keys = held.splice(0)) {
+    isWaiting = await announce(keys, Date.now() > deadline)
     await pressAgain(guest.window, keys)
-    if (!isWaiting) break
   }
-  announce([], true)
+  if (isWaiting !== false) announce([], true)
 }
 
+interface KeptInput {
+  held: HeldKey[]
+  strays: FromFrame[]
+  presses: [FromFrame, FrameDocument][]
+  stop(): void
+}
+
+/** One for each page, however many loans wait for their turn there: each key is given back once, and in its order. */
+const keptInputs = new WeakMap<LivePage['frames'], KeptInput & { loans: number }>()
+
 /** Keeps what the user does in the page until `stop`. */
-function keepInput({ frames }: LivePage) {
-  const held: HeldKey[] = []
-  const strays: FromFrame[] = []
-  const presses: [FromFrame, FrameDocument][] = []
+function keepInput({ frames }: LivePage): KeptInput {
+  const kept = keptInputs.get(frames) ?? beginToKeep(frames)
+  kept.loans++
+  return kept
+}
+
+function beginToKeep(frames: LivePage['frames']) {
   const hold = (message: FromFrame, document: FrameDocument) => {
-    if (message.type === 'strayKey') strays.push(message)
-    if (message.type === 'press' && message.isBesideProgram) presses.push([message, document])
+    if (message.type === 'strayKey') kept.strays.push(message)
+    if (message.type === 'press' && message.isBesideProgram) kept.presses.push([message, document])
     if (message.type !== 'heldKey') return
     const { key, code, keyCode, modifiers, time } = { ...message.held }
-    held.push({
+    kept.held.push({
       key: String(key),
       code: String(code),
       keyCode: Number(keyCode),
@@ -157,8 +172,20 @@ function keepInput({ frames }: LivePage) {
       time: Number(time),
     })
   }
+  const kept: KeptInput & { loans: number } = {
+    held: [],
+    strays: [],
+    presses: [],
+    loans: 0,
+    stop() {
+      if (--kept.loans > 0) return
+      frames.off('message', hold)
+      keptInputs.delete(frames)
+    },
+  }
   frames.on('message', hold)
-  return { held, strays, presses, stop: () => frames.off('message', hold) }
+  keptInputs.set(frames, kept)
+  return kept
 }
 
 /** Where the user types, if that is in another page of the window. */
@@ -192,21 +219,25 @@ async function returnToLender(
     const release: ToFrame = { type: 'keysReturn', keys: [], isLast: true }
     await page.frames.ask(main, release, RETURN_LIMIT).catch(swallow)
   }
-  await returnKeys(page, document, [...keys, ...held.splice(0)], held)
+  await returnKeys(page, document, keys, held)
 }
 
 /** False when what the program types has come to another place, such as one where the user has clicked at that moment. */
 async function lend(
   page: RunningPage,
   input: () => Promise<unknown>,
-  { key, text, usesMouse = false, isAfterScript = false, isStepwise = false, isReturn, signal }: LoanOptions,
+  options: LoanOptions,
   { held, presses, stop } = keepInput(page),
 ): Promise<boolean> {
+  const { key, modifiers, text, usesMouse = false } = options
+  const { isAfterScript = false, isStepwise = false, isReturn, signal } = options
+  const typing = { key, modifiers, text }
   const { guest, frames, messages } = page
   const { window } = guest
   messages.isRemoteControlled = true
+  messages.programsTyping = typing
   // For a moment nobody says that they have the keyboard, and the window would count as left.
-  if (window.isFocused) window.setGuestFocus(held, true)
+  if (window.isFocused) window.setGuestFocus(typing, true)
   const isMinimized = window.state === 'minimized'
   let hasMoved = false
   let hasMissed = false
@@ -218,7 +249,7 @@ async function lend(
     const documents = frames.all()
     // Not by the window's own focus: it can't tell that it has it while its page is made to believe so.
     const isLeft = messages.isFocusFeigned && !(await callWindow(window, 'hasKeyboard', guest.id))
-    const begin: ToFrame = { type: 'loanBegins', key, usesMouse, isLeft, isAfterScript, isStepwise }
+    const begin: ToFrame = { type: 'loanBegins', ...typing, usesMouse, isLeft, isAfterScript, isStepwise }
     const presences = await frames.askAll(begin, FRAME_LIMIT)
     usersFrame = documents[presences.indexOf('here')]
     if (isReturn && (isLeft || usersFrame || !presences.includes('left'))) return true
@@ -230,9 +261,9 @@ async function lend(
     lender = await usersPlaceBeside(page)
     if (lender) {
       kept = keepInput(lender.page)
-      await tellLender(lender, () => ({ type: 'lendKeyboard', key, text }))
+      await tellLender(lender, () => ({ type: 'lendKeyboard', ...typing }))
     }
-    const loan = await takeKeyboard(page, { key, text })
+    const loan = await takeKeyboard(page, typing)
     if (key !== undefined && loan === 'refused') throw new Error(NO_KEYBOARD)
     hasMoved = loan === 'moved'
     await untilDelivered(page, input())
@@ -244,7 +275,7 @@ async function lend(
     // A page that is made to believe that it has the keyboard does not lose it.
     const isLosing = hasMoved && !hasUserCome && !isMinimized && !messages.isFocusFeigned
     const hasKeyCome = await frames.askAll({ type: 'inputEnds', isLosing }, RETURN_LIMIT)
-    const press = presses.at(-1)
+    const press = presses.splice(0).at(-1)
     // The word of it has crossed the keyboard on its way back.
     if (press && !hasUserCome) guest.command('focus')
     if (press) usersFrame = press[1]
@@ -265,14 +296,14 @@ async function lend(
     if (usersFrame) await returnKeys(page, usersFrame, toPress ?? [], held)
     stop()
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
-    setTimeout(() => window.setGuestFocus(held, false), FOCUS_SETTLES).unref()
-    const last = await callWindow(window, 'endLoan', held).catch(swallow)
+    setTimeout(() => window.setGuestFocus(typing, false), FOCUS_SETTLES).unref()
+    const last = await callWindow(window, 'endLoan', held.splice(0)).catch(swallow)
     if (lender && kept) {
       await returnToLender(lender, returnedAt, last ?? [], kept.held)
       kept.stop()
     } else pressAgain(window, last)
   }
-  return !hasMissed && !kept?.strays.length
+  return !hasMissed && !kept?.strays.splice(0).length
 }
 
 /** One loan of a window's keyboard after the other. */

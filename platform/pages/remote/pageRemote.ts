@@ -8,16 +8,17 @@ import { withinLimit } from '../../timeLimit.ts'
 import { capture } from '../capture.ts'
 import type { FrameDocument } from '../frames.ts'
 import { fromTop } from '../fromTop.ts'
+import type { Guest } from '../guest.ts'
 import type { PageInspector } from '../inspector.ts'
 import type { RunningPage } from '../runningPage.ts'
 import { captureInTiles, type TiledPicture } from '../tiledCapture.ts'
-import { type LoanOptions, withKeyboard } from './keyboardLoan.ts'
+import { keyboardReturned, type LoanOptions, withKeyboard } from './keyboardLoan.ts'
 import { keyEvents } from './keyEvents.ts'
 import { Turns } from './turns.ts'
 import { TWO_FRAMES, WorkPeriod } from './workPeriod.ts'
 
 /** The page's first picture comes late when it was hidden, and a move is answered only with a picture. */
-const MOVE_LIMIT = 1000
+export const MOVE_LIMIT = 1000
 /** The user waits for the held keys meanwhile. */
 const LOCATE_LIMIT = 1000
 const PICTURE_LIMITS = [3000, 5000, 10_000]
@@ -47,8 +48,6 @@ export interface LeaveQuestion {
  */
 export class PageRemote {
   readonly turns = new Turns()
-  /** A client holds the mouse's button there. */
-  isPressed = false
   readonly #running: () => Promise<RunningPage>
   readonly #runningNow: () => RunningPage | undefined
   readonly #inspector: PageInspector
@@ -112,8 +111,12 @@ export class PageRemote {
    * Relays a script of such a program to the process of this frame. The focus that it moves there may be the user's:
    * `relay` is told whether they have been in the page.
    */
-  relayScript<Value>(frameId: string, relay: (isBesideUser: boolean) => Value): Value {
-    const { frames, messages } = this.#runningNow() ?? {}
+  async relayScript<Value>(
+    frameId: string,
+    relay: (isBesideUser: boolean) => Promise<Value>,
+  ): Promise<Value> {
+    const { frames, guest, messages } = this.#runningNow() ?? {}
+    if (guest && messages?.lastPressedIn) await keyboardReturned(guest.window)
     const session = frames?.byId(frameId)?.session
     const usersFrame = messages?.lastPressedIn
     const isTold = (document: FrameDocument) => document.session === session || document === usersFrame
@@ -163,7 +166,7 @@ export class PageRemote {
   async expectLoad(): Promise<void> {
     const page = this.#runningNow()
     page?.navigation.expectOutsideLoad()
-    await page?.departure.noteWhoLeaves()
+    await Promise.all([page?.departure.noteWhoLeaves(), page?.guest.command('expectLoad')])
   }
 
   /** Before such a program ends the page, or loads `url` there. False when the page is kept. */
@@ -208,42 +211,45 @@ export class PageRemote {
     return this.mousePoint({ x, y })
   }
 
-  /** Before a press by anybody: a page in a drag takes no other input, and a client can have given its drag up. */
-  async endDrag(): Promise<void> {
-    if (!this.isPressed) return
-    this.isPressed = false
-    const { session } = (await this.#running()).guest
-    const data = { items: [], dragOperationsMask: 0 }
-    const cancel = { type: 'dragCancel', x: 0, y: 0, data } as const
-    await session.send('Input.dispatchDragEvent', cancel, MOVE_LIMIT).catch(swallow)
-  }
-
   /**
    * A left click at the place that `locate` gives, in CSS pixels of the page's viewport at any zoom. That is asked only
    * once the user's keys are held, as what they type scrolls the page.
    */
   click(locate: () => Promise<Point>, signal?: AbortSignal): Promise<void> {
+    return this.#withMouse(locate, signal, async ({ session }, look) => {
+      // The user may be scrolling by the wheel.
+      const point = await look()
+      const button = (type: 'mousePressed' | 'mouseReleased') =>
+        session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
+      await Promise.all([button('mousePressed'), button('mouseReleased')])
+    })
+  }
+
+  /** As `click`, but the mouse only stands there: some menus, and the buttons of some rows, open under it. */
+  pointAt(locate: () => Promise<Point>, signal?: AbortSignal): Promise<void> {
+    return this.#withMouse(locate, signal, async () => {})
+  }
+
+  #withMouse(
+    locate: () => Promise<Point>,
+    signal: AbortSignal | undefined,
+    act: (guest: Guest, look: () => Promise<Point>) => Promise<void>,
+  ): Promise<void> {
     return this.#whileDrawn(async page => {
-      await this.endDrag()
-      const { session, window } = page.guest
+      const { guest } = page
       const look = async () => {
         const place = await withinLimit(locate(), LOCATE_LIMIT)
         if (!place) throw new Error('The page did not answer in time, and nothing was clicked.')
         return this.aim(place)
       }
-      const click = async () => {
+      const moveAndAct = async () => {
         // Menus focus what the mouse is over.
-        const moved = session
-          .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...(await look()) }, MOVE_LIMIT)
-          .catch(swallow)
-        if (window.state !== 'minimized') await moved
-        // The user may be scrolling by the wheel.
-        const point = await look()
-        const button = (type: 'mousePressed' | 'mouseReleased') =>
-          session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 })
-        await Promise.all([button('mousePressed'), button('mouseReleased')])
+        const move = { type: 'mouseMoved', ...(await look()) } as const
+        const moved = guest.session.send('Input.dispatchMouseEvent', move, MOVE_LIMIT).catch(swallow)
+        if (guest.window.state !== 'minimized') await moved
+        await act(guest, look)
       }
-      await this.#act(page, click, { usesMouse: true, signal })
+      await this.#act(page, moveAndAct, { usesMouse: true, signal })
     })
   }
 

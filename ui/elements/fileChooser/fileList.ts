@@ -1,3 +1,4 @@
+import { clamp } from '../../../ext/clamp.ts'
 import type { FolderEntry } from '../../../messages/windows/fileChooser.ts'
 import { shortSizeText } from '../../util/sizeText.ts'
 import { icon } from '../icon.ts'
@@ -138,7 +139,7 @@ export class FileList {
     const names = this.#entries.map(entry => entry.name)
     const found = isLetter ? this.#findTyped(key, names, this.#current) : -1
 
-    if (step !== undefined) this.#select(Math.max(0, Math.min(step, last)), event.shiftKey)
+    if (step !== undefined) this.#select(clamp(step, 0, last), event.shiftKey)
     else if (key === 'Enter' && current && !isCommand) this.#options.onOpen(current)
     else if (key === 'a' && isCommand && this.#options.allowsSeveral)
       this.#mark(new Set(this.#entries.keys()))
