@@ -13,9 +13,17 @@ export const TARGET_FIELDS = [
   'title',
   'text',
   'label',
+  /** Where a link leads on its site. */
+  'href',
   /** Of one in a list: lines of text that tell its row from others, the row's name first, and how many levels up it is. */
   'row',
   'up',
+  /** Which of the row's texts the first of these lines is, from 0. */
+  'at',
+  /** Where several rows have those lines: what is written above the group of rows. Of a day in a calendar: its month. */
+  'group',
+  /** Where a row has several such elements: this one's place in it. */
+  'spot',
 ] as const
 
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
@@ -31,7 +39,7 @@ export interface TypeStep {
   sensitive?: true
 }
 
-export type SkillStep =
+export type SkillStep = (
   | { t: 'navigate'; url: string }
   /** A box or a switch is `on` or off after it. */
   | { t: 'click'; el: StepTarget; on?: boolean }
@@ -40,6 +48,10 @@ export type SkillStep =
   | { t: 'key'; key: 'Enter' }
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
+) & {
+  /** The step before has only answered a banner about cookies, which may come no more. */
+  pastBanner?: true
+}
 
 export interface Skill {
   id: string
@@ -130,6 +142,8 @@ export interface TargetPlace {
 export interface SkillPageScript {
   /** Scrolls the element to the middle. */
   locate(target: StepTarget): TargetPlace | null
+  /** The middle of what is seen around an element that shows only under the mouse, as in a menu. */
+  locateHidden(target: StepTarget): { x: number; y: number } | null
   /** A secret is kept from the agent like a password, should that take over. */
   type(text: string, isSecret: boolean): TypingFault | null
   /** False when there is no such option. */

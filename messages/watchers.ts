@@ -22,6 +22,11 @@ export interface WatcherSettings {
   url: string
   /** Of the watched part; empty for the whole page. */
   selector: string
+  /**
+   * Of a part in a list: what tells its row from the others, one text a line, each after the number of levels from the
+   * part up to the element that has it.
+   */
+  row?: string | undefined
   /** That part's text when it was picked. */
   selectorText: string
   mode: WatchMode
@@ -63,6 +68,7 @@ export type WatcherForm = Omit<WatcherSettings, 'number'> & { id?: string | unde
 
 export interface PickedPart {
   selector: string
+  row: string
   text: string
 }
 
@@ -84,6 +90,15 @@ export const watcherMessages = {
   /** Null after a cancel. */
   'watchers:picked': fromContent<PickedPart | null>(),
 }
+
+/** What a check calls in its page. */
+export interface WatcherPageScript {
+  /** The text of the selected part, or of the whole page; null when the part is not there. */
+  read(part: Pick<WatcherSettings, 'selector' | 'row'>, isForPrice: boolean): string | null
+}
+
+/** Its name in the agent's world. */
+export const WATCHER_PAGE_SCRIPT = 'corvellaWatchers'
 
 export interface WatcherNotices {
   'watchers:event': { kind: 'checking'; id: string } | { kind: 'changed'; id?: string; manual?: boolean }

@@ -1,5 +1,5 @@
 import type { AgentPageScript } from '../../messages/agent.ts'
-import { bringIntoView, chooseOption, typeInto } from './controls.ts'
+import { bringIntoView, chooseOptions, typeInto } from './controls.ts'
 import { numbered } from './snapshot.ts'
 
 export const locate: AgentPageScript['locate'] = (reader, id) => {
@@ -22,7 +22,7 @@ export const selectOption: AgentPageScript['selectOption'] = (reader, id, option
     options.find(({ label, value }) => label.toLowerCase() === wanted || value.toLowerCase() === wanted) ??
     options.find(({ label }) => label.toLowerCase().includes(wanted))
   if (!chosen) return `No option matching that. Options: ${options.map(({ label }) => label).join(' | ')}`
-  chooseOption(select, chosen)
+  chooseOptions(select, [chosen])
   return `Selected "${chosen.label}"`
 }
 

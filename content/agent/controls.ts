@@ -4,7 +4,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 
 const TYPED = new Set(['text', 'search', 'url', 'tel', 'email', 'password', 'number', 'textarea'])
 /** These have parts of their own, and take no inserted text. */
-const PICKED = new Set(['date', 'time', 'datetime-local', 'month', 'week'])
+const PICKED = new Set(['date', 'time', 'datetime-local', 'month', 'week', 'range'])
 
 const isField = (element: Element): element is Field => element.matches('input, textarea')
 
@@ -29,7 +29,9 @@ export function bringIntoView(element: Element): { x: number; y: number } | null
 function pick(field: Field, text: string): 'refused' | null {
   const before = field.value
   field.value = text
-  if (text !== '' && field.value === '') {
+  // A slider takes the nearest value that it has.
+  const isOther = field.type === 'range' ? Number(field.value) !== Number(text) : field.value === ''
+  if (text !== '' && isOther) {
     field.value = before
     return 'refused'
   }
@@ -57,8 +59,8 @@ export function typeInto(element: HTMLElement, text: string): TypingFault | null
   return text !== '' && (!isInserted || isLost) ? 'refused' : null
 }
 
-export function chooseOption(select: HTMLSelectElement, option: HTMLOptionElement): void {
+export function chooseOptions(select: HTMLSelectElement, chosen: readonly HTMLOptionElement[]): void {
   // Two options can have the same value.
-  select.selectedIndex = option.index
+  for (const option of select.options) option.selected = chosen.includes(option)
   announceChange(select)
 }

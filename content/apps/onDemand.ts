@@ -1,3 +1,4 @@
+import { clamp } from '../../ext/clamp.ts'
 import {
   APP_PAGE_SCRIPT,
   type AppPageScript,
@@ -107,7 +108,7 @@ async function drawIcon(src: string): Promise<string | null> {
   // A drawing need not have a size.
   const width = image.naturalWidth || LARGEST_SIDE
   const height = image.naturalHeight || LARGEST_SIDE
-  const side = Math.min(LARGEST_SIDE, Math.max(SMALLEST_SIDE, width, height))
+  const side = clamp(Math.max(width, height), SMALLEST_SIDE, LARGEST_SIDE)
   const scale = side / Math.max(width, height)
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: side, height: side })

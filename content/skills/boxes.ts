@@ -1,3 +1,5 @@
+import { linkAddress } from './describe.ts'
+
 const SWITCHES = '[role="checkbox"], [role="switch"], [role="menuitemcheckbox"], [aria-pressed]'
 
 /** A click on a label is one on its control. */
@@ -10,4 +12,12 @@ export function isTurnedOn(element: Element): boolean | undefined {
   if (control instanceof HTMLInputElement && control.type === 'checkbox') return control.checked
   const state = control.getAttribute('aria-checked') ?? control.getAttribute('aria-pressed')
   return control.matches(SWITCHES) ? state === 'true' : undefined
+}
+
+/** Whether that is open which a click on this element opens. A link leads on in any case. */
+export function isOpened(element: Element): boolean | undefined {
+  const { parentElement: around } = element
+  if (element.matches('summary') && around instanceof HTMLDetailsElement) return around.open
+  const isOpener = element.matches('[aria-expanded]') && linkAddress(element) === ''
+  return isOpener ? element.ariaExpanded === 'true' : undefined
 }

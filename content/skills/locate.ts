@@ -1,6 +1,16 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
-import { corvDescribe, isVisible, oneLine, ownText, renderedText } from './describe.ts'
+import {
+  corvDescribe,
+  isVisible,
+  linesOf,
+  linkAddress,
+  oneLine,
+  ownText,
+  renderedText,
+  withoutBadge,
+  withoutNumbers,
+} from './describe.ts'
 import { inOwnRow } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -19,62 +29,139 @@ function all(selector: string): Element[] {
 const withAttribute = (name: string, value: string | undefined, tag = '') =>
   value ? all(`${CSS.escape(tag)}[${name}="${CSS.escape(value)}"]`) : []
 
-const orElse = (found: Element[], others: () => Element[]) => (found.length > 0 ? found : others())
+function orElse(found: Element[], ...others: (() => Element[])[]): Element[] {
+  const [next, ...more] = others
+  return found.length > 0 || !next ? found : orElse(next(), ...more)
+}
 
 /** Older recordings have the options of a list in its label. */
 const namesOf = (control: Element, label: Element) =>
   [labelText(label, control), renderedText(label)].map(normalised)
 
-function byLabel({ label }: StepTarget): Element[] {
+function labelsOf(element: Element): string[] {
+  const [label] = (element as HTMLInputElement).labels ?? []
+  return label ? namesOf(element, label) : ['']
+}
+
+type Choice = (element: Element) => boolean
+
+function byLabel({ label }: StepTarget, isWanted: Choice): Element[] {
   if (!label) return []
   return [...document.querySelectorAll('label')].flatMap(each => {
     const { control } = each
-    return control && namesOf(control, each).includes(normalised(label)) && isVisible(control)
-      ? [control]
-      : []
+    return control && namesOf(control, each).includes(normalised(label)) && isWanted(control) ? [control] : []
   })
 }
 
-function byText({ tag, role, text }: StepTarget): Element[] {
+/** A recorded text has up to 100 characters. */
+const isCut = (text: string) => text.length >= 99
+
+/** "Name" is the same in "Name *", and "Save" in "Save…", but "Pay" is another thing than "Pay later". */
+const goesOnFrom = (now: string, before: string) =>
+  now.startsWith(before) && (isCut(before) || /^[\s*:.…!›→]*$/u.test(now.slice(before.length)))
+
+/** "Cart (2)", or a price, means the same with another number. */
+export const withoutCount = (text: string): string =>
+  oneLine(text.replace(/\(\d+\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
+
+/** Around an item that a script makes clickable stands a list, whose text begins with the item's. */
+function sameKind({ tag, role }: StepTarget): Element[] {
+  if (role) return withAttribute('role', role)
+  const isControl = /^(?:a|button|summary|label|option|input|select|textarea)$/.test(tag)
+  return all(CSS.escape(tag) + (isControl ? '' : '[onclick]'))
+}
+
+function byText(target: StepTarget, isWanted: Choice): Element[] {
+  const { text } = target
   if (!text) return []
   const wanted = normalised(text)
   const textOf = (element: Element) =>
-    normalised(renderedText(element) || String((element as HTMLInputElement).value ?? ''))
-  const alike = all(CSS.escape(tag) + (role ? `, [role="${CSS.escape(role)}"]` : ''))
-  const beginning = alike.filter(each => isVisible(each) && textOf(each).startsWith(wanted))
+    normalised(ownText(element) || String((element as HTMLInputElement).value ?? ''))
+  const alike = sameKind(target).filter(isWanted)
+  const texts = new Map(alike.map(each => [each, textOf(each)]))
+  const those = (isMeant: (text: string, element: Element) => boolean) =>
+    [...texts].filter(([each, its]) => isMeant(its, each)).map(([each]) => each)
   return orElse(
-    beginning.filter(each => textOf(each) === wanted),
-    () => beginning,
+    those(its => its === wanted),
+    () => those((_its, each) => normalised(withoutBadge(each)) === wanted),
+    () => those(its => goesOnFrom(its, wanted)),
+    () => those(its => withoutCount(its) === withoutCount(wanted)),
   )
 }
 
 const isOrGoesOn = (now = '', before = '') =>
-  before === '' ? now === '' : normalised(now).startsWith(normalised(before))
+  before === '' ? now === '' : goesOnFrom(normalised(now), normalised(before))
+
+function isSame(now: string, before: string): boolean {
+  const [its, wanted] = [now, before].map(text => withoutCount(normalised(text))) as [string, string]
+  return goesOnFrom(its, wanted)
+}
+
+const isFieldOf = (tag: string, type: string) =>
+  /^(?:select|textarea)$/.test(tag) || (tag === 'input' && !/^(?:checkbox|radio|submit|button)$/.test(type))
+
+/** Some sites number their fields in order: with one more on top, the id is another's. */
+const keepsMark = (element: Element, { id = '', name = '' }: StepTarget) =>
+  [element.id === id && id, element.getAttribute('name') === name && name].some(
+    mark => mark && !/\d/.test(mark),
+  )
+
+/** A link to the same address is the same one as long as it begins with the same text: "Inbox" and what is in it. */
+function isSameLink(element: Element, { href, text = '' }: StepTarget): boolean {
+  if (href === undefined || linkAddress(element) !== href) return false
+  const [first = ''] = linesOf(element)
+  // Rendered, a badge runs on from the word before it.
+  return first === '' ? text === '' : normalised(text).startsWith(normalised(first))
+}
+
+/** "Cart, 2 items" */
+const withoutAmount = (name: string) => name.replace(/\d+ (?=\p{Ll})/gu, '')
+
+/** What it does is told by its words. A site can keep an id for a button that now does something else. */
+function doesTheSame(element: Element, target: StepTarget): boolean {
+  const { tag, type = '', aria = '', label = '', text = '' } = target
+  const isField = isFieldOf(tag, type)
+  if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
+  const labels = labelsOf(element)
+  const isLabelled = isField || type === 'checkbox' || type === 'radio'
+  const before = isLabelled ? label : text
+  const now = isLabelled ? labels : [ownText(element), withoutBadge(element)]
+  const nowCalled = element.getAttribute('aria-label')
+  return (
+    (before === '' || (isField && labels[0] === '') || now.some(each => isSame(each, before))) &&
+    (aria === '' || !nowCalled || isSame(withoutAmount(nowCalled), withoutAmount(aria)))
+  )
+}
 
 /** The options of a list come and go. */
 function isWordedAlike(element: Element, { tag, label, text }: StepTarget): boolean {
-  const [its] = (element as HTMLInputElement).labels ?? []
-  const names = its ? namesOf(element, its) : ['']
   return (
-    names.some(name => isOrGoesOn(name, label)) && (tag === 'select' || isOrGoesOn(ownText(element), text))
+    labelsOf(element).some(name => isOrGoesOn(name, label)) &&
+    (tag === 'select' || isOrGoesOn(ownText(element), text))
   )
 }
 
 /** In the page and in its row, which can have moved with its cells in their order. */
-const placesOf = ({ css = '', up = '' }: StepTarget) =>
-  new Set([css, css.split(' > ').slice(-Number(up)).join(' > ')].flatMap(all))
+function placesOf({ css = '', up = '' }: StepTarget): Set<Element> {
+  const levels = Math.max(0, Number(up))
+  const inRow = css.split(' > ').slice(-levels).join(' > ')
+  return new Set([css, inRow].flatMap(all))
+}
 
 /** Something else may stand there now. */
 function byPlace(target: StepTarget): Element[] {
+  const markOf = (its: StepTarget, mark: (typeof MARKS)[number]) =>
+    target.row ? withoutNumbers(its[mark] ?? '') : its[mark]
   return inOwnRow([...placesOf(target)], target).filter(element => {
     const now = corvDescribe(element)
-    const isAlike = MARKS.every(mark => now[mark] === target[mark])
+    const isAlike = MARKS.every(mark => markOf(now, mark) === markOf(target, mark))
     return isAlike && isWordedAlike(element, target)
   })
 }
 
 /** From what a site keeps longest to what any change of its layout breaks. */
-const TRIES: ((target: StepTarget) => Element[])[] = [
+const TRIES: ((target: StepTarget, isWanted: Choice) => Element[])[] = [
+  target => (target.href ? all('a').filter(each => isSameLink(each, target)) : []),
   ({ id }) => withAttribute('id', id),
   ({ name, tag }) => withAttribute('name', name, tag),
   ({ aria, tag }) => orElse(withAttribute('aria-label', aria, tag), () => withAttribute('aria-label', aria)),
@@ -85,17 +172,20 @@ const TRIES: ((target: StepTarget) => Element[])[] = [
   byPlace,
 ]
 
-/** Radio buttons share a name, and rows a button's text. Each of them does something else. */
+/** Of several that say the same, only the old place tells which one it was. */
 function likeliest(matches: Element[], target: StepTarget): Element | undefined {
   if (matches.length < 2) return matches[0]
-  const candidates = matches.filter(each => isWordedAlike(each, target))
-  return [...placesOf(target)].find(each => candidates.includes(each)) ?? candidates[0]
+  const alike = matches.filter(each => isWordedAlike(each, target))
+  const inPlace = alike.length > 1 ? [...placesOf(target)].filter(each => alike.includes(each)) : alike
+  return inPlace.length === 1 ? inPlace[0] : undefined
 }
 
-export function findTarget(target: StepTarget): Element | undefined {
+/** With `isWanted` also one that is not in sight. */
+export function findTarget(target: StepTarget, isWanted: Choice = isVisible): Element | undefined {
   for (const matching of TRIES) {
-    const element = likeliest(inOwnRow(matching(target), target), target)
-    if (element && isVisible(element)) return element
+    const matches = matching(target, isWanted).filter(each => isWanted(each) && doesTheSame(each, target))
+    const element = likeliest(inOwnRow(matches, target), target)
+    if (element) return element
   }
   return undefined
 }

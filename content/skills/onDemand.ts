@@ -1,9 +1,10 @@
 import { SKILL_PAGE_SCRIPT, type SkillPageScript } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
-import { bringIntoView, chooseOption, takesInsertedText, typeInto } from '../agent/controls.ts'
+import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
-import { controlOf, isTurnedOn } from './boxes.ts'
-import { findTarget } from './locate.ts'
+import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
+import { isVisible } from './describe.ts'
+import { findTarget, withoutCount } from './locate.ts'
 
 const MARK = 'data-corv-skill-target'
 
@@ -27,6 +28,18 @@ function isCovered(element: Element, { x, y }: { x: number; y: number }): boolea
   return !hit || !(element.contains(hit) || controlOf(hit) === controlOf(element))
 }
 
+function findOption(select: HTMLSelectElement, recorded: string): HTMLOptionElement | undefined {
+  const wanted = recorded.toLowerCase()
+  const options = [...select.options]
+  const alike = options.filter(({ text }) => withoutCount(text.toLowerCase()) === withoutCount(wanted))
+  // The text is what was recorded; another option may have it as its value.
+  return (
+    options.find(({ text }) => text.trim().toLowerCase() === wanted) ??
+    options.find(({ value }) => value.toLowerCase() === wanted) ??
+    (alike.length === 1 ? alike[0] : undefined)
+  )
+}
+
 /** Not part of the script that every page gets: a replay brings it along, into the agent's world. */
 const script: SkillPageScript = {
   locate(target) {
@@ -36,7 +49,14 @@ const script: SkillPageScript = {
     for (const other of document.querySelectorAll(`[${MARK}]`)) other.removeAttribute(MARK)
     element.setAttribute(MARK, '1')
     const middle = bringIntoView(element)
-    return middle && { ...middle, isCovered: isCovered(element, middle), isOn: isTurnedOn(element) }
+    const isOn = isTurnedOn(element) ?? isOpened(element)
+    return middle && { ...middle, isCovered: isCovered(element, middle), isOn }
+  },
+
+  locateHidden(target) {
+    let around = findTarget(target, each => !isVisible(each))
+    while (around && !isVisible(around)) around = around.parentElement ?? undefined
+    return around && around !== document.body ? bringIntoView(around) : null
   },
 
   type(text, isSecret) {
@@ -48,17 +68,14 @@ const script: SkillPageScript = {
     return fault
   },
 
-  choose(option) {
+  choose(recorded) {
     const select = marked()
     if (!(select instanceof HTMLSelectElement)) return false
-    const wanted = option.toLowerCase()
-    const options = [...select.options]
-    // The text is what was recorded; another option may have it as its value.
-    const chosen =
-      options.find(({ text }) => text.trim().toLowerCase() === wanted) ??
-      options.find(({ value }) => value.toLowerCase() === wanted)
-    if (chosen) chooseOption(select, chosen)
-    return chosen !== undefined
+    const texts = select.multiple ? recorded.split('\n').filter(Boolean) : [recorded]
+    const chosen = texts.map(text => findOption(select, text))
+    if (!chosen.every(option => option !== undefined)) return false
+    chooseOptions(select, chosen)
+    return true
   },
 
   hasLoginForm: () => getLoginFields() !== undefined,

@@ -1,6 +1,6 @@
 import type { SkillStep, StepTarget } from '../../messages/skills.ts'
-import { isTurnedOn } from './boxes.ts'
-import { corvDescribe, renderedText } from './describe.ts'
+import { isOpened, isTurnedOn } from './boxes.ts'
+import { corvDescribe, isVisible, linesOf, ownText, renderedText } from './describe.ts'
 import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 
@@ -13,8 +13,17 @@ const CLICKABLE = [
   ),
   ...['checkbox', 'radio', 'submit', 'button', 'image', 'reset'].map(type => `input[type="${type}"]`),
 ].join()
-const TEXT_TYPES = /^(text|search|email|tel|url|number|date|datetime-local|month|time|password)$/
+const TEXT_TYPES = /^(text|search|email|tel|url|number|range|date|datetime-local|month|week|time|password)$/
 const REGION = '[contenteditable=""], [contenteditable="true"]'
+
+const LAYER = 'dialog, [role="dialog"], [role="alertdialog"]'
+/** In English, German, French, Spanish, Italian, Portuguese, Dutch and Polish. */
+const ANSWERS = [
+  String.raw`\bok\b|agree|allow|got it|understand|accept|akzept|akcept|acept|accett|aceit|akkoord|zustimm|verstanden`,
+  'reject|decline|deny|refus|necessary|essential|ablehn|notwendig|rechaz|rifiut|rejeit|recus|weiger|odrzu',
+  '^[x×✕✖]$|close|dismiss|schließ|ferme|cerrar|chiud|fechar|sluit|zamkn',
+]
+const ANSWER = new RegExp(ANSWERS.join('|'), 'i')
 
 const isTextField = (target: unknown): target is TextField =>
   target instanceof HTMLTextAreaElement ||
@@ -31,10 +40,36 @@ let reported = new WeakMap<HTMLElement, string>()
 let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
+/** As it was when the mouse went down: some menus open before the click. */
+let wasOpened: boolean | undefined
 
 const describe = (element: Element): StepTarget => ({ ...corvDescribe(element), ...describeRow(element) })
 
-const report = (step: SkillStep) => corvellaPage.send('skills:step', step)
+/** The banner about cookies that the last click has answered. */
+let banner: Element | undefined
+
+/** Any other question may be a part of the task, and its answer be missed. */
+function bannerAround(control: Element): Element | undefined {
+  let at: Element | null = control
+  while (at && !(at.matches(LAYER) || /fixed|sticky/.test(getComputedStyle(at).position)))
+    at = at.parentElement
+  const answer = ownText(control) || (control.ariaLabel ?? '')
+  // Also a layer that holds the whole page can have a link about cookies.
+  const words = at && linesOf(at, each => !isVisible(each) || each.matches('a, button'))
+  return at && ANSWER.test(answer) && /cookie/i.test(`${answer} ${words}`) ? at : undefined
+}
+
+/** Some slide out of sight, or fade. */
+function isShown(layer: Element): boolean {
+  const { x, y, width, height } = layer.getBoundingClientRect()
+  return document.elementsFromPoint(x + width / 2, y + height / 2).includes(layer)
+}
+
+function report(step: SkillStep, clicked?: Element): void {
+  const pastBanner = banner && !isShown(banner) ? ({ pastBanner: true } as const) : {}
+  banner = clicked && bannerAround(clicked)
+  corvellaPage.send('skills:step', { ...step, ...pastBanner })
+}
 
 function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void {
   const value = contentOf(field)
@@ -97,7 +132,8 @@ function onClick(event: MouseEvent): void {
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
-  report({ t: 'click', el: describe(element), ...(isOn !== undefined && { on }) })
+  const opens = isOn === undefined && (wasOpened ?? isOpened(element)) === false
+  report({ t: 'click', el: describe(element), ...((opens || isOn !== undefined) && { on }) }, element)
 }
 
 function onChange({ target }: Event): void {
@@ -106,7 +142,7 @@ function onChange({ target }: Event): void {
   report({
     t: 'select',
     el: describe(target),
-    value: target.selectedOptions[0]?.text.trim() ?? target.value,
+    value: [...target.selectedOptions].map(({ text }) => text.trim()).join('\n'),
   })
 }
 
@@ -114,6 +150,7 @@ function onKey(event: KeyboardEvent): void {
   const { target, key, isComposing, repeat } = event
   if (repeat) return
   isEcho = undefined
+  wasOpened = undefined
   onWriting(event)
   if (key !== 'Enter' || isComposing || !(target instanceof HTMLInputElement && isTextField(target))) return
   reportTyping(target, { repeatsSecret: true })
@@ -147,8 +184,10 @@ const LISTENERS = {
   paste: ofUser(onWriting),
   input: onInput,
   focusout: ofUser(finishWriting),
-  pointerdown: ofUser(() => {
+  pointerdown: ofUser(({ target }) => {
     isEcho = undefined
+    const control = clickedControl(target)
+    wasOpened = control && isOpened(control)
   }),
 }
 
@@ -159,6 +198,7 @@ function setRecording(isOn: boolean): void {
   isRecording = isOn
   reported = new WeakMap()
   writing = undefined
+  banner = undefined
   followFieldTypes(isOn)
   for (const [type, listener] of Object.entries(LISTENERS)) {
     if (isOn) addEventListener(type, listener as EventListener, true)

@@ -1,119 +1,234 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { isVisible, oneLine, ownText, renderedText } from './describe.ts'
+import {
+  FIELDS,
+  HEADINGS,
+  hasPeers,
+  isAction,
+  isBox,
+  isField,
+  isLink,
+  isListed,
+  LISTED,
+  likesOf,
+} from './controls.ts'
+import { isVisible, linesOf, ownText } from './describe.ts'
+import { isDate, isLasting, isName, isNewest, isPagesOwn, isPrice } from './kindsOfText.ts'
+import {
+  groupOf,
+  headingOf,
+  isBefore,
+  isOpenedPart,
+  lineBeside,
+  marksIn,
+  monthAbove,
+  namesIn,
+  picturesIn,
+  textBeside,
+  textsIn,
+  textsOfField,
+} from './surroundings.ts'
 
-const MARKS = ['type', 'role', 'name', 'aria-label', 'placeholder', 'title']
-/** A recorded text has up to 300 characters. */
-const LINE_LENGTH = 99
+/** What is known of an element's row, to find it again among others. */
+type RowMarks = Pick<StepTarget, 'row' | 'up' | 'at' | 'group' | 'spot'>
+
 const MAX_LINES = 3
+/** Of a row, with its buttons. */
+const MAX_TEXTS = 10
 
-/** The tags from an element up to the root, which are the same in all rows of a list. */
-function wayUp(element: Element): string {
-  let way = ''
-  for (let at: Element | null = element; at; at = at.parentElement) way += `${at.localName} `
-  return way
+const hasAll = (lines: readonly string[], wanted: readonly string[]) =>
+  wanted.every(line => lines.includes(line))
+
+const isNoPrice = (line: string) => !isPrice(line)
+
+/** One of several tags or accounts is not what another is about. */
+const isPeer = (each: Element, element: Element) =>
+  each.parentElement === element.parentElement &&
+  each.localName === element.localName &&
+  each.className === element.className &&
+  each.className !== '' &&
+  isAction(each)
+
+/** What a row without others says. What follows its button can be the button's submenu. */
+function saidByOnly(row: Element, element: Element): string[] {
+  const isBelow = (each: Element) => !isBox(element) && isBefore(element, each)
+  const isOwn = (line: string) => !isPrice(line) && !isNewest(line, ownText(element))
+  const above = textsIn(row, element, each => isBelow(each) || isPeer(each, element)).filter(isOwn)
+  if (above.length > 0 || isLink(element) || !isAction(element)) return above
+  const isOther = (each: Element) => each.matches('ul, ol, menu, [role="menu"]') || isPeer(each, element)
+  return textsIn(row, element, isOther).filter(isOwn)
 }
 
-/** The elements that a replay could know from this one by nothing but their place. A page may have thousands. */
-function likesOf(element: Element): Element[] {
-  // The engine goes through the whole page for each control that is asked for its labels.
-  const labels = new Map([...document.getElementsByTagName('label')].map(each => [each.control, each]))
-  const looksOf = (each: Element) =>
-    JSON.stringify([
-      ...MARKS.map(name => each.getAttribute(name)),
-      each instanceof HTMLInputElement ? ownText(each) : each.textContent,
-      labels.get(each as HTMLElement)?.textContent,
-      wayUp(each),
-    ])
-  const looks = looksOf(element)
-  return [...document.getElementsByTagName(element.localName)].filter(
-    each => each !== element && looksOf(each) === looks && isVisible(each),
-  )
+/** The first texts that say which thing a row is about. What several rows say is a state or a kind. */
+function firstNames(own: readonly string[], others: readonly string[][]): string[] {
+  const isUnique = (line: string) => !others.some(its => its.includes(line))
+  // A number that stands first is the row's own, but for its place in the list. Further on, it is what changes.
+  const isNumbered = [own, ...others].some(([first]) => first === '1')
+  const isOwnNumber = (line: string) => !isNumbered && line === own[0] && /^\P{L}?\d+$/u.test(line)
+  const unique = [...own.filter(isLasting), ...own.filter(isOwnNumber)].filter(isUnique)
+  return [...new Set([...own.filter(isName).slice(0, 1), ...unique])].slice(0, 2)
 }
 
-/** The cells of a table's row count as lines. */
-const linesOf = (row: Element): string[] =>
-  renderedText(row)
-    .split(/[\n\t]/)
-    .map(line => oneLine(line).slice(0, LINE_LENGTH))
-    .filter(Boolean)
-
-/** Also where it is hidden now, as what only the row under the pointer shows. */
-const hasLine = (row: Element, line: string) =>
-  linesOf(row).includes(line) ||
-  [...row.querySelectorAll('*')].some(({ textContent }) => oneLine(textContent) === line)
-
-/** What the thing of a row is called, if the page says so; `element` is the one that is worked there. */
-function nameOf(row: Element, element: Element): string | undefined {
-  for (const kind of ['h1, h2, h3, h4, h5, h6, [role="heading"]', 'a[href]']) {
-    const names = [...row.querySelectorAll(kind)].filter(each => !each.contains(element))
-    const name = names.map(each => oneLine(renderedText(each)).slice(0, LINE_LENGTH)).find(Boolean)
-    if (name) return name
+/** What tells a row from others: its heading, or else its first names, and what else it takes. */
+function tellingLines(row: Element, element: Element, others: readonly string[][]): string[] {
+  const isAlone = others.length === 0
+  const isOwn = (line: string) => isAlone || others.some(its => !its.includes(line))
+  const isUnique = (line: string) => others.every(its => !its.includes(line))
+  const heading = headingOf(row, element)
+  const isNamed = heading.some(isOwn)
+  if (isAlone && (isNamed || isField(element))) return heading
+  const said = isAlone ? saidByOnly(row, element) : textsIn(row, element).filter(isNoPrice)
+  const own = said.filter(isOwn)
+  const written = own.length > 0 ? undefined : textsOfField(row, element).find(isUnique)
+  if (written && !isAlone) return [written]
+  // Only what is written above a group of such rows can tell it then.
+  if (own.length === 0 && said.length > 0 && isAction(element)) return said.slice(0, 2)
+  const telling = isNamed ? heading : firstNames(own, others)
+  let alike = others.filter(its => hasAll(its, telling))
+  for (const line of [...own.filter(isLasting), ...own]) {
+    const left = alike.filter(its => its.includes(line))
+    if (left.length < alike.length) telling.push(line)
+    alike = left
   }
-  return undefined
+  return (telling.length > 0 ? telling : picturesIn(row)).slice(0, MAX_LINES)
 }
 
-/** The first lines that no other row has, its name before all. */
-function tellingLines(row: Element, others: Element[], element: Element): string[] {
-  // What the user has written there is not there at the next replay.
-  const written = [...row.querySelectorAll('[contenteditable]')].flatMap(linesOf)
-  const lines = linesOf(row).filter(line => !written.includes(line))
-  // A mere number can be the row's place in the list, or a price.
-  const worded = lines.filter(line => /\p{L}/u.test(line))
-  const telling = new Set<string>()
-  for (const line of [nameOf(row, element), ...(worded.length > 0 ? worded : lines)]) {
-    if (line && !others.some(other => hasLine(other, line))) telling.add(line)
-    if (telling.size === MAX_LINES) break
-  }
-  return [...telling]
-}
-
-const levelsBetween = (element: Element, row: Element): number =>
-  element === row ? 0 : 1 + levelsBetween(element.parentElement!, row)
-
-/** What tells the row of an element from others, and how far up that is. */
-export function describeRow(element: Element): Pick<StepTarget, 'row' | 'up'> {
-  // One with a number may count the rows.
-  if (/^[A-Za-z_-]+$/.test(element.id)) return {}
-  let rows = [element, ...likesOf(element)]
-  if (rows.length === 1) {
-    // Others can come to the list before the next replay.
-    const row = element.parentElement?.closest('li, tr, [role="listitem"], [role="row"]')
-    const name = row && nameOf(row, element)
-    return name ? { row: name, up: String(levelsBetween(element, row)) } : {}
-  }
-  for (let up = 0; rows.length > 1; up++) {
-    const parents = [...new Set(rows.map(row => row.parentElement!))]
-    // Below the level where they meet, each has a row of its own.
-    const lines = parents.length < rows.length ? tellingLines(rows[0]!, rows.slice(1), element) : []
-    if (lines.length > 0) return { row: lines.join('\n'), up: String(up) }
-    rows = parents
+/** Some lists have no element around each of their rows. */
+function describeBeside(element: Element, likes: readonly Element[]): RowMarks {
+  const lines: string[] = []
+  for (let distance = 1; distance <= MAX_LINES; distance++) {
+    const text = textBeside(element, distance)
+    // Beyond the element before, it says what that is.
+    const isBetween = (each: Element) => text && isBefore(text, each) === isBefore(each, element)
+    if (!text || likes.some(isBetween)) break
+    const line = lineBeside(element, distance)
+    lines.unshift(isName(line) || isDate(line) ? line : '')
+    const isTelling = isLasting(line) && likes.every(each => lineBeside(each, distance) !== line)
+    if (isTelling) return { row: lines.join('\n'), up: String(-distance) }
   }
   return {}
 }
 
-function rowOf(element: Element, up: number): Element | undefined {
-  let row: Element | null = element
-  for (let level = up; level > 0 && row; level--) row = row.parentElement
-  return row ?? undefined
+function ancestor(element: Element, levels: number): Element | undefined {
+  let at: Element | null = element
+  for (let level = levels; level > 0 && at; level--) at = at.parentElement
+  return at ?? undefined
 }
 
-/** How many of the lines a row still has: its name, or else most of them, as a badge or a date may be another's now. */
-function likeness(row: Element, element: Element, lines: readonly string[]): number {
-  const now = linesOf(row)
-  const kept = lines.filter(line => now.includes(line)).length
-  return kept > lines.length / 2 || nameOf(row, element) === lines[0] ? kept : 0
+/** The rows of like elements, each as many levels up. */
+const rowsOf = (likes: readonly Element[], up: number): Set<Element> =>
+  new Set(likes.flatMap(each => ancestor(each, up) ?? []))
+
+/** Some buttons show only in the row under the mouse, and some lists only on a phone. */
+const othersThan = (row: Element, rows: ReadonlySet<Element>): Element[] =>
+  [...rows].filter(other => other !== row && !other.contains(row) && isVisible(other))
+
+/** Whether a part of the page is about one thing, with the buttons that concern it. */
+function isAboutOne(part: Element): boolean {
+  if (part === document.body || part.closest('header, nav, footer') || part.querySelector(`h1, ${LISTED}`))
+    return false
+  if (hasPeers(part)) return true
+  // Links stand side by side, as in a menu.
+  const hasFewLinks = part.querySelectorAll('a').length <= 3
+  return hasFewLinks && part.querySelectorAll(FIELDS).length <= 1 && linesOf(part).length <= MAX_TEXTS
 }
 
-/** Those of like elements that are in the row with the recorded words. Where two rows have as many, it could be either. */
-export function inOwnRow(elements: Element[], { row: recorded, up }: StepTarget): Element[] {
-  if (!recorded) return elements
-  const lines = recorded.split('\n')
-  const rows = new Map<Element, number>()
-  for (const element of elements) {
-    const row = rowOf(element, Number(up))
-    if (row && !rows.has(row)) rows.set(row, likeness(row, element, lines))
+/** A table's columns are known by their headings, but for a date there, and some cells by a name of their own. */
+function namesOfCell(row: Element, element: Element): string[] {
+  const cell = element.closest('td, th')
+  const table = row.closest('table')
+  if (!(cell instanceof HTMLTableCellElement) || !table || cell.parentElement !== row) return ['', '']
+  const [heading = ''] = linesOf(table.rows[0]!.cells[cell.cellIndex] ?? cell)
+  const column = isDate(heading) ? heading.replace(/\d.*/, '') : heading
+  return [column, namesIn(cell, element).find(isLasting) ?? '']
+}
+
+/** Where in its row an element stands, as long as nothing there comes or goes. */
+function spotIn(row: Element, element: Element): string {
+  const places: string[] = []
+  for (let at = element; at !== row && at.parentElement; at = at.parentElement) {
+    const { children } = at.parentElement
+    places.unshift(`${[...children].indexOf(at) + 1}/${children.length}`)
   }
-  const most = Math.max(...rows.values())
-  const [own, ...others] = [...rows.keys()].filter(row => rows.get(row) === most)
-  return most > 0 && others.length === 0 ? elements.filter(each => rowOf(each, Number(up)) === own) : []
+  return [places.join(' '), ...namesOfCell(row, element)].join('\n')
+}
+
+/** What tells a row from the others that have such an element, unless nothing does. */
+function describeAmong(row: Element, element: Element, rows: ReadonlySet<Element>): RowMarks | undefined {
+  const said = new Map(othersThan(row, rows).map(other => [other, marksIn(other)]))
+  const lines = tellingLines(row, element, [...said.values()])
+  const likeRows = () => [...said].filter(([, its]) => hasAll(its, lines))
+  const month = monthAbove(row, lines)
+  const isGrouped = said.size > 0 ? likeRows().length > 0 : isOpenedPart(row)
+  const above = month || (isGrouped ? groupOf(row, rows) : '')
+  const inGroup = likeRows().filter(([other]) => (month || groupOf(other, rows)) === above)
+  if (inGroup.length > 0) {
+    // Of gift cards, only the amount tells one from another.
+    const isOwn = (line: string) => isPrice(line) && !inGroup.some(([, its]) => its.includes(line))
+    const amount = isAction(element) && textsIn(row, element).find(isOwn)
+    if (!amount) return undefined
+    lines.push(amount)
+  }
+  const [first] = lines
+  if (first === undefined) return undefined
+  const at = namesIn(row, element).indexOf(first)
+  return {
+    row: lines.join('\n'),
+    ...(at >= 0 && { at: String(at) }),
+    ...(above && { group: above }),
+  }
+}
+
+/** What tells the row of an element from others, and where that is. */
+export function describeRow(element: Element): RowMarks {
+  const likes = likesOf(element)
+  const isOfThing = likes.length === 0 && isAction(element) && !isPagesOwn(ownText(element))
+  let row = element
+  for (let up = 1; row.parentElement; up++) {
+    row = row.parentElement
+    const rows = rowsOf([element, ...likes], up)
+    const isLargest = likes.some(each => ancestor(each, up + 1) === row.parentElement)
+    const isRow = (isLargest || row.querySelector(HEADINGS) !== null) && othersThan(row, rows).length > 0
+    // Also where it is the only one, others can come to the list before the next replay.
+    const isKnown = isRow || isListed(row) || (isOfThing && isAboutOne(row))
+    const marks = isKnown && describeAmong(row, element, rows)
+    if (!marks) continue
+    // Where a row has several, as for each day of a week, the others can be gone by the next replay.
+    const hasSpots = (isAction(element) || isField(element)) && likes.length >= rows.size
+    return { ...marks, up: String(up), ...(hasSpots && { spot: spotIn(row, element) }) }
+  }
+  const month = monthAbove(element, [ownText(element)])
+  if (month) return { group: month }
+  // Buttons can have a table's row of their own, below the one that they are about.
+  const isBelow = isOfThing && element.closest('tr, [role="tabpanel"]') !== null
+  return likes.length > 0 || isBelow ? describeBeside(element, likes) : {}
+}
+
+/** Those of like elements that are in the row with the recorded lines. Where two rows have them, it could be either. */
+export function inOwnRow(elements: Element[], { row: recorded, up, at, group, spot }: StepTarget): Element[] {
+  if (!recorded)
+    return group ? elements.filter(each => monthAbove(each, [ownText(each)]) === group) : elements
+  const levels = Number(up)
+  const lines = recorded.split('\n')
+  const isBeside = (element: Element) =>
+    lines.every((line, index) => line === '' || lineBeside(element, -levels - index) === line)
+  if (levels < 0) return elements.filter(isBeside)
+  // Another row can speak of this one, as a spare part does.
+  const isNamed = (row: Element, element: Element) =>
+    at === undefined ||
+    namesIn(row, element)[Number(at)] === lines[0] ||
+    headingOf(row, element).includes(lines[0]!)
+  const isInGroup = (row: Element, element: Element) =>
+    group === undefined ||
+    (monthAbove(row, lines) || groupOf(row, rowsOf([element, ...likesOf(element)], levels))) === group
+  const rows = [...rowsOf(elements, levels)].filter(row => {
+    const element = elements.find(each => ancestor(each, levels) === row)!
+    return hasAll(marksIn(row), lines) && isNamed(row, element) && isInGroup(row, element)
+  })
+  // "Are you sure?" can stand in the row itself, with a button of the same name.
+  const own = rows.filter(row => !rows.some(other => other !== row && row.contains(other)))
+  const [only] = own
+  if (!only || own.length > 1) return []
+  // Older recordings have the place alone.
+  const isInSpot = (each: Element) => spot === undefined || `${spotIn(only, each)}\n`.startsWith(`${spot}\n`)
+  return elements.filter(each => ancestor(each, levels) === only && isInSpot(each))
 }

@@ -1,5 +1,6 @@
 import type { PickedPart } from '../../messages/watchers.ts'
-import { corvCssPath, renderedText } from '../skills/describe.ts'
+import { priceText } from './priceText.ts'
+import { describePlace } from './row.ts'
 
 const OVERLAY = 'all:initial;position:fixed;box-sizing:border-box;pointer-events:none;'
 const BOX = `${OVERLAY}display:none;border:2px solid #0b57d0;border-radius:3px;background:rgb(11 87 208/14%)`
@@ -59,7 +60,7 @@ function start(): void {
     keepFromPage(event)
     const { target } = event
     if (!(target instanceof Element)) return
-    end({ selector: corvCssPath(target), text: renderedText(target).trim().slice(0, 200) })
+    end({ ...describePlace(target), text: priceText(target).trim().slice(0, 200) })
   })
   listen('keydown', event => {
     if ((event as KeyboardEvent).key !== 'Escape') return

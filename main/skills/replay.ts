@@ -6,12 +6,12 @@ import { emit, emitError, isRunning, type Run, runAlone } from '../agent/session
 import { startTask } from '../agent/tasks.ts'
 import { loadInTab } from '../agent/tools/navigation.ts'
 import { PageCall } from '../agent/tools/pageCall.ts'
-import { NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
+import { beforeSelecting, NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { runStep } from './runStep.ts'
+import { findStep, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -37,17 +37,30 @@ async function runSteps(
   skill: Skill,
   params: SkillValues,
 ): Promise<ReplayFailure | undefined> {
-  emit({ kind: 'action', label: `Skill "${skill.name}": started` })
-  for (const [index, step] of skill.steps.entries()) {
+  const { name, steps } = skill
+  emit({ kind: 'action', label: `Skill "${name}": started` })
+  for (let index = 0; index < steps.length; ) {
+    const step = steps[index]!
     try {
       signal.throwIfAborted()
       const page = getView(tabId)
       if (!page) throw new Error('The tab was closed.')
       emit({ kind: 'action', label: numberedStep(step, index) })
-      const work = (call: PageCall) =>
-        step.t === 'navigate' ? loadInTab(window, tabId, call, step.url) : runStep(call, step, params)
+      const work = async (call: PageCall) => {
+        if (step.t === 'navigate') {
+          await loadInTab(window, tabId, call, step.url)
+          return index + 1
+        }
+        const ready = await findStep(call, steps, index)
+        if (ready !== index) {
+          emit({ kind: 'action', label: 'There was nothing to do' })
+          return ready
+        }
+        await runStep(call, step, params)
+        return index + 1
+      }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.
-      await PageCall.run(page, work, { signal, waitsForDialogs: true })
+      index = await PageCall.run(page, work, { signal, waitsForDialogs: true })
     } catch (error) {
       // It goes on in the middle of other sentences.
       return { failedAt: index, error: messageOf(error).replace(/\.$/, ''), tabId, isStopped: signal.aborted }
@@ -88,6 +101,8 @@ export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
 /** The agent works in the selected tab. */
 async function selectForAgent(window: NativeWindow, { tabId, isStopped }: ReplayFailure): Promise<boolean> {
   if (isStopped || !getView(tabId)) return false
+  if (workingTabId({ window }) === tabId) return true
+  await beforeSelecting(window)
   return (await uiRequest(window, 'switch-tab', { id: tabId }).catch(swallow)) === true
 }
 

@@ -12,13 +12,16 @@ import {
 import { swallow } from '../../platform/debug.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
+import { followRequests } from '../page/openRequests.ts'
 import { callInPage } from '../util/pageScript.ts'
-import { askedName } from './steps.ts'
+import { askedName, laterSteps } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 
 const SETTLE_LIMIT = 8000
 const FIND_LIMIT = 8000
 const FIND_PAUSE = 400
+/** A form or a notice may be drawn after the rest of its page. */
+const LATE_PART = 3000
 /** For what scrolling to an element sets off. */
 const SCROLL_PAUSE = 250
 
@@ -63,8 +66,16 @@ async function findOnPage(
   target: StepTarget,
   isReady = (_place: TargetPlace) => true,
 ): Promise<TargetPlace> {
+  let pointedAt = ''
   const found = await waitFor(call, async () => {
-    if (!(await locate(call, target))) return undefined
+    if (!(await locate(call, target))) {
+      // Some menus, and the buttons of some rows, are there only under the mouse.
+      const around = await ask(call, 'locateHidden', target).catch(swallow)
+      const isNew = around && JSON.stringify(around) !== pointedAt
+      pointedAt = JSON.stringify(around)
+      if (isNew) await call.pointAt(async () => around)
+      return undefined
+    }
     await call.sleep(SCROLL_PAUSE)
     // One that has gone meanwhile has left its place to something else.
     const place = await locate(call, target)
@@ -92,8 +103,8 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues): Promis
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const { isCovered } = await findOnPage(call, step.el)
-  // A field takes the focus without a click too.
-  if (!isCovered) await call.click(() => placeNow(call, step.el))
+  // A field takes the focus without a click too, and a click would move a slider.
+  if (!isCovered && step.el.type !== 'range') await call.click(() => placeNow(call, step.el))
   const text = (name ? params[name] : step.value) ?? ''
   const fault = await call.lendFocus(() => ask(call, 'type', text, step.sensitive === true))
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
@@ -105,20 +116,44 @@ async function fillLogin(call: PageCall): Promise<void> {
   if (!hasForm || (await fillSavedLogin(call)) !== LOGIN_FILLED) throw new Error('no saved login was filled')
 }
 
-/** Does one step in the page that is there. Fails with the reason when the page does not match it. */
-export async function runStep(
-  call: PageCall,
-  step: Exclude<SkillStep, { t: 'navigate' }>,
-  params: SkillValues,
-): Promise<void> {
+/** What the page asks its server for then can bring the next step, with a button of the same name. */
+async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<void> {
+  const requests = followRequests(call.page)
+  try {
+    await act()
+    await call.settle(undefined, requests.any)
+  } finally {
+    requests.stop()
+  }
+}
+
+async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
+  if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true
+  return 'el' in step ? Boolean(await locate(call, step.el)) : step.t === 'navigate'
+}
+
+/** The step that the page is ready for: a later one, where this one has nothing to do today. */
+export async function findStep(call: PageCall, steps: readonly SkillStep[], index: number): Promise<number> {
   await call.settle(SETTLE_LIMIT)
+  const later = laterSteps(steps, index)
+  const begin = Date.now()
+  const found =
+    later.length > 0 &&
+    (await waitFor(call, async () => {
+      const candidates = Date.now() - begin < LATE_PART ? [index] : [index, ...later]
+      for (const at of candidates) if (await isThere(call, steps[at]!)) return at
+      return undefined
+    }))
+  return found || index
+}
+
+/** Does a step in the page that is there. Fails with the reason when the page does not match it. */
+export async function runStep(call: PageCall, step: SkillStep, params: SkillValues): Promise<void> {
   switch (step.t) {
     case 'key':
-      await call.pressKey(step.key)
-      return call.settle()
+      return settleAfter(call, () => call.pressKey(step.key))
     case 'click':
-      await click(call, step.el, step.on)
-      return call.settle()
+      return settleAfter(call, () => click(call, step.el, step.on))
     case 'type':
       return type(call, step, params)
     case 'login':

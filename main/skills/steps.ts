@@ -19,6 +19,11 @@ function cleanTarget(sent: unknown): StepTarget | null {
 /** Rebuilds what a page or a window sent. With a name to ask for, a typed text is dropped. */
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
+  const step = cleanAction(sent, askFor)
+  return step && sent.pastBanner ? { ...step, pastBanner: true } : step
+}
+
+function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep | undefined {
   const { t, url, value } = sent
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
@@ -45,11 +50,44 @@ export const askedNames = (steps: readonly SkillStep[]): string[] => [
   ...new Set(steps.flatMap(step => askedName(step) || [])),
 ]
 
-const sameTarget = (one: StepTarget, other: StepTarget) => one.css === other.css && one.tag === other.tag
+/** Of several fields with one path, only their rows and names tell which it is. A field's text changes with what is typed. */
+const isSameField = (one: StepTarget, other: StepTarget) =>
+  TARGET_FIELDS.every(field => field === 'text' || one[field] === other[field])
+
+const SIGN_IN =
+  /^(?:(?:log|sign) ?in|anmelden|einloggen|se connecter|connexion|iniciar sesión|accedi|entrar|inloggen|zaloguj(?: się)?)$/i
+
+/** A letter for what a step can be in a sign-in. */
+function partOf(step: SkillStep): string {
+  if (step.t !== 'click') return { type: 'n', login: 'l', key: 'k' }[step.t as string] ?? '-'
+  if (SIGN_IN.test(step.el.text ?? '')) return 's'
+  return step.on === undefined ? '-' : 'b'
+}
+
+/**
+ * The way to the form, a name, a box such as "Stay signed in", the login, and what sends it. Without the words "Sign in"
+ * it may as well be a payment that asks for the password.
+ */
+const SIGN_IN_PARTS = /^(?:sn?b?lb?[sk]|n?b?lb?s)/
+
+/** The step after the sign-in with which the skill begins, and that with `index`. */
+function afterSignIn(steps: readonly SkillStep[], index: number): number | undefined {
+  const isBegin = steps
+    .slice(0, index)
+    .every((step, at) => step.t === 'navigate' || steps[at + 1]?.pastBanner)
+  const found = isBegin && SIGN_IN_PARTS.exec(steps.slice(index).map(partOf).join(''))
+  return found ? index + found[0].length : undefined
+}
+
+/** Where a replay can go on when a step finds nothing to do: no banner has come, or the user is signed in. */
+export function laterSteps(steps: readonly SkillStep[], index: number): number[] {
+  const next = steps[index + 1]?.pastBanner ? index + 1 : afterSignIn(steps, index)
+  return next === undefined || next >= steps.length ? [] : [next, ...laterSteps(steps, next)]
+}
 
 /** Whether a step leaves nothing of the one before, such as the last choice in a list that arrow keys go through. */
 const isReplaced = (last: SkillStep | undefined, step: SkillStep) =>
-  (step.t === 'type' || step.t === 'select') && last?.t === step.t && sameTarget(step.el, last.el)
+  (step.t === 'type' || step.t === 'select') && last?.t === step.t && isSameField(step.el, last.el)
 
 /** Adds a step to a recording. False when the step is dropped. */
 export function addStep(steps: SkillStep[], step: SkillStep): boolean {

@@ -50,7 +50,7 @@ export function describeStep(step: SkillStep): string {
       return `Type "${cut(value, 40)}${value.length > 40 ? '...' : ''}" in ${describeTarget(el)}`
     }
     case 'select':
-      return `Choose "${step.value}" in ${describeTarget(step.el)}`
+      return `Choose "${step.value.replaceAll('\n', ', ')}" in ${describeTarget(step.el)}`
     case 'key':
       return `Press ${step.key}`
     case 'login':

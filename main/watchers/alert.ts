@@ -5,7 +5,7 @@ import { showNotification } from '../../platform/services/notifications.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emitError, isRunning } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
-import { beforeSelecting, workingTabId } from '../agent/tools/selectedTab.ts'
+import { beforeSelecting } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
 import { recordings } from '../skills/activity.ts'
@@ -48,11 +48,11 @@ async function openForAction(window: NativeWindow, url: string): Promise<boolean
   reserved.add(window)
   try {
     await beforeSelecting(window)
-    if (isOccupied(window) || !(await uiRequest(window, 'new-tab', { url }))) return false
-    const id = workingTabId({ window })
+    const id = isOccupied(window) ? null : await uiRequest(window, 'new-tab', { url })
+    if (!id) return false
     await sleep(LOAD_PAUSE)
     await beforeSelecting(window)
-    if (id === undefined || isOccupied(window)) return false
+    if (isOccupied(window)) return false
     // Skill and agent work in the selected tab, and must not take over the one that the user went back to.
     return (await uiRequest(window, 'switch-tab', { id })) === true
   } finally {

@@ -1,13 +1,16 @@
 import type { Watcher } from '../../messages/watchers.ts'
 import { messageOf } from '../util/errors.ts'
 import { alertUser } from './alert.ts'
-import { judge } from './conditions.ts'
+import { isExcusable, isNews, judge } from './conditions.ts'
 import { watchesSame } from './form.ts'
 import { loadHidden } from './loadHidden.ts'
 import { announce, checking, watchers } from './watcherList.ts'
 
 async function readAndJudge(asked: Watcher): Promise<void> {
-  const reading = await loadHidden(asked.url, asked.selector).catch(error => ({ problem: messageOf(error) }))
+  const reading = await loadHidden(asked, {
+    isNews: text => isNews(asked, text),
+    isExcusable: text => isExcusable(asked, text),
+  }).catch(error => ({ problem: messageOf(error) }))
   const watcher = watchers.find(asked.id)
   if (!watcher) return
   // Edited meanwhile: this reading must not become the baseline of another page.

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Watcher } from '../../messages/watchers.ts'
 import { judge, parsePrice } from './conditions.ts'
 
-test('a price is the first number of a text', () => {
+test('a price is the first amount with a currency, or else the first number of a text', () => {
   const cases: [string, number | undefined][] = [
     ['$1,299.99', 1299.99],
     ['1 299', 1299],
@@ -12,9 +12,23 @@ test('a price is the first number of a text', () => {
     ['1.299', 1.299],
     ['1.299 €', 1299],
     ['1.299,– €', 1299],
+    ['ab 1.299 – 1.499 Euro', 1299],
     ['0,299 €/kWh', 0.299],
     ['0.125 €', 0.125],
     ['now EUR 1.049', 1049],
+    ['€1.299', 1299],
+    ['1.299 kr.', 1299],
+    ['1.299 zł', 1299],
+    ['12.999 Kč', 12_999],
+    ['NOK 12.990', 12_990],
+    ['1.299 CHF', 1299],
+    ['3.499 USD/gal', 3.499],
+    ['1.299 km', 1.299],
+    ['R$ 12.990', 12_990],
+    ['$1.299', 1.299],
+    ['1.299 €/l', 1.299],
+    ['1,789 € / l', 1.789],
+    ['1.250 €/Monat', 1250],
     ['1.299.000', 1_299_000],
     ['99,50 €', 99.5],
     ['1 299,50 kr', 1299.5],
@@ -26,6 +40,15 @@ test('a price is the first number of a text', () => {
     ['Save 20% now 1,499', 20],
     ['Qty 2\n100 items', 2],
     ['no digits at all', undefined],
+    ['Cart (0) $0.00\nTeapot 3000\n4.5 stars\n$49.99\nor 12 x $4.50', 49.99],
+    ['4.5\n€49.99 €59.99', 49.99],
+    ['0,00 €', 0],
+    ['Rated 4.5 €1.299', 1299],
+    ['Save 20% now 1 499,50 kr', 1499.5],
+    ['FAQ 24\nUSB 3\n1.299.99 €', 1299.99],
+    ['12 reviews\n49,- €\n3 left', 49],
+    ['2 for 1\n49.– CHF', 49],
+    ['iPhone 15\nfrom 899 – 999 €', 899],
   ]
   for (const [text, number] of cases) assert.equal(parsePrice(text), number, text)
 })
@@ -47,6 +70,16 @@ test('a condition fires as it comes true, and again only after it was false', ()
       { mode: 'appears', text: 'In Stock' },
       ['IN STOCK', 'in stock now', 'sold out', 'in stock'],
       ['"In Stock" is now on the page.', _, _, '"In Stock" is now on the page.'],
+    ],
+    [
+      { mode: 'appears', text: "we're  back in stock" },
+      ['sold out', 'We\u2019re back\u00a0in\nst\u00adock'],
+      [_, `"we're  back in stock" is now on the page.`],
+    ],
+    [
+      { mode: 'appears', text: 'available' },
+      ['Currently unavailable', 'Unavailable: size S\nNow available', 'Indisponible'],
+      [_, '"available" is now on the page.', _],
     ],
     [
       { mode: 'gone', text: 'Sold' },

@@ -50,6 +50,7 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
     name: textOf(String(form.name ?? '').trim(), 80) || 'Watcher',
     url: form.url,
     selector: typeof form.selector === 'string' ? textOf(form.selector, 500) : '',
+    row: form.row ? textOf(form.row, 1000) : undefined,
     selectorText: typeof form.selectorText === 'string' ? textOf(form.selectorText, 200) : '',
     mode,
     text,
@@ -63,4 +64,4 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
 
 /** Whether the readings of the one say anything about the other. */
 export const watchesSame = (one: WatcherSettings, other: WatcherSettings): boolean =>
-  one.url === other.url && one.selector === other.selector && one.mode === other.mode
+  one.url === other.url && one.selector === other.selector && one.row === other.row && one.mode === other.mode

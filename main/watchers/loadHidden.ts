@@ -1,31 +1,30 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
+import { isNumberMode, WATCHER_PAGE_SCRIPT, type WatcherSettings } from '../../messages/watchers.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import { ISOLATED_WORLD } from '../agent/tools/pageCall.ts'
+import { followRequests } from '../page/openRequests.ts'
+import { callInPage } from '../util/pageScript.ts'
 import { windows } from '../windows/windows.ts'
 
 const DESKTOP = { x: 0, y: 0, width: 1280, height: 800 }
 const LOAD_LIMIT = 45_000
 const READ_LIMIT = 15_000
 const POLL = 50
+const DRAW_TIME = 300
+/** Below 1 for pages that are known to fill themselves sooner. */
+const PACE = Number(process.env.CORVELLA_WATCH_PACE) || 1
 /** For the page's scripts to fill it. */
-const FIRST_WAIT = 2500
-const SECOND_WAIT = 4000
-const MAX_TEXT = 200_000
+const FIRST_WAIT = 2500 * PACE
+const SECOND_WAIT = 4000 * PACE
+/** Many a page is empty until its own request has been answered. */
+const ANSWER_LIMIT = 10_000
 
 /** What comes with these is the server's excuse, not the page: any text would seem to have disappeared. */
-const isExcuse = (status: number) => status >= 500 || [401, 407, 429].includes(status)
-
-/** Null when the part is not there. */
-const readScript = (selector: string) => `(selector => {
-  let part
-  try { part = selector ? document.querySelector(selector) : document.body } catch {}
-  if (!part) return selector ? null : ''
-  return (part.innerText || (selector && part.textContent)).trim().slice(0, ${MAX_TEXT})
-})(${JSON.stringify(selector)})`
+const isExcuse = (status: number) => status >= 400 && status !== 404 && status !== 410
 
 const SIGN_IN_ADDRESS = /\b(?:log-?in|sign-?in|sso|auth)\b/i
 const ASKS_FOR_LOGIN = `[...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
@@ -64,28 +63,56 @@ function followLoads(page: PageView): () => Promise<void> {
   }
 }
 
-async function readPage(page: PageView, url: string, selector: string): Promise<string> {
+type Watched = Pick<WatcherSettings, 'url' | 'selector' | 'row' | 'mode'>
+
+/** Which texts are to be doubted. */
+export interface Doubts {
+  /** Read again, once the page has had more time. */
+  isNews(text: string): boolean
+  /** Not believed of a page whose own requests have failed. */
+  isExcusable(text: string): boolean
+}
+
+async function readPage(
+  page: PageView,
+  { url, selector, row, mode }: Watched,
+  doubts: Doubts,
+): Promise<string> {
+  const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [
+    { selector, row },
+    isNumberMode(mode),
+  ])
+  page.inspector.tellRequests(true)
   await page.whenReady()
   const loaded = followLoads(page)
+  const requests = followRequests(page)
   page.load(url)
   await loaded()
+  const deadline = Date.now() + ANSWER_LIMIT
   for (const pause of [FIRST_WAIT, SECOND_WAIT]) {
     await sleep(pause)
+    while (requests.any() && Date.now() < deadline) await sleep(DRAW_TIME)
     // It may have sent itself elsewhere meanwhile.
     await loaded()
     if (await isLedToSignIn(page, url)) throw new Error('The site wants you to sign in again.')
-    const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readScript(selector))
+    const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readPart)
     const text = await withinLimit(reading, READ_LIMIT)
     if (text === undefined) throw new Error('The page did not answer.')
-    if (text !== null) return String(text)
+    const isBlank = text === '' && !selector
+    const isLast = pause === SECOND_WAIT
+    const failure = isLast && doubts.isExcusable(String(text)) && requests.failure()
+    if (failure) throw new Error(`The site could not load the page's data: ${failure}`)
+    if (text !== null && !isBlank && (isLast || !doubts.isNews(String(text)))) return String(text)
   }
   throw new Error(
-    'The watched part of the page was not found. The page may have changed: pick the part again.',
+    selector
+      ? 'The watched part of the page was not found. The page may have changed: pick the part again.'
+      : 'The page stayed empty.',
   )
 }
 
 /** The text of a page, or of a part of it, as the signed-in user would see it. Fails with what the problem is. */
-export async function loadHidden(url: string, selector: string): Promise<string> {
+export async function loadHidden(watched: Watched, doubts: Doubts): Promise<string> {
   const open = windows.byLastUse()
   const window = open.find(({ state }) => state !== 'minimized') ?? open[0]
   if (!window) throw new Error('No window is open.')
@@ -99,7 +126,7 @@ export async function loadHidden(url: string, selector: string): Promise<string>
     if (window.isClosing || window.isClosed) throw new Error('The window was closed during the check.')
   }
   // Whatever a page says or fails with as its window goes is not about the site.
-  return readPage(page, url, selector)
+  return readPage(page, watched, doubts)
     .finally(refuseClosed)
     .finally(() => page.close())
 }

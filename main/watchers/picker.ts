@@ -47,6 +47,7 @@ export async function pick(
   if (!isRecord(report)) return null
   return {
     selector: textOf(report.selector, 500),
+    row: textOf(report.row, 1000),
     text: textOf(report.text, 200),
     url: page.url,
     title: page.title,

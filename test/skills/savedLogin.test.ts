@@ -126,3 +126,18 @@ test('the list opens for a late form behind another tab too, and takes the first
   await page.click(LIST)
   await becomes(() => shop.requests, ['GET /late', 'POST /order user=cy&secret=open'])
 })
+
+test('a replay goes on behind the sign-in where the user is signed in already', async () => {
+  await browser.until(`!${IS_RUNNING}`)
+  const click = (text: string) => ({ t: 'click', el: { tag: 'button', text } })
+  const open = { t: 'navigate', url: `${shop.address}/feedback` }
+  const steps = [open, click('Sign in'), { t: 'login' }, click('Sign in'), click('Send')]
+  await invoke(browser, 'skills:save', { name: 'Signed in', steps: steps.map(step => ({ step })) })
+  shop.requests.length = 0
+  await showView(browser, 'Skills')
+  const button = '.agent-card[aria-label="Signed in"] button'
+  await browser.until(`document.querySelector('${button}')`)
+  await browser.evaluate(`document.querySelector('${button}').scrollIntoView()`)
+  await browser.click(button)
+  await becomes(() => shop.requests, ['GET /feedback', 'GET /sent'])
+})

@@ -4,8 +4,8 @@ export interface Shop extends LocalServer {
   /** What it was sent, such as "POST /order size=L". */
   requests: string[]
   /**
-   * "renamed": other ids, another order of rows and choices, and the gift wrap is ticked already. "sold out": also
-   * without the cup's button. "unwrapped": also without the gift wrap.
+   * "renamed": other ids, another order of rows and choices, and what the user ticks or opens is so already. "sold out":
+   * also without the cup's button. "unwrapped": also without the gift wrap.
    */
   layout: 'first' | 'renamed' | 'sold out' | 'unwrapped'
   /** Answers for this path wait until the result is called. */
@@ -35,6 +35,8 @@ function pages(layout: Shop['layout']): Record<string, string> {
         <p>${layout === 'unwrapped' ? '' : gift}</p>
         <div>${inOrder(['Post', 'Courier', 'Pickup'].map(delivery))}</div>
         <label>Day <input type="date" name="day"></label>
+        <label>Pieces <input type="range" name="pieces"></label>
+        <select multiple name="extra" aria-label="Extras"><option>Milk<option>Lemon<option>Sugar</select>
         <div contenteditable aria-label="Note" style="border: 1px solid; min-height: 30px"></div>
         <input type="hidden" name="note"><button class="buy">Buy</button>
       </form>
@@ -45,7 +47,10 @@ function pages(layout: Shop['layout']): Record<string, string> {
       </script>`,
     '/order': 'Thank you',
     '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">
-      <input aria-label="Name"><button onclick="fetch('/sent')">Send</button>`,
+      <input aria-label="Name"><button onclick="fetch('/sent')">Send</button>
+      <button aria-expanded="${layout !== 'first'}" onpointerdown="ariaExpanded = ariaExpanded !== 'true'">More</button>
+      <p><input aria-label="City" onchange="fetch('/city?' + this.value)"></p>
+      <style>[aria-expanded="false"] + p { display: none }</style>`,
     '/account': `<form action="/pay" method="post"><input name="user" placeholder="User">
       <input type="password" name="secret">
       <button type="button" class="show" onclick="this.form.secret.type = 'text'">Show</button><button>Sign in</button></form>`,
@@ -55,6 +60,10 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/return': `<button onclick="if (confirm('Sure?')) location = '/feedback'">Return</button>
       <p onclick="fetch('/accepted')" style="position: fixed; inset: 0; margin: 0; background: #fffd">Cookies?</p>
       <script>setTimeout(() => document.querySelector('p').remove(), 3000)</script>`,
+    '/news': `${layout === 'first' ? `<div style="position: fixed; bottom: 0">Cookies? <button id="ok" onclick="this.parentElement.remove()">OK</button></div>` : ''}
+      <button id="send" onclick="sure.show()">Send</button><button id="end" onclick="fetch('/ended')">End</button>
+      <p style="position: sticky; top: 0">Tea <button id="add" onclick="this.parentElement.remove()">Add</button></p>
+      <dialog id="sure"><button id="close" onclick="sure.close(); fetch('/sent')">Close</button></dialog>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

@@ -63,6 +63,7 @@ async function run(name: string, values: Record<string, string>): Promise<void> 
   const card = `.agent-card[aria-label="${name}"]`
   await showView(browser, 'Skills')
   await clickButton(browser, 'New conversation')
+  await browser.until(`document.querySelector('${card}')`)
   for (const [param, text] of Object.entries(values))
     await fillIn(browser, `${card} [placeholder="${param}"]`, text)
   shop.requests.length = 0
@@ -103,6 +104,8 @@ test('each action of the user becomes one step, and none of a script does', asyn
   await counts(7)
   browser.press('Tab')
   browser.type('12242030')
+  await page.click('[type="range"]')
+  browser.press('Right', 'Tab', 'Down', 'shift+Down')
   await typeInto(page, '[contenteditable]', 'Ring twice')
   await page.click('.buy')
   await page.until(`location.pathname === '/order'`)
@@ -114,6 +117,9 @@ test('each action of the user becomes one step, and none of a script does', asyn
   await page.until(`document.querySelector('input') !== null`)
   await typeInto(page, 'input', 'Fine')
   await page.until(`document.activeElement.value === 'Fine'`)
+  await page.click('[aria-expanded]')
+  await typeInto(page, 'p input', 'Bonn')
+  await page.until(`document.activeElement.value === 'Bonn'`)
   await clickButton(browser, 'Stop')
 
   await becomes(reviewed, [
@@ -125,16 +131,24 @@ test('each action of the user becomes one step, and none of a script does', asyn
     'Click "Gift wrap"',
     'Click "Courier"',
     'Type "2030-12-24" in "Day"',
+    'Type "51" in "Pieces"',
+    'Choose "Milk, Lemon" in "Milk Lemon Sugar"',
     'Type "Ring twice" in "Note"',
     'Click "Buy"',
     `Open ${host}/feedback`,
     `Open ${host}/elsewhere`,
     `Open ${host}/feedback`,
     'Type "Fine" in "Remark"',
+    'Click "More"',
+    'Type "Bonn" in "City"',
   ])
-  await keepTrying('the remark is sent', () => shop.requests.includes('GET /remark?Fine'))
+  await keepTrying('the city is sent', () => shop.requests.includes('GET /city?Bonn'))
   recorded = [...shop.requests]
-  assert.ok(recorded.includes('POST /order size=L&gift=on&delivery=Courier&day=2030-12-24&note=Ring+twice'))
+  assert.ok(
+    recorded.includes(
+      'POST /order size=L&gift=on&delivery=Courier&day=2030-12-24&pieces=51&extra=Milk&extra=Lemon&note=Ring+twice',
+    ),
+  )
 })
 
 test('a blank name keeps the review as it was, and a value that is asked each time is not stored', async () => {
@@ -299,7 +313,15 @@ test('what stands in the place of an element that is gone is not taken for it', 
     <label><input type="radio" name="delivery" id="pickup">Pickup</label>
     <select id="size"><option>Small<option>Huge</select>
     <label>Country <select id="country"><option>France<option>Spain</select></label>
-    <button disabled>Send</button>
+    <button disabled>Send</button><button>Saved</button><button id="wish">Remove wish (2)</button>
+    <label for="in-1">Name</label><input id="in-1"><label for="in-2">City</label><input id="in-2">
+    <button aria-label="More about Al">More</button><a id="in" href="/inbox">Inbox <b>4</b></a>
+    <button id="drafts">Drafts<b>4</b></button>
+    <section><button>41</button><button>42 large</button></section>
+    Mon<div>Yoga<button>Join</button></div>Tue<div>Spin<button>Join</button></div><div>Yoga<button id="tue">Join</button></div>
+    <h4>May 2027</h4><table><td><button id="day">13</button></table>
+    <div>Elm <button id="elm">Book</button> <i>taken</i></div>
+    <p><button>Accept</button></p><p><button id="accept">Accept</button></p>
     <ul><li><h3>Cup</h3>Sale<p>by Bo</p><button id="bo">Add</button><li><h3>Cup</h3><p>by Al</p><button id="al">Add</button>\``)
   await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
   const radio = { tag: 'input', type: 'radio', name: 'delivery', css: 'label:nth-of-type(2) > input' }
@@ -311,6 +333,25 @@ test('what stands in the place of an element that is gone is not taken for it', 
     [{ tag: 'select', label: 'Country' }, 'country'],
     [{ tag: 'select', label: 'Country France Spain' }, 'country'],
     [{ tag: 'button', text: 'Send' }, null],
+    [{ tag: 'button', text: 'Save' }, null],
+    [{ tag: 'button', id: 'wish', text: 'Add wish' }, null],
+    [{ tag: 'button', text: 'Remove wish (10)' }, 'wish'],
+    [{ tag: 'button', text: 'Remove wish 2' }, null],
+    [{ tag: 'input', id: 'in-1', label: 'City' }, 'in-2'],
+    [{ tag: 'button', text: 'More', aria: 'More about Bo' }, null],
+    [{ tag: 'button', text: '42', css: 'section > button:nth-of-type(2)' }, null],
+    [{ tag: 'a', text: 'Inbox 3', href: '/inbox' }, 'in'],
+    [{ tag: 'a', text: 'Inbox12', href: '/inbox' }, 'in'],
+    [{ tag: 'a', text: 'Inbox 3', href: '/sent' }, null],
+    [{ tag: 'button', text: 'Drafts' }, 'drafts'],
+    [{ tag: 'button', text: 'Drafts5' }, null],
+    [{ tag: 'button', text: '13', group: 'May 2027' }, 'day'],
+    [{ tag: 'button', text: '13', group: 'June 2027' }, null],
+    [{ tag: 'button', text: 'Book', up: '1', row: 'Elm', spot: '1/2' }, 'elm'],
+    [{ tag: 'button', text: 'Book', up: '1', row: 'Elm', spot: '2/2' }, null],
+    [{ tag: 'button', text: 'Join', up: '1', row: 'Yoga', group: 'Tue' }, 'tue'],
+    [{ tag: 'button', css: 'p > button', text: 'Accept' }, null],
+    [{ tag: 'button', css: 'p:nth-of-type(2) > button', text: 'Accept' }, 'accept'],
     [{ tag: 'button', text: 'Add', up: '1', row: 'Cup\nby Al\nSale' }, null],
     [{ tag: 'button', text: 'Add', up: '1', row: 'Cup\nby Al' }, 'al'],
     [{ tag: 'button', text: 'Add', up: '1', row: 'Pot\nSale' }, null],
@@ -322,6 +363,143 @@ test('what stands in the place of an element that is gone is not taken for it', 
     const id = `${locate} && document.querySelector('[data-corv-skill-target]').id`
     assert.equal(await page.evaluate(id), found, JSON.stringify(target))
   }
+})
+
+test('of a list, a recording keeps what names the row and not its badge, its price or the others', async () => {
+  const page = await beginRecording('/end')
+  const mail = (from: string, subject: string) =>
+    `<tr><td>${from}<td>${subject}<td>Today<td><button>Archive</button>`
+  const server = (name: string, state: string, button: string) =>
+    `<div>Server <!-- -->${name} <b>${state}</b><button>${button}</button></div>`
+  const order = (id: number) => `<tr><td>#${id}<td>${id - 999} €<td><button id="cancel">Cancel</button>`
+  const card = (name: string, badge: string) =>
+    `<div><p>${badge}</p><h3>${name}</h3><button id="${name}">Buy</button></div>`
+  await page.evaluate(`document.body.innerHTML = \`
+    <table>${mail('Bo', 'Hello')}${mail('Al', 'Lunch?')}${order(1001)}${order(1002)}</table>
+    ${card('Cup', 'New')}${card('Pot', 'Sale')}
+    <section>${server('1', 'Running', 'Stop')}${server('2', 'Stopped', 'Start')}</section>
+    <div class="search-result"><b>Cyd</b><button>Follow</button></div>
+    <dl><dt>Dan<dd><button>Call</button><dt>Eve<dd><button>Call</button></dl>
+    <main style="position: absolute; top: 0; right: 0"><p>5 €<button>Give</button><p>20 €<button>Give</button></main>
+    <aside style="position: absolute; top: 300px; right: 0">Fay asks to join <a href="#" onclick="return false">Accept</a></aside>\``)
+  for (const row of [
+    'tr:nth-child(2)',
+    'tr:nth-child(4)',
+    'div:nth-of-type(2)',
+    'section div:last-child',
+    '.search-result',
+    'dd:last-child',
+    'main p:last-child',
+    'aside',
+  ])
+    await page.click(`${row} :is(button, a)`)
+  await counts(9)
+  await clickButton(browser, 'Stop')
+  await saveAs('Rows')
+  const rows = stored()
+    .at(-1)!
+    .steps.map(step => 'el' in step && step.el.row)
+  assert.deepEqual(rows, [
+    false,
+    'Al\nLunch?',
+    '#1002',
+    'Pot',
+    'Server 2',
+    'Cyd',
+    'Eve',
+    '20 €',
+    'Fay asks to join',
+  ])
+})
+
+test('a button is known by its column, its month, a name in a field, the row above or what has opened its part', async () => {
+  const page = await beginRecording('/end')
+  const item = (name: string, mark = '') =>
+    `<div><input value="${name}"><button ${mark}>Remove</button></div>`
+  const roles = (...columns: string[]) =>
+    `<table><tr><th><th>${columns.join('<th>')}<tr><td>Al<td><input type="checkbox"><td><input type="checkbox" data-it></table>`
+  const setting = (name: string, mark = '') => `<p>${name} <span><input type="checkbox" ${mark}></span></p>`
+  const settings = (group: string, mark = '') =>
+    `<section><h3>${group}</h3>${setting('Replies')}${setting('Likes', mark)}</section>`
+  const days = (month: string) =>
+    `<h4>${month}</h4><table><tr><td>9 <button>Add</button><td>10 <button data-it>Add</button></table>`
+  const bill = (name: string) => `<table><tr><td>${name}<tr><td><button data-it>Pay</button></table>`
+  const server = (name: string) =>
+    `<div><button aria-expanded="true">${name}</button><div>Runs well <button data-it>Restart</button></div></div>`
+  const accounts = (...names: string[]) =>
+    names
+      .map(name => `<a class="account" href="#" ${name === 'Joint' ? 'data-it' : ''}>${name}</a>`)
+      .join(' ')
+  const cases: [recorded: string, now: string, isFound: boolean][] = [
+    [item('Milk') + item('Bread', 'data-it'), item('Tea') + item('Milk') + item('Bread', 'data-it'), true],
+    [item('Milk') + item('Bread', 'data-it'), item('Milk') + item('Eggs'), false],
+    [roles('Reader', 'Writer'), roles('Reader', 'Admin'), false],
+    [roles('Reader', 'Writer'), roles('Reader', 'Writer'), true],
+    [settings('Email') + settings('Push', 'data-it'), settings('Email') + settings('Push', 'data-it'), true],
+    [days('June 2027'), days('July 2027'), false],
+    [bill('Power'), bill('Gas'), false],
+    [server('db'), server('web'), false],
+    [accounts('Giro', 'Joint', 'Savings'), accounts('Joint', 'Savings'), true],
+  ]
+  const show = (html: string) => page.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`)
+  for (const [index, [before]] of cases.entries()) {
+    await show(before)
+    await page.click('[data-it]')
+    await counts(index + 2)
+  }
+  await show(item('', 'data-it') + item(''))
+  await typeInto(page, 'input', 'Secret gift')
+  await page.click('[data-it]')
+  await counts(cases.length + 3)
+  await clickButton(browser, 'Stop')
+  await saveAs('Beside')
+  assert.ok(
+    !JSON.stringify(stored().at(-1)!.steps.at(-1)).includes('Secret gift'),
+    'what was typed names no row',
+  )
+  const steps = stored().at(-1)!.steps.slice(1)
+  await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
+  for (const [index, [, now, isFound]] of cases.entries()) {
+    await show(now)
+    const step = steps[index]!
+    const locate = `corvellaSkills.locate(${JSON.stringify('el' in step && step.el)})`
+    const isIt = `${locate} && document.querySelector('[data-corv-skill-target]').matches('[data-it]')`
+    assert.equal(await page.evaluate(isIt), isFound || null, now)
+  }
+})
+
+test('what shows only under the mouse is pointed at', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <style>li > * { display: none } li:hover > * { display: block }</style>
+    <ul><li>Teapots<button onclick="fetch('/pots')">All</button><li>Cups<button onclick="fetch('/cups')">All</button>
+    <li>More<ul><li>Spoons<ul><li>Steel<button onclick="fetch('/steel')">All</button></ul></ul></ul>\``)
+  const steps = ['Spoons', 'Teapots'].map(row => ({
+    step: { t: 'click', el: { tag: 'button', text: 'All', row, up: row === 'Spoons' ? '3' : '1', at: '0' } },
+  }))
+  await invoke(browser, 'skills:save', { name: 'Menu', steps })
+  await run('Menu', {})
+  await says('action: Skill "Menu": done')
+  await becomes(() => shop.requests, ['GET /steel', 'GET /pots'])
+})
+
+test('only the banner about cookies may stay away, and nothing else that went with its click', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/news')
+  for (const id of ['add', 'ok', 'send', 'close', 'end']) await page.click(`#${id}`)
+  await counts(6)
+  await clickButton(browser, 'Stop')
+  await saveAs('News')
+  const steps = stored().find(({ name }) => name === 'News')?.steps
+  assert.deepEqual(
+    steps?.map(step => step.pastBanner),
+    [undefined, undefined, undefined, true, undefined, undefined],
+  )
+
+  shop.layout = 'renamed'
+  await run('News', {})
+  await says('action: Skill "News": done')
+  await becomes(() => shop.requests, ['GET /news', 'GET /sent', 'GET /ended'])
 })
 
 test("a replay waits for what lies over its target to go, and for the answer to a page's dialog", async () => {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, test } from 'node:test'
 import { removeFolder } from '../../main/util/removeFolder.ts'
-import type { Watcher, WatcherForm, WatcherList } from '../../messages/watchers.ts'
+import type { PickedPart, Watcher, WatcherForm, WatcherList } from '../../messages/watchers.ts'
 import { clickButton, entries } from '../agent/panel.ts'
 import { fillIn, openSecondWindow, showView, texts } from '../skills/views.ts'
 import { type Browser, freePort, keepTrying, startBrowser } from '../support/browser.ts'
@@ -22,14 +22,19 @@ let claude: Claude
 let site: LocalServer
 let price = '1.299,00 €'
 let news = 'Nothing new'
+let orders: string[][] = []
 let onSlow = () => {}
 const served: string[] = []
 
+/** Many pages have no ids, and parts that are alike down to the last levels. */
+const card = (html: string) => `${'<div>'.repeat(8)}${html}${'</div>'.repeat(8)}`
+
 /** Draws its price as shops do: when the place for it comes into sight, in an animation frame. */
-const product = () => `<a href="/away" style="display: block; width: 200px; height: 40px"></a><script>
+const product = () => `${card('<a>5 €</a>')}
+  ${card('<a href="/away" style="display: block; width: 200px; height: 40px"></a>')}<script>
   new IntersectionObserver(([{ isIntersecting, target }]) => {
-    if (isIntersecting) requestAnimationFrame(() => { target.textContent = '${price}' })
-  }).observe(document.querySelector('a'))</script>`
+    if (isIntersecting) requestAnimationFrame(() => { target.innerHTML = '${price}' })
+  }).observe(document.querySelector('a[href]'))</script>`
 
 const RUDE = `<input autofocus><iframe src="/locked"></iframe><iframe src="OTHER/print"></iframe>
   <iframe src="mailto:a@b.test"></iframe><script>
@@ -104,15 +109,17 @@ before(async () => {
       '/news': `<button onclick="fetch('/bought')">Buy</button>
         <script>requestAnimationFrame(() => document.body.prepend('${news} '))</script>`,
       '/rude': RUDE.replace('OTHER', site.address.replace('127.0.0.1', 'localhost')),
+      '/orders': `<table>${orders.map(([name, state]) => `<tr><td>${name}<td>${state}`).join('')}</table>`,
       '/login': '<input type="password">',
       '/print': '<script>print()</script>',
       '/loud': LOUD,
+      '/stock': `<script>fetch('/down').then(() => document.body.append('Try again later'))</script>`,
     }
     if (url === '/service.js') {
       response.setHeader('Content-Type', 'text/javascript')
       return void response.end(SERVICE)
     }
-    response.writeHead({ '/locked': 401, '/account': 302 }[url] ?? 200, {
+    response.writeHead({ '/locked': 401, '/account': 302, '/down': 503 }[url] ?? 200, {
       'Content-Type': 'text/html; charset=utf-8',
       'Cache-Control': 'max-age=3600',
       ...(url === '/sign-in' && { 'Set-Cookie': 'user=ada' }),
@@ -163,11 +170,14 @@ test('a price is picked behind a sign-in; its fall notifies once, and the click 
   await page.evaluate(`document.body.click()`)
   browser.press('Escape')
   await becomes(() => texts(browser, '.watcher-part'), ['Watching: the whole page'])
-  await clickButton(browser, 'Pick a part of the page')
+  await browser.until(
+    `document.activeElement.textContent === 'Pick a part of the page' && document.hasFocus()`,
+  )
+  browser.press('Return')
   await page.until(IS_PICKING)
-  await page.hover('a')
+  await page.hover('a[href]')
   await page.until(`document.querySelector(':popover-open').offsetWidth === 200`)
-  await page.click('a')
+  await page.click('a[href]')
   await becomes(() => texts(browser, '.watcher-part'), ['Watching: "1.299,00 €"'])
   await page.until(`!document.querySelector(':popover-open')`)
   await clickButton(browser, 'Save watcher')
@@ -175,9 +185,9 @@ test('a price is picked behind a sign-in; its fall notifies once, and the click 
   assert.deepEqual([stored()[0]?.name, served.includes('/away'), shownNotifications()], ['Teapot', false, []])
   assert.equal(statSync(file).mode & 0o777, 0o600)
 
-  price = '899 €'
+  price = '<del>1.299 €</del> 899<sup>99</sup> €'
   await clickButton(browser, 'Check now')
-  await becomes(() => texts(browser, '.watcher-message'), ['Now 899 (below 1000). (just now)'])
+  await becomes(() => texts(browser, '.watcher-message'), ['Now 899.99 (below 1000). (just now)'])
   await browser.until(`document.querySelector('.watchers-button').dataset.count === '1'`)
   await clickNotification()
   await showsTabs(browser, '/product', '[/product]')
@@ -221,11 +231,16 @@ test('a site that may notify is silent while it is checked, and its workers too'
 })
 
 test('a dead server, an excuse and a lost part are problems, and fire nothing', async () => {
+  // The pages from here on have said all that they say after a moment.
+  await browser.close()
+  await start({ CORVELLA_WATCH_PACE: '0.3' })
+  await showView(browser, 'Page watchers')
   const gone = { mode: 'gone', text: 'In stock' } as const
   const ids = await Promise.all([
     save('', { ...gone, url: `http://127.0.0.1:${await freePort()}/` }),
     save('/locked', gone),
     save('/account', gone),
+    save('/stock', gone),
     save('/news', { ...gone, selector: '#stock' }),
   ])
   const watchers = await Promise.all(ids.map(checked))
@@ -235,6 +250,7 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
       ['ERR_CONNECTION_REFUSED', undefined],
       ['The server answered 401 Unauthorized', undefined],
       ['The site wants you to sign in again.', undefined],
+      ["The site could not load the page's data: 503 Service Unavailable", undefined],
       [
         'The watched part of the page was not found. The page may have changed: pick the part again.',
         undefined,
@@ -246,6 +262,40 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
   )
 })
 
+test('a part of a list is found beside its name, whatever comes in above it, and never taken from another row', async () => {
+  const pot = ['Teapot', 'Packed']
+  const cup = ['Cup', 'Delivered']
+  orders = [cup, pot]
+  const page = await visit(browser, `${site.address}/orders`)
+  const picked = invoke<PickedPart>(browser, 'watchers:pick')
+  await page.until(`document.querySelector(':popover-open')`)
+  await page.click('tr:nth-child(2) td:nth-child(2)')
+  const { selector, row } = await picked
+  const id = await save('/orders', { selector, row })
+  await checked(id)
+  const isNot = 'The watched part of the page was not found. The page may have changed: pick the part again.'
+  const cases: [string[][], (string | null | undefined)[]][] = [
+    [
+      [['Lamp', 'New'], cup, pot],
+      [null, undefined],
+    ],
+    [
+      [['Lamp', 'New'], cup],
+      [isNot, undefined],
+    ],
+    [
+      [['Lamp', 'New'], ['Teapot', 'Shipped'], cup],
+      [null, 'The page changed: Shipped'],
+    ],
+  ]
+  for (const [now, expected] of cases) {
+    orders = now
+    await invoke(browser, 'watchers:checkNow', id)
+    const [watcher] = stored()
+    assert.deepEqual([watcher?.lastError, watcher?.lastMessage], expected)
+  }
+})
+
 test('a reading from before an edit is no baseline', async () => {
   const id = await save('/slow')
   await keepTrying('the first load', () => served.includes('/slow'))
@@ -254,6 +304,27 @@ test('a reading from before an edit is no baseline', async () => {
   assert.equal((await checked(id)).lastValue, 'Nothing new Buy')
   await invoke(browser, 'watchers:checkNow', id)
   assert.equal(stored()[0]?.unread, undefined)
+})
+
+test('news of a watcher reaches the list, and leaves the user with the form and the question there', async () => {
+  const id = await save('/news', { name: 'News' })
+  const isShownWith = (state: string) => becomes(() => texts(browser, '.agent-card-top .agent-hint'), [state])
+  await isShownWith('every 1 h')
+  await clickButton(browser, 'Edit')
+  await browser.until(`document.activeElement.matches('.watcher-form input')`)
+  browser.type('A')
+  await invoke(browser, 'watchers:update', { id, active: false })
+  await isShownWith('paused')
+  browser.type('B')
+  await browser.until(`document.activeElement.value?.includes('AB')`)
+  await clickButton(browser, 'Cancel')
+  await browser.until(`!document.querySelector('.watcher-form')`)
+  await clickButton(browser, 'Delete')
+  await browser.until(`document.activeElement.matches('.danger')`)
+  await invoke(browser, 'watchers:update', { id, active: true })
+  await isShownWith('every 1 h')
+  browser.press('Return')
+  await becomes(listed, [])
 })
 
 test('a change goes to the agent as untrusted text', async () => {
@@ -273,7 +344,7 @@ test('the schedule runs a skill and marks every window; without its skill the wa
   const id = await save('/news', { mode: 'appears', text: 'in stock', action: 'skill', skillId: 'buy' })
   await checked(id)
   await browser.close()
-  await start({ CORVELLA_WATCH_FAST_SECONDS: '0' })
+  await start({ CORVELLA_WATCH_FAST_SECONDS: '0', CORVELLA_WATCH_PACE: '0.3' })
   const second = await openSecondWindow(browser)
   news = 'In stock'
   await keepTrying('the skill', async () => (await entries(second)).includes('action: Skill "Buy": done'))

@@ -21,6 +21,7 @@ import {
 import { make } from '../elements/make.ts'
 import { statusLine } from '../elements/statusLine.ts'
 import { ipc } from '../util/ipc.ts'
+import { webviews } from '../webviews/webviews.ts'
 
 /** The watcher that is being made or edited. */
 export type WatcherDraft = Pick<WatcherSettings, 'name' | 'url' | 'mode' | 'every' | 'action'> &
@@ -65,7 +66,7 @@ function tipFor(mode: WatchMode): string {
 
 /** Its fields are never drawn anew, so what was typed stays through a pick and while another view is shown. */
 export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): WatcherFormView {
-  let { selector = '', selectorText = '' } = draft
+  let { selector = '', row: listRow, selectorText = '' } = draft
   /** A second pick cancels the first. */
   let picksUnderWay = 0
 
@@ -76,6 +77,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
   const pickButton = secondaryButton('Pick a part of the page', pick)
   const wholePage = secondaryButton('Whole page', () => {
     selector = selectorText = ''
+    listRow = undefined
     pickButton.focus()
     update()
   })
@@ -118,10 +120,13 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
     picksUnderWay--
     if (part && !('error' in part)) {
       selector = part.selector
+      listRow = part.row
       selectorText = part.text
       url.value = part.url
     }
     update()
+    // The page got it for the Escape key.
+    if (webviews.isPage(document.activeElement)) pickButton.focus()
   }
 
   const element = make(
@@ -150,6 +155,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
       name: name.value,
       url: url.value.trim(),
       selector,
+      row: listRow,
       selectorText,
       mode: chosenMode(),
       text: isText ? text.value : '',

@@ -1,4 +1,4 @@
-import { isWebAddress } from '../../ext/addresses.ts'
+import { hostAndPortOf, isWebAddress } from '../../ext/addresses.ts'
 import { isTextMode, MAIN_PROFILE_ONLY, type WatcherSummary } from '../../messages/watchers.ts'
 import { confirmDeletion, createSubView, heading, showFailure, showRefusal } from '../agent/subView.ts'
 import { openTab } from '../agent/tabRequests.ts'
@@ -20,9 +20,7 @@ unreadWatchers.showWith(count => {
   watchersView.button.ariaLabel = `Page watchers${count > 0 ? `, ${count} unread` : ''}`
 })
 
-ipc.on('watchers:event', () => {
-  if (!form) watchersView.redraw()
-})
+ipc.on('watchers:event', () => watchersView.redraw())
 
 function edit(draft: WatcherDraft): void {
   form = createWatcherForm(draft, () => {
@@ -45,7 +43,7 @@ function schedule({ checking, active, every }: WatcherSummary): string {
 }
 
 function condition({ selectorText, url, mode, text, number }: WatcherSummary): string {
-  const site = URL.canParse(url) ? new URL(url).host : url
+  const site = hostAndPortOf(url) || url
   const event = {
     changes: 'changes',
     appears: `shows "${text}"`,

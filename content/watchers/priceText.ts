@@ -1,0 +1,60 @@
+/** A text of the page, with the places where it begins and ends. */
+interface Piece {
+  text: string
+  start: DOMRect
+  end: DOMRect
+}
+
+function isStruckOut(parent: Element, within: Element): boolean {
+  for (let at: Element | null = parent; at && at !== within; at = at.parentElement)
+    if (getComputedStyle(at).textDecorationLine.includes('line-through')) return true
+  return false
+}
+
+/** The texts that are drawn, but for amounts that are struck out. */
+function piecesOf(element: Element): Piece[] {
+  const pieces: Piece[] = []
+  const range = document.createRange()
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text
+    if (!data.trim() || !parentElement) continue
+    range.selectNodeContents(texts.currentNode)
+    const places = range.getClientRects()
+    const [start, end] = [places[0], places[places.length - 1]]
+    if (!start || !end || getComputedStyle(parentElement).visibility !== 'visible') continue
+    if (/\d/.test(data) && isStruckOut(parentElement, element)) continue
+    pieces.push({ text: data.replace(/\s+/g, ' '), start, end })
+  }
+  return pieces
+}
+
+/** What a reader sees between two texts: nothing or a point within one price, and a new line between two numbers. */
+function jointOf({ text: before, end }: Piece, { text, start }: Piece): string {
+  const pair = `${before.trim()}|${text.trim()}`
+  const isInLine = start.top < end.bottom && start.bottom > end.top
+  const gap = Math.abs(start.left - end.right)
+  if (!isInLine || gap >= end.height / 2) return isInLine && !/\d\|\d/.test(pair) ? ' ' : '\n'
+  const isSmallOrRaised = start.height < end.height * 0.9 || start.bottom < end.bottom - 1
+  const [, digits] = (isSmallOrRaised && /\d\|(\d\d?)[^\p{L}\d]*$/u.exec(pair)) || []
+  // One digit is the number of a footnote.
+  if (digits) return digits.length === 2 ? '.' : ' '
+  const isOnePrice = /\d\|[.,\p{Sc}]|[.,]\|\d|(?<!\d ?)\p{Sc}\|\d/u.test(pair)
+  // What follows "49 €" at once is a footnote, or another price.
+  const isApart = gap >= 1 || /\s\||\|\s|\p{Sc}\|\d/u.test(`${before}|${text}`)
+  return isOnePrice || !isApart ? '' : ' '
+}
+
+/**
+ * An element's text for whoever looks for a price in it: one that is drawn in pieces, such as an amount with small raised
+ * cents, is written in one, and one that is struck out is left out.
+ */
+export function priceText(element: Element): string {
+  let text = ''
+  let before: Piece | undefined
+  for (const piece of piecesOf(element)) {
+    text += (before ? jointOf(before, piece) : '') + piece.text.trim()
+    before = piece
+  }
+  return text
+}
