@@ -594,8 +594,9 @@ test("the user's drags come to their end while Playwright loads one page after a
   withPlaywright(async (_, page) => {
     await openTab(browser, at('inner'))
     const users = await browser.findPage('/inner')
-    await users.click('input')
     await users.evaluate(`ended = 0; addEventListener('pointerup', () => ended++)`)
+    await users.click('input')
+    await users.until('ended === 1')
     let isLoading = true
     const loading = (async () => {
       while (isLoading) await page.goto(at('form'))
@@ -606,7 +607,7 @@ test("the user's drags come to their end while Playwright loads one page after a
     await promisify(execFile)('xdotool', Array(15).fill(drag).flat())
     isLoading = false
     await loading
-    await becomes(() => users.evaluate('ended'), 15)
+    await becomes(() => users.evaluate('ended'), 1 + 15)
     browser.press('ctrl+w')
   }))
 
