@@ -15,12 +15,10 @@ export const TARGET_FIELDS = [
   'label',
   /** Where a link leads on its site. */
   'href',
-  /** Of one in a list: lines of text that tell its row from others, the row's name first, and how many levels up it is. */
+  /** What its row or part of the page says, and how many levels up that is. Without such an element: the texts before it. */
   'row',
   'up',
-  /** Which of the row's texts the first of these lines is, from 0. */
-  'at',
-  /** Where several rows have those lines: what is written above the group of rows. Of a day in a calendar: its month. */
+  /** What is written above its row, or its month, one a line. */
   'group',
   /** Where a row has several such elements: this one's place in it. */
   'spot',

@@ -11,6 +11,7 @@ import {
   withoutBadge,
   withoutNumbers,
 } from './describe.ts'
+import { withoutCount } from './kindsOfText.ts'
 import { inOwnRow } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -59,10 +60,6 @@ const isCut = (text: string) => text.length >= 99
 /** "Name" is the same in "Name *", and "Save" in "Save…", but "Pay" is another thing than "Pay later". */
 const goesOnFrom = (now: string, before: string) =>
   now.startsWith(before) && (isCut(before) || /^[\s*:.…!›→]*$/u.test(now.slice(before.length)))
-
-/** "Cart (2)", or a price, means the same with another number. */
-export const withoutCount = (text: string): string =>
-  oneLine(text.replace(/\(\d+\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
 
 /** Around an item that a script makes clickable stands a list, whose text begins with the item's. */
 function sameKind({ tag, role }: StepTarget): Element[] {

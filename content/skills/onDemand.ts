@@ -4,7 +4,8 @@ import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../ag
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { isVisible } from './describe.ts'
-import { findTarget, withoutCount } from './locate.ts'
+import { withoutCount } from './kindsOfText.ts'
+import { findTarget } from './locate.ts'
 
 const MARK = 'data-corv-skill-target'
 

@@ -1,112 +1,32 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import {
-  FIELDS,
-  HEADINGS,
-  hasPeers,
-  isAction,
-  isBox,
-  isField,
-  isLink,
-  isListed,
-  LISTED,
-  likesOf,
-} from './controls.ts'
-import { isVisible, linesOf, ownText } from './describe.ts'
-import { isDate, isLasting, isName, isNewest, isPagesOwn, isPrice } from './kindsOfText.ts'
+import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
+import { isVisible, linesOf, linkAddress, ownText } from './describe.ts'
+import { isLasting } from './kindsOfText.ts'
 import {
   groupOf,
-  headingOf,
   isBefore,
-  isOpenedPart,
   lineBeside,
-  marksIn,
   monthAbove,
-  namesIn,
-  picturesIn,
+  openerOf,
+  spotIn,
   textBeside,
-  textsIn,
-  textsOfField,
+  wordsOf,
 } from './surroundings.ts'
 
-/** What is known of an element's row, to find it again among others. */
-type RowMarks = Pick<StepTarget, 'row' | 'up' | 'at' | 'group' | 'spot'>
+/**
+ * A control is worked only in the one row that says the same as when it was recorded, but for prices, dates and counts
+ * behind its name. Where only those tell the row from another, they must be the same, too. Where no row says it, or
+ * more than one, the agent takes over.
+ */
+type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot'>
 
-const MAX_LINES = 3
-/** Of a row, with its buttons. */
+/** A recorded field has up to 300 characters. */
+const MAX_LENGTH = 300
+/** A part of the page that says more is not about one thing. */
 const MAX_TEXTS = 10
-
-const hasAll = (lines: readonly string[], wanted: readonly string[]) =>
-  wanted.every(line => lines.includes(line))
-
-const isNoPrice = (line: string) => !isPrice(line)
-
-/** One of several tags or accounts is not what another is about. */
-const isPeer = (each: Element, element: Element) =>
-  each.parentElement === element.parentElement &&
-  each.localName === element.localName &&
-  each.className === element.className &&
-  each.className !== '' &&
-  isAction(each)
-
-/** What a row without others says. What follows its button can be the button's submenu. */
-function saidByOnly(row: Element, element: Element): string[] {
-  const isBelow = (each: Element) => !isBox(element) && isBefore(element, each)
-  const isOwn = (line: string) => !isPrice(line) && !isNewest(line, ownText(element))
-  const above = textsIn(row, element, each => isBelow(each) || isPeer(each, element)).filter(isOwn)
-  if (above.length > 0 || isLink(element) || !isAction(element)) return above
-  const isOther = (each: Element) => each.matches('ul, ol, menu, [role="menu"]') || isPeer(each, element)
-  return textsIn(row, element, isOther).filter(isOwn)
-}
-
-/** The first texts that say which thing a row is about. What several rows say is a state or a kind. */
-function firstNames(own: readonly string[], others: readonly string[][]): string[] {
-  const isUnique = (line: string) => !others.some(its => its.includes(line))
-  // A number that stands first is the row's own, but for its place in the list. Further on, it is what changes.
-  const isNumbered = [own, ...others].some(([first]) => first === '1')
-  const isOwnNumber = (line: string) => !isNumbered && line === own[0] && /^\P{L}?\d+$/u.test(line)
-  const unique = [...own.filter(isLasting), ...own.filter(isOwnNumber)].filter(isUnique)
-  return [...new Set([...own.filter(isName).slice(0, 1), ...unique])].slice(0, 2)
-}
-
-/** What tells a row from others: its heading, or else its first names, and what else it takes. */
-function tellingLines(row: Element, element: Element, others: readonly string[][]): string[] {
-  const isAlone = others.length === 0
-  const isOwn = (line: string) => isAlone || others.some(its => !its.includes(line))
-  const isUnique = (line: string) => others.every(its => !its.includes(line))
-  const heading = headingOf(row, element)
-  const isNamed = heading.some(isOwn)
-  if (isAlone && (isNamed || isField(element))) return heading
-  const said = isAlone ? saidByOnly(row, element) : textsIn(row, element).filter(isNoPrice)
-  const own = said.filter(isOwn)
-  const written = own.length > 0 ? undefined : textsOfField(row, element).find(isUnique)
-  if (written && !isAlone) return [written]
-  // Only what is written above a group of such rows can tell it then.
-  if (own.length === 0 && said.length > 0 && isAction(element)) return said.slice(0, 2)
-  const telling = isNamed ? heading : firstNames(own, others)
-  let alike = others.filter(its => hasAll(its, telling))
-  for (const line of [...own.filter(isLasting), ...own]) {
-    const left = alike.filter(its => its.includes(line))
-    if (left.length < alike.length) telling.push(line)
-    alike = left
-  }
-  return (telling.length > 0 ? telling : picturesIn(row)).slice(0, MAX_LINES)
-}
-
-/** Some lists have no element around each of their rows. */
-function describeBeside(element: Element, likes: readonly Element[]): RowMarks {
-  const lines: string[] = []
-  for (let distance = 1; distance <= MAX_LINES; distance++) {
-    const text = textBeside(element, distance)
-    // Beyond the element before, it says what that is.
-    const isBetween = (each: Element) => text && isBefore(text, each) === isBefore(each, element)
-    if (!text || likes.some(isBetween)) break
-    const line = lineBeside(element, distance)
-    lines.unshift(isName(line) || isDate(line) ? line : '')
-    const isTelling = isLasting(line) && likes.every(each => lineBeside(each, distance) !== line)
-    if (isTelling) return { row: lines.join('\n'), up: String(-distance) }
-  }
-  return {}
-}
+const MAX_BESIDE = 3
+/** What stands around the content of each page. */
+const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
 
 function ancestor(element: Element, levels: number): Element | undefined {
   let at: Element | null = element
@@ -114,121 +34,126 @@ function ancestor(element: Element, levels: number): Element | undefined {
   return at ?? undefined
 }
 
-/** The rows of like elements, each as many levels up. */
-const rowsOf = (likes: readonly Element[], up: number): Set<Element> =>
-  new Set(likes.flatMap(each => ancestor(each, up) ?? []))
+/** The rows of like controls, each as many levels up. */
+const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
+  new Set([...controls].flatMap(each => ancestor(each, up) ?? []))
 
-/** Some buttons show only in the row under the mouse, and some lists only on a phone. */
-const othersThan = (row: Element, rows: ReadonlySet<Element>): Element[] =>
-  [...rows].filter(other => other !== row && !other.contains(row) && isVisible(other))
-
-/** Whether a part of the page is about one thing, with the buttons that concern it. */
-function isAboutOne(part: Element): boolean {
-  if (part === document.body || part.closest('header, nav, footer') || part.querySelector(`h1, ${LISTED}`))
-    return false
-  if (hasPeers(part)) return true
-  // Links stand side by side, as in a menu.
-  const hasFewLinks = part.querySelectorAll('a').length <= 3
-  return hasFewLinks && part.querySelectorAll(FIELDS).length <= 1 && linesOf(part).length <= MAX_TEXTS
+/** What a row says beside its controls: what lasts, and all of it. "10:30" is the name in "10:30 Free". */
+function saidBy(row: Element, controls: ReadonlySet<Element>): string[] {
+  const words = wordsOf(row, controls)
+  const name = words.findIndex(isLasting)
+  const lasting = words.filter((line, index) => index < name || isLasting(line))
+  return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 
-/** A table's columns are known by their headings, but for a date there, and some cells by a name of their own. */
-function namesOfCell(row: Element, element: Element): string[] {
-  const cell = element.closest('td, th')
-  const table = row.closest('table')
-  if (!(cell instanceof HTMLTableCellElement) || !table || cell.parentElement !== row) return ['', '']
-  const [heading = ''] = linesOf(table.rows[0]!.cells[cell.cellIndex] ?? cell)
-  const column = isDate(heading) ? heading.replace(/\d.*/, '') : heading
-  return [column, namesIn(cell, element).find(isLasting) ?? '']
+/** What tells a row from the others that have such a control, unless nothing does. */
+function describeAmong(
+  part: Element,
+  element: Element,
+  controls: ReadonlySet<Element>,
+): RowMarks | undefined {
+  const [lasting = '', all = ''] = saidBy(part, controls)
+  if (all === '') return undefined
+  // A list around its only row says the same, until there are more.
+  let up = 1
+  while (saidBy(ancestor(element, up)!, controls)[1] !== all) up++
+  const row = ancestor(element, up)!
+  const rows = rowsOf(controls, up)
+  // Some buttons show only in the row under the mouse, and some lists only on a phone.
+  const others = [...rows].filter(each => !each.contains(row) && !row.contains(each) && isVisible(each))
+  const alike = others.filter(other => saidBy(other, controls)[0] === lasting)
+  const isNamed = lasting !== '' && alike.length === 0
+  // Of days, and of rows that say the same, only what is written above tells which these are.
+  const aboveOf = (each: Element) => (isNamed ? '' : monthAbove(each, all) || groupOf(each, rows))
+  const above = aboveOf(row)
+  if (alike.some(other => saidBy(other, controls)[1] === all && aboveOf(other) === above)) return undefined
+  const group = [...new Set([openerOf(row), above])].filter(Boolean).join('\n')
+  // Where a row has several, as for each day of a week, the others can be gone by the next replay.
+  const spot = controls.size > rows.size && spotIn(row, element)
+  return { row: isNamed ? lasting : all, up: String(up), ...(group && { group }), ...(spot && { spot }) }
 }
 
-/** Where in its row an element stands, as long as nothing there comes or goes. */
-function spotIn(row: Element, element: Element): string {
-  const places: string[] = []
-  for (let at = element; at !== row && at.parentElement; at = at.parentElement) {
-    const { children } = at.parentElement
-    places.unshift(`${[...children].indexOf(at) + 1}/${children.length}`)
+/** Whether the texts before a control, or behind a box, are those lines. Any can stand where a line is empty. */
+const isBeside = (element: Element, lines: readonly string[]) =>
+  lines.every((line, index) => line === '' || lineBeside(element, lines.length - index) === line)
+
+/** Some lists have no element around each of their rows: there, the texts since the row before name it. */
+function describeBeside(element: Element, likes: readonly Element[]): RowMarks {
+  const lines: string[] = []
+  while (lines.length < MAX_BESIDE && !(likes.length === 0 && lines.some(isLasting))) {
+    const text = textBeside(element, lines.length + 1)
+    const isBeyond = (each: Element) => text && isBefore(text, each) === isBefore(each, element)
+    if (!text || likes.some(isBeyond)) break
+    lines.unshift(lineBeside(element, lines.length + 1))
   }
-  return [places.join(' '), ...namesOfCell(row, element)].join('\n')
+  if (lines.length === 0) return {}
+  const lasting = lines.map(line => (isLasting(line) ? line : ''))
+  const isNamed = lasting.some(Boolean) && !likes.some(each => isBeside(each, lasting))
+  return { row: (isNamed ? lasting : lines).join('\n'), up: String(-lines.length) }
 }
 
-/** What tells a row from the others that have such an element, unless nothing does. */
-function describeAmong(row: Element, element: Element, rows: ReadonlySet<Element>): RowMarks | undefined {
-  const said = new Map(othersThan(row, rows).map(other => [other, marksIn(other)]))
-  const lines = tellingLines(row, element, [...said.values()])
-  const likeRows = () => [...said].filter(([, its]) => hasAll(its, lines))
-  const month = monthAbove(row, lines)
-  const isGrouped = said.size > 0 ? likeRows().length > 0 : isOpenedPart(row)
-  const above = month || (isGrouped ? groupOf(row, rows) : '')
-  const inGroup = likeRows().filter(([other]) => (month || groupOf(other, rows)) === above)
-  if (inGroup.length > 0) {
-    // Of gift cards, only the amount tells one from another.
-    const isOwn = (line: string) => isPrice(line) && !inGroup.some(([, its]) => its.includes(line))
-    const amount = isAction(element) && textsIn(row, element).find(isOwn)
-    if (!amount) return undefined
-    lines.push(amount)
-  }
-  const [first] = lines
-  if (first === undefined) return undefined
-  const at = namesIn(row, element).indexOf(first)
-  return {
-    row: lines.join('\n'),
-    ...(at >= 0 && { at: String(at) }),
-    ...(above && { group: above }),
-  }
+/** Whether a part is most of the page, or what all pages of the site have. */
+function isOfPage(part: Element): boolean {
+  const [title, another] = document.querySelectorAll('h1')
+  const hasTitle = title !== undefined && !another && part.contains(title)
+  return part.matches(`body, main, ${FRAME}`) || (hasTitle && !isListed(part))
 }
 
-/** What tells the row of an element from others, and where that is. */
+/** What can be the row of a control, the likeliest first. */
+function rowsAround(element: Element, likes: readonly Element[]): Element[] {
+  const around: Element[] = []
+  for (let at = element.parentElement; at && !isOfPage(at); at = at.parentElement) around.push(at)
+  const isLargest = (part: Element) =>
+    likes.some(each => part.parentElement?.contains(each) && !part.contains(each))
+  const rows = around.filter(part => isListed(part) || isLargest(part))
+  if (likes.length > 0 || !isAction(element) || element.closest(FRAME)) return rows
+  // The only one of its kind concerns the part of the page around it, as long as that is about one thing.
+  const parts = around.filter(part => !part.querySelector(LISTED) && linesOf(part).length <= MAX_TEXTS)
+  const part = parts.findLast(hasPeers) ?? parts.at(-1)
+  return part ? [...rows, part] : rows
+}
+
+/** What tells the row of a control from others, and where that is. */
 export function describeRow(element: Element): RowMarks {
-  const likes = likesOf(element)
-  const isOfThing = likes.length === 0 && isAction(element) && !isPagesOwn(ownText(element))
-  let row = element
-  for (let up = 1; row.parentElement; up++) {
-    row = row.parentElement
-    const rows = rowsOf([element, ...likes], up)
-    const isLargest = likes.some(each => ancestor(each, up + 1) === row.parentElement)
-    const isRow = (isLargest || row.querySelector(HEADINGS) !== null) && othersThan(row, rows).length > 0
-    // Also where it is the only one, others can come to the list before the next replay.
-    const isKnown = isRow || isListed(row) || (isOfThing && isAboutOne(row))
-    const marks = isKnown && describeAmong(row, element, rows)
-    if (!marks) continue
-    // Where a row has several, as for each day of a week, the others can be gone by the next replay.
-    const hasSpots = (isAction(element) || isField(element)) && likes.length >= rows.size
-    return { ...marks, up: String(up), ...(hasSpots && { spot: spotIn(row, element) }) }
+  const isOfThing = isAction(element) || isField(element)
+  const address = isOfThing ? '' : linkAddress(element)
+  // A menu at the top and one at the bottom can have the same link.
+  const likes = likesOf(element).filter(each => !address || linkAddress(each) !== address)
+  if (likes.length === 0) {
+    const month = monthAbove(element, ownText(element))
+    if (month || !isOfThing) return month ? { group: month } : {}
   }
-  const month = monthAbove(element, [ownText(element)])
-  if (month) return { group: month }
+  const controls = new Set([element, ...likes])
+  for (const row of rowsAround(element, likes)) {
+    const marks = describeAmong(row, element, controls)
+    if (marks) return marks
+  }
   // Buttons can have a table's row of their own, below the one that they are about.
-  const isBelow = isOfThing && element.closest('tr, [role="tabpanel"]') !== null
-  return likes.length > 0 || isBelow ? describeBeside(element, likes) : {}
+  return likes.length > 0 || (isAction(element) && element.closest('tr'))
+    ? describeBeside(element, likes)
+    : {}
 }
 
-/** Those of like elements that are in the row with the recorded lines. Where two rows have them, it could be either. */
-export function inOwnRow(elements: Element[], { row: recorded, up, at, group, spot }: StepTarget): Element[] {
-  if (!recorded)
-    return group ? elements.filter(each => monthAbove(each, [ownText(each)]) === group) : elements
+/** Those of like controls that are in the recorded row. */
+export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }: StepTarget): Element[] {
+  const [element] = elements
+  if (!element || !(recorded || group)) return elements
+  if (!recorded) return elements.filter(each => monthAbove(each, ownText(each)) === group)
+  const controls = new Set([...elements, ...likesOf(element)])
   const levels = Number(up)
-  const lines = recorded.split('\n')
-  const isBeside = (element: Element) =>
-    lines.every((line, index) => line === '' || lineBeside(element, -levels - index) === line)
-  if (levels < 0) return elements.filter(isBeside)
-  // Another row can speak of this one, as a spare part does.
-  const isNamed = (row: Element, element: Element) =>
-    at === undefined ||
-    namesIn(row, element)[Number(at)] === lines[0] ||
-    headingOf(row, element).includes(lines[0]!)
-  const isInGroup = (row: Element, element: Element) =>
-    group === undefined ||
-    (monthAbove(row, lines) || groupOf(row, rowsOf([element, ...likesOf(element)], levels))) === group
-  const rows = [...rowsOf(elements, levels)].filter(row => {
-    const element = elements.find(each => ancestor(each, levels) === row)!
-    return hasAll(marksIn(row), lines) && isNamed(row, element) && isInGroup(row, element)
-  })
-  // "Are you sure?" can stand in the row itself, with a button of the same name.
-  const own = rows.filter(row => !rows.some(other => other !== row && row.contains(other)))
-  const [only] = own
-  if (!only || own.length > 1) return []
-  // Older recordings have the place alone.
-  const isInSpot = (each: Element) => spot === undefined || `${spotIn(only, each)}\n`.startsWith(`${spot}\n`)
-  return elements.filter(each => ancestor(each, levels) === only && isInSpot(each))
+  if (levels < 0) {
+    const own = [...controls].filter(each => isBeside(each, recorded.split('\n')))
+    return own.length === 1 ? elements.filter(each => each === own[0]) : []
+  }
+  const rows = rowsOf(controls, levels)
+  const isBelow = (row: Element, above: string) =>
+    above === openerOf(row) || above === (monthAbove(row, recorded) || groupOf(row, rows))
+  const isOwn = (row: Element) =>
+    saidBy(row, controls).includes(recorded) &&
+    (!group || group.split('\n').every(above => isBelow(row, above))) &&
+    (isVisible(row) || elements.some(each => row.contains(each)))
+  const [own, another] = [...rows].filter(isOwn)
+  if (!own || another) return []
+  const isInSpot = (each: Element) => !spot || spotIn(own, each) === spot.trimEnd()
+  return elements.filter(each => ancestor(each, levels) === own && isInSpot(each))
 }

@@ -1,54 +1,32 @@
-import { HEADINGS, isBox } from './controls.ts'
-import { isVisible, LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isCount, isMonth, isName, isPrice, isState } from './kindsOfText.ts'
+import { isBox } from './controls.ts'
+import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
+import { isDate, isLasting, isMonth, withoutCount } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
-/** What has opened a part of the page names it, as a heading does. What opens a menu can say what was last chosen there. */
-const MENUS = 'ul, ol, menu, [role="menu"], [role="listbox"]'
-const OPENERS = `[aria-expanded="true"]:not([aria-haspopup], :has(+ :is(${MENUS}))), [role="tab"][aria-selected="true"]`
-/** What they say can change with each click, and what is in fields with each visit. */
-const CONTROLS = `:is(button, [role="button"], [role="tab"]):not(${OPENERS}), select, textarea, [contenteditable]`
+/** What is in them is no part of what a row says. */
+const VALUES = 'select, textarea, [contenteditable], script, style'
+const CONTROLS = `button, [role="button"], [role="tab"], ${VALUES}`
+const CHOSEN_TAB = '[role="tab"][aria-selected="true"]'
+/** What opens a menu can say what was last chosen there. */
+const OPENERS = `summary, [aria-expanded="true"]:not([aria-haspopup]), ${CHOSEN_TAB}`
 
 export const isBefore = (one: Node, other: Node) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
 
-/** What a row says outside of its controls. One that shows only under the mouse says what it will then. */
-export function textsIn(row: Element, element: Element, isLeftOut = (_each: Element) => false): string[] {
-  const isHidden = isVisible(row) ? (each: Element) => !isVisible(each) : () => false
-  return linesOf(row, each => each === element || each.matches(CONTROLS) || isHidden(each) || isLeftOut(each))
-}
-
-/** A badge comes and goes. */
-export const namesIn = (row: Element, element: Element) =>
-  textsIn(row, element).filter(line => !isPrice(line) && !isState(line) && !isCount(line))
-
-/** The lines of the first heading above an element. */
-export function headingOf(row: Element, element: Element): string[] {
-  for (const each of row.querySelectorAll(HEADINGS)) {
-    if (each.contains(element) || !isBefore(each, element) || !isVisible(each)) continue
-    const lines = linesOf(each, part => part.matches(CONTROLS)).filter(line => isName(line) || isState(line))
-    if (lines.length > 0) return lines
-  }
-  return []
-}
-
-/** What a row with no words of its own shows. */
-export const picturesIn = (part: Element): string[] =>
-  [...part.querySelectorAll('img')].map(({ alt, src }) => (alt || src).slice(-LINE_LENGTH))
-
 /**
- * The name of a row can stand in its first field, and what the field asks for can tell it, too. What the user has
- * typed there can be another value at each run, and meant to be kept nowhere.
+ * What a row says and shows beside its controls, be it only under the mouse. Without any of that, what the site has
+ * written into its first field: what the user has typed there may be meant to be kept nowhere.
  */
-export function textsOfField(row: Element, element?: Element): string[] {
+export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] {
+  const lines = linesOf(row, each => controls.has(each) || each.matches(VALUES))
+  const pictures = [...row.querySelectorAll('img')].map(each => each.alt || (each.getAttribute('src') ?? ''))
+  const words = [...lines, ...pictures.map(each => oneLine(each).slice(-LINE_LENGTH))].filter(Boolean)
+  if (words.length > 0) return words
   const field = row.querySelector<HTMLInputElement>('input:is(:not([type]), [type="text"])')
-  if (!field || field === element || isPasswordField(field) || isSensitiveField(field)) return []
-  const value = field.matches(':user-valid, :user-invalid') ? '' : field.value
-  return [field.placeholder, value].map(text => oneLine(text).slice(0, LINE_LENGTH)).filter(Boolean)
+  const isSites = field && !controls.has(field) && !field.matches(':user-valid, :user-invalid')
+  const isShown = isSites && !isPasswordField(field) && !isSensitiveField(field)
+  return isShown && field.value ? [oneLine(field.value).slice(0, LINE_LENGTH)] : []
 }
-
-/** All by which a row can be known. */
-export const marksIn = (row: Element): string[] => [...linesOf(row), ...textsOfField(row), ...picturesIn(row)]
 
 /** The text that stands so many texts before an element, or behind a box. */
 export function textBeside(element: Element, distance: number): Text | undefined {
@@ -65,10 +43,16 @@ export function textBeside(element: Element, distance: number): Text | undefined
 export const lineBeside = (element: Element, distance: number): string =>
   oneLine(textBeside(element, distance)?.data ?? '').slice(0, LINE_LENGTH)
 
-/** Whether a part of the page is open because something above it was clicked. */
-export function isOpenedPart({ previousElementSibling: before }: Element): boolean {
-  const openers = `summary, ${OPENERS}`
-  return before !== null && (before.matches(openers) || before.querySelector(openers) !== null)
+/** What was clicked to open the part of the page around a row, or else the chosen tab above it. */
+export function openerOf(row: Element): string {
+  const nameOf = (opener: Element) => withoutCount(linesOf(opener).find(isLasting) ?? '')
+  for (let part: Element | null = row; part; part = part.parentElement) {
+    const before = part.previousElementSibling
+    const opener = before?.matches(OPENERS) ? before : before?.querySelector(OPENERS)
+    if (opener && linesOf(opener).join() === linesOf(before!).join()) return nameOf(opener)
+  }
+  const tab = [...document.querySelectorAll(CHOSEN_TAB)].findLast(each => isBefore(each, row))
+  return tab ? nameOf(tab) : ''
 }
 
 /** The nearest text above a row that is in none of the rows. */
@@ -78,7 +62,6 @@ export function groupOf(row: Element, rows: ReadonlySet<Element>): string {
   while (texts.previousNode()) {
     const line = oneLine((texts.currentNode as Text).data)
     let around = texts.currentNode.parentElement
-    if (around?.closest('[role="tab"][aria-selected="false"]')) continue
     while (around && !rows.has(around)) around = around.parentElement
     if (around) texts.currentNode = around
     else if (line !== '') return line.slice(0, LINE_LENGTH)
@@ -87,13 +70,28 @@ export function groupOf(row: Element, rows: ReadonlySet<Element>): string {
 }
 
 /** A day in a calendar, which says its number alone, is one of the month that is written above it. */
-export function monthAbove(element: Element, lines: readonly string[]): string {
-  if (!lines.some(line => /^\d\d?$/.test(line))) return ''
+export function monthAbove(element: Element, said: string): string {
+  if (!/^\d\d?$/m.test(said)) return ''
   const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
   texts.currentNode = element
   while (texts.previousNode()) {
     const line = oneLine((texts.currentNode as Text).data)
-    if (isMonth(line)) return line.slice(0, LINE_LENGTH)
+    if (isMonth(line)) return line
   }
   return ''
+}
+
+/** Where in its row an element stands, as long as nothing there comes or goes, with its column and a name in its cell. */
+export function spotIn(row: Element, element: Element): string {
+  const places: string[] = []
+  for (let at = element; at !== row && at.parentElement; at = at.parentElement) {
+    const { children } = at.parentElement
+    places.unshift(`${[...children].indexOf(at) + 1}/${children.length}`)
+  }
+  const cell = element.closest('td, th')
+  if (!(cell instanceof HTMLTableCellElement) || cell.parentElement !== row) return places.join(' ')
+  const [heading = ''] = linesOf(cell.closest('table')?.rows[0]?.cells[cell.cellIndex] ?? cell)
+  const column = isDate(heading) ? heading.replace(/\d.*/, '') : heading
+  const name = wordsOf(cell, new Set([element])).find(isLasting) ?? ''
+  return [places.join(' '), column, name].join('\n').trimEnd()
 }

@@ -1,8 +1,9 @@
 import type { PickedPart } from '../../messages/watchers.ts'
 import { HEADINGS, isListed, LISTED } from '../skills/controls.ts'
 import { corvCssPath, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
-import { isDate, isLasting, isPrice } from '../skills/kindsOfText.ts'
-import { headingOf, isBefore, textsIn } from '../skills/surroundings.ts'
+import { isDate, isPrice } from '../skills/kindsOfText.ts'
+import { isBefore } from '../skills/surroundings.ts'
+import { headingOf, isLasting, textsIn } from './rowTexts.ts'
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 

@@ -347,8 +347,8 @@ test('what stands in the place of an element that is gone is not taken for it', 
     [{ tag: 'button', text: 'Drafts5' }, null],
     [{ tag: 'button', text: '13', group: 'May 2027' }, 'day'],
     [{ tag: 'button', text: '13', group: 'June 2027' }, null],
-    [{ tag: 'button', text: 'Book', up: '1', row: 'Elm', spot: '1/2' }, 'elm'],
-    [{ tag: 'button', text: 'Book', up: '1', row: 'Elm', spot: '2/2' }, null],
+    [{ tag: 'button', text: 'Book', up: '1', row: 'Elm\ntaken', spot: '1/2' }, 'elm'],
+    [{ tag: 'button', text: 'Book', up: '1', row: 'Elm\ntaken', spot: '2/2' }, null],
     [{ tag: 'button', text: 'Join', up: '1', row: 'Yoga', group: 'Tue' }, 'tue'],
     [{ tag: 'button', css: 'p > button', text: 'Accept' }, null],
     [{ tag: 'button', css: 'p:nth-of-type(2) > button', text: 'Accept' }, 'accept'],
@@ -365,7 +365,7 @@ test('what stands in the place of an element that is gone is not taken for it', 
   }
 })
 
-test('of a list, a recording keeps what names the row and not its badge, its price or the others', async () => {
+test('of a list, a recording keeps what its row says but for a price, and nothing of the others', async () => {
   const page = await beginRecording('/end')
   const mail = (from: string, subject: string) =>
     `<tr><td>${from}<td>${subject}<td>Today<td><button>Archive</button>`
@@ -401,10 +401,10 @@ test('of a list, a recording keeps what names the row and not its badge, its pri
     .steps.map(step => 'el' in step && step.el.row)
   assert.deepEqual(rows, [
     false,
-    'Al\nLunch?',
+    'Al\nLunch?\nToday',
     '#1002',
-    'Pot',
-    'Server 2',
+    'Sale\nPot',
+    'Server 2\nStopped',
     'Cyd',
     'Eve',
     '20 €',
@@ -412,7 +412,7 @@ test('of a list, a recording keeps what names the row and not its badge, its pri
   ])
 })
 
-test('a button is known by its column, its month, a name in a field, the row above or what has opened its part', async () => {
+test('a button is known by its row, its column, its month, its tab, a name in a field or the row above', async () => {
   const page = await beginRecording('/end')
   const item = (name: string, mark = '') =>
     `<div><input value="${name}"><button ${mark}>Remove</button></div>`
@@ -430,7 +430,19 @@ test('a button is known by its column, its month, a name in a field, the row abo
     names
       .map(name => `<a class="account" href="#" ${name === 'Joint' ? 'data-it' : ''}>${name}</a>`)
       .join(' ')
+  const goods = (...rows: [name: string, more: string, mark?: string][]) =>
+    rows.map(([name, more, mark = '']) => `<li>${name}<i>${more}</i><button ${mark}>Buy</button>`).join('')
+  const tabs = (chosen: string, list: string) =>
+    ['Open', 'Sold']
+      .map(name => `<button role="tab" aria-selected="${name === chosen}">${name}</button>`)
+      .join('') + list
+  const cup = goods(['Cup', '5 €', 'data-it'], ['Pot', '9 €'])
   const cases: [recorded: string, now: string, isFound: boolean][] = [
+    [cup, goods(['Pan', '5 €'], ['Pot', '8 €'], ['Cup', '6 €', 'data-it']), true],
+    [cup, goods(['Lid', 'Cup'], ['Pot', '9 €']), false],
+    [goods(['In stock', 'Pan 20', 'data-it'], ['Sold', 'Pan 24']), goods(['In stock', 'Pan 24']), false],
+    [goods(['Cup', '5 €', 'data-it'], ['Cup', '9 €']), goods(['Cup', '9 €'], ['Cup', '7 €']), false],
+    [tabs('Open', cup), tabs('Sold', cup.replace('data-it', '')), false],
     [item('Milk') + item('Bread', 'data-it'), item('Tea') + item('Milk') + item('Bread', 'data-it'), true],
     [item('Milk') + item('Bread', 'data-it'), item('Milk') + item('Eggs'), false],
     [roles('Reader', 'Writer'), roles('Reader', 'Admin'), false],
@@ -474,8 +486,8 @@ test('what shows only under the mouse is pointed at', async () => {
     <style>li > * { display: none } li:hover > * { display: block }</style>
     <ul><li>Teapots<button onclick="fetch('/pots')">All</button><li>Cups<button onclick="fetch('/cups')">All</button>
     <li>More<ul><li>Spoons<ul><li>Steel<button onclick="fetch('/steel')">All</button></ul></ul></ul>\``)
-  const steps = ['Spoons', 'Teapots'].map(row => ({
-    step: { t: 'click', el: { tag: 'button', text: 'All', row, up: row === 'Spoons' ? '3' : '1', at: '0' } },
+  const steps = ['Steel', 'Teapots'].map(row => ({
+    step: { t: 'click', el: { tag: 'button', text: 'All', row, up: '1' } },
   }))
   await invoke(browser, 'skills:save', { name: 'Menu', steps })
   await run('Menu', {})

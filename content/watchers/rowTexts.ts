@@ -1,0 +1,44 @@
+import { HEADINGS } from '../skills/controls.ts'
+import { isVisible, linesOf } from '../skills/describe.ts'
+import { isDate, isPrice } from '../skills/kindsOfText.ts'
+import { isBefore } from '../skills/surroundings.ts'
+
+/** A watched part's state is what changes: its row is known by the texts that are neither states nor counts. */
+const STATES = [
+  'active|inactive|on|off|(?:en|dis)abled|(?:on|off)line|running|stopped|paused|idle|healthy|free|busy|(?:un)?available',
+  'booked|taken|reserved|open|closed|new|draft|published|pending|approved|rejected|accepted|declined|confirmed|cancell?ed',
+  '(?:un)?paid|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
+  'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
+  '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|installed|follow(?:ing|s you)',
+  'admin(?:istrator)?|owner|editor|viewer|reviewer|member|guest|author|moderator|user|manager|maintainer',
+]
+const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')
+/** What many things are for a while. */
+export const isState = (line: string): boolean => STATE.test(line)
+/** "3 selected", "Inbox (3)", "Worked: 7 h" and "21 °C". */
+export const isCount = (line: string): boolean =>
+  /^\d{1,3} \p{Ll}|\(\d+\)|\d ?°|: .*(?<!\d)\d{1,3}(?!\d)/u.test(line)
+/** A short number can be the row's place in the list. An address of a computer has several. */
+export const isName = (line: string): boolean =>
+  /\p{L}|\d{4}|\d\.\d+\.\d/u.test(line) && ![isPrice, isDate, isState, isCount].some(isOther => isOther(line))
+/** "12 left" or "3 days ago" says something else tomorrow. */
+export const isLasting = (line: string): boolean => isName(line) && !/(?<!\d)\d{1,3}\s?\p{L}/u.test(line)
+
+/** What they say can change with each click, but for what has opened a part of the page: that names it. */
+const CONTROLS = `:is(button, [role="button"], [role="tab"]):not([aria-expanded="true"], [aria-selected="true"]), select, textarea, [contenteditable]`
+
+/** What a row says outside of its controls. One that shows only under the mouse says what it will then. */
+export function textsIn(row: Element, part: Element, isLeftOut: (each: Element) => boolean): string[] {
+  const isHidden = isVisible(row) ? (each: Element) => !isVisible(each) : () => false
+  return linesOf(row, each => each === part || each.matches(CONTROLS) || isHidden(each) || isLeftOut(each))
+}
+
+/** The lines of the first heading above a part. */
+export function headingOf(row: Element, part: Element): string[] {
+  for (const each of row.querySelectorAll(HEADINGS)) {
+    if (each.contains(part) || !isBefore(each, part) || !isVisible(each)) continue
+    const lines = linesOf(each, it => it.matches(CONTROLS)).filter(line => isName(line) || isState(line))
+    if (lines.length > 0) return lines
+  }
+  return []
+}
