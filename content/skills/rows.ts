@@ -1,7 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
 import { isVisible, linesOf, linkAddress, ownText } from './describe.ts'
-import { isLasting } from './kindsOfText.ts'
+import { isDate, isLasting } from './kindsOfText.ts'
 import {
   groupOf,
   isBefore,
@@ -53,7 +53,9 @@ function describeAmong(
   controls: ReadonlySet<Element>,
 ): RowMarks | undefined {
   const [lasting = '', all = ''] = saidBy(part, controls)
-  if (all === '') return undefined
+  // Beside the only one of its kind, a price or a count alone is news.
+  const isNews = (line: string) => line === '' || (controls.size === 1 && !isLasting(line) && !isDate(line))
+  if (all.split('\n').every(isNews)) return undefined
   // A list around its only row says the same, until there are more.
   let up = 1
   while (saidBy(ancestor(element, up)!, controls)[1] !== all) up++

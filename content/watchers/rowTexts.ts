@@ -16,10 +16,10 @@ const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')
 /** What many things are for a while. */
 export const isState = (line: string): boolean => STATE.test(line)
 /** "3 selected", "Inbox (3)", "Worked: 7 h" and "21 °C". */
-export const isCount = (line: string): boolean =>
+const isCount = (line: string): boolean =>
   /^\d{1,3} \p{Ll}|\(\d+\)|\d ?°|: .*(?<!\d)\d{1,3}(?!\d)/u.test(line)
 /** A short number can be the row's place in the list. An address of a computer has several. */
-export const isName = (line: string): boolean =>
+const isName = (line: string): boolean =>
   /\p{L}|\d{4}|\d\.\d+\.\d/u.test(line) && ![isPrice, isDate, isState, isCount].some(isOther => isOther(line))
 /** "12 left" or "3 days ago" says something else tomorrow. */
 export const isLasting = (line: string): boolean => isName(line) && !/(?<!\d)\d{1,3}\s?\p{L}/u.test(line)
