@@ -14,11 +14,13 @@ export const isBefore = (one: Node, other: Node) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
 
 /**
- * What a row says and shows beside its controls, be it only under the mouse. Without any of that, what the site has
- * written into its first field: what the user has typed there may be meant to be kept nowhere.
+ * What a row says and shows outside of its controls, of which some come only with the mouse. But what stands first names
+ * it, also on a button. Without any of that, what the site has written into its first field: what the user has typed
+ * there may be meant to be kept nowhere.
  */
 export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] {
-  const lines = linesOf(row, each => controls.has(each) || each.matches(VALUES))
+  const linesWithout = (others: string) => linesOf(row, each => controls.has(each) || each.matches(others))
+  const lines = [...new Set([...linesWithout(VALUES).slice(0, 1), ...linesWithout(CONTROLS)])]
   const pictures = [...row.querySelectorAll('img')].map(each => each.alt || (each.getAttribute('src') ?? ''))
   const words = [...lines, ...pictures.map(each => oneLine(each).slice(-LINE_LENGTH))].filter(Boolean)
   if (words.length > 0) return words
