@@ -20,9 +20,9 @@ export const isBefore = (one: Node, other: Node) =>
  */
 export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] {
   const linesWithout = (others: string) => linesOf(row, each => controls.has(each) || each.matches(others))
-  const lines = [...new Set([...linesWithout(VALUES).slice(0, 1), ...linesWithout(CONTROLS)])]
   const pictures = [...row.querySelectorAll('img')].map(each => each.alt || (each.getAttribute('src') ?? ''))
-  const words = [...lines, ...pictures.map(each => oneLine(each).slice(-LINE_LENGTH))].filter(Boolean)
+  const shown = pictures.map(each => oneLine(each).slice(-LINE_LENGTH)).filter(Boolean)
+  const words = [...new Set([...linesWithout(VALUES).slice(0, 1), ...linesWithout(CONTROLS), ...shown])]
   if (words.length > 0) return words
   const field = row.querySelector<HTMLInputElement>('input:is(:not([type]), [type="text"])')
   const isSites = field && !controls.has(field) && !field.matches(':user-valid, :user-invalid')
