@@ -94,7 +94,7 @@ export const watcherMessages = {
 /** What a check calls in its page. */
 export interface WatcherPageScript {
   /** The text of the selected part, or of the whole page; null when the part is not there. */
-  read(part: Pick<WatcherSettings, 'selector' | 'row'>, isForPrice: boolean): string | null
+  read(part: Pick<WatcherSettings, 'selector' | 'row' | 'mode'>): string | null
 }
 
 /** Its name in the agent's world. */

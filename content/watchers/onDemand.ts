@@ -1,5 +1,10 @@
-import { WATCHER_PAGE_SCRIPT, type WatcherPageScript } from '../../messages/watchers.ts'
-import { renderedText } from '../skills/describe.ts'
+import {
+  isNumberMode,
+  isTextMode,
+  WATCHER_PAGE_SCRIPT,
+  type WatcherPageScript,
+} from '../../messages/watchers.ts'
+import { isVisible, ownText, renderedText } from '../skills/describe.ts'
 import { priceText } from './priceText.ts'
 import { findPart } from './row.ts'
 
@@ -13,14 +18,19 @@ function partOf(selector: string, row: string): Element | null {
   }
 }
 
+/** The engine leaves it out of a part's text. */
+const textOnButtons = (part: Element) =>
+  [...part.querySelectorAll('input')].filter(isVisible).map(ownText).filter(Boolean)
+
 /** Not part of the script that every page gets: a check brings it along. */
 const script: WatcherPageScript = {
-  read({ selector, row = '' }, isForPrice) {
+  read({ selector, row = '', mode }) {
     const part = partOf(selector, row)
     if (!part) return selector ? null : ''
     const drawn = renderedText(part)
-    const text = drawn && isForPrice ? priceText(part) : drawn || (selector && part.textContent) || ''
-    return text.trim().slice(0, MAX_TEXT)
+    const text = drawn && isNumberMode(mode) ? priceText(part) : drawn || (selector && ownText(part))
+    const lines = isTextMode(mode) ? [text, ...textOnButtons(part)] : [text]
+    return lines.join('\n').trim().slice(0, MAX_TEXT)
   },
 }
 Object.assign(globalThis, { [WATCHER_PAGE_SCRIPT]: script })

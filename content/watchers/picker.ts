@@ -1,13 +1,12 @@
 import type { PickedPart } from '../../messages/watchers.ts'
-import { priceText } from './priceText.ts'
-import { describePlace } from './row.ts'
+import { describePart } from './row.ts'
 
 const OVERLAY = 'all:initial;position:fixed;box-sizing:border-box;pointer-events:none;'
 const BOX = `${OVERLAY}display:none;border:2px solid #0b57d0;border-radius:3px;background:rgb(11 87 208/14%)`
 const TIP = `${OVERLAY}top:12px;left:50%;translate:-50%;width:max-content;max-width:90vw;padding:8px 16px;
   border-radius:16px;background:#2b2f36;color:#fff;font:13px system-ui,sans-serif;box-shadow:0 0 0 1px #fff4`
 /** Many pages act on the press, before there is a click. */
-const PRESSES = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'auxclick']
+const PRESSES = ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'auxclick'] as const
 
 let stop: (() => void) | undefined
 
@@ -27,6 +26,16 @@ function keepFromPage(event: Event): void {
   event.stopImmediatePropagation()
 }
 
+/** What the user sees there: over many a card lies an empty box of its link. */
+function seenAt({ clientX: x, clientY: y, target }: MouseEvent): Element | undefined {
+  const isSeen = (each: Element) => {
+    const { left, right, top, bottom } = each.getBoundingClientRect()
+    const isThere = x >= left && x <= right && y >= top && y <= bottom
+    return isThere && (each instanceof HTMLInputElement || /\S/.test(each.textContent))
+  }
+  return document.elementsFromPoint(x, y).find(isSeen) ?? (target instanceof Element ? target : undefined)
+}
+
 function end(part: PickedPart | null): void {
   stop?.()
   corvellaPage.send('watchers:picked', part)
@@ -38,10 +47,19 @@ function start(): void {
   const undo = [() => box.remove(), () => tip.remove()]
   let pointed: Element | undefined
 
-  function listen(type: string, listener: (event: Event) => void): void {
-    const ofUser = (event: Event) => corvellaPage.isUsersDoing(event) && listener(event)
+  function listen<Type extends keyof WindowEventMap>(
+    type: Type,
+    listener: (event: WindowEventMap[Type]) => void,
+  ): void {
+    const ofUser = (event: WindowEventMap[Type]) => corvellaPage.isUsersDoing(event) && listener(event)
     addEventListener(type, ofUser, true)
     undo.push(() => removeEventListener(type, ofUser, true))
+  }
+
+  function choose(event: MouseEvent): void {
+    keepFromPage(event)
+    const seen = seenAt(event)
+    if (seen) end(describePart(seen))
   }
 
   function frame(): void {
@@ -50,20 +68,20 @@ function start(): void {
     box.style.cssText = `${BOX};display:block;left:${left}px;top:${top}px;width:${width}px;height:${height}px`
   }
 
-  listen('pointermove', ({ target }) => {
-    if (target instanceof Element) pointed = target
+  listen('pointermove', event => {
+    pointed = seenAt(event)
     frame()
   })
   listen('scroll', frame)
-  for (const type of PRESSES) listen(type, keepFromPage)
-  listen('click', event => {
-    keepFromPage(event)
-    const { target } = event
-    if (!(target instanceof Element)) return
-    end({ ...describePlace(target), text: priceText(target).trim().slice(0, 200) })
+  // A disabled button, such as one that says "Sold out", gets no click.
+  listen('pointerup', event => {
+    if (event.button === 0 && event.target instanceof Element && event.target.closest(':disabled'))
+      choose(event)
   })
+  for (const type of PRESSES) listen(type, keepFromPage)
+  listen('click', choose)
   listen('keydown', event => {
-    if ((event as KeyboardEvent).key !== 'Escape') return
+    if (event.key !== 'Escape') return
     keepFromPage(event)
     end(null)
   })

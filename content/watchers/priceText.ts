@@ -5,8 +5,8 @@ interface Piece {
   end: DOMRect
 }
 
-function isStruckOut(parent: Element, within: Element): boolean {
-  for (let at: Element | null = parent; at && at !== within; at = at.parentElement)
+function isStruckOut(element: Element): boolean {
+  for (let at: Element | null = element; at; at = at.parentElement)
     if (getComputedStyle(at).textDecorationLine.includes('line-through')) return true
   return false
 }
@@ -23,7 +23,7 @@ function piecesOf(element: Element): Piece[] {
     const places = range.getClientRects()
     const [start, end] = [places[0], places[places.length - 1]]
     if (!start || !end || getComputedStyle(parentElement).visibility !== 'visible') continue
-    if (/\d/.test(data) && isStruckOut(parentElement, element)) continue
+    if (/\d/.test(data) && isStruckOut(parentElement)) continue
     pieces.push({ text: data.replace(/\s+/g, ' '), start, end })
   }
   return pieces
@@ -49,12 +49,23 @@ function jointOf({ text: before, end }: Piece, { text, start }: Piece): string {
  * An element's text for whoever looks for a price in it: one that is drawn in pieces, such as an amount with small raised
  * cents, is written in one, and one that is struck out is left out.
  */
-export function priceText(element: Element): string {
+export function drawnText(element: Element): string {
   let text = ''
   let before: Piece | undefined
   for (const piece of piecesOf(element)) {
     text += (before ? jointOf(before, piece) : '') + piece.text.trim()
     before = piece
+  }
+  return text
+}
+
+/** The text to look for a price in. Where the old price is struck out, the new one stands beside it. */
+export function priceText(element: Element): string {
+  let text = drawnText(element)
+  let at = element.parentElement
+  while (at && !/\d/.test(text) && isStruckOut(element)) {
+    text = drawnText(at)
+    at = at.parentElement
   }
   return text
 }

@@ -3,23 +3,68 @@ import { HEADINGS, isListed, LISTED } from '../skills/controls.ts'
 import { corvCssPath, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
 import { isDate, isPrice } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
-import { headingOf, isLasting, textsIn } from './rowTexts.ts'
+import { drawnText } from './priceText.ts'
+import { headingOf, isLasting, isState, textsIn } from './rowTexts.ts'
+
+const MAX_SELECTOR = 500
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 
-const numbered = (element: Element) =>
-  `${tagOf(element)}:nth-of-type(${ofSameTag(element).indexOf(element) + 1})`
+/** The first class says what an element is, and the others what it is like for now. */
+function kindOf(element: Element, alike: readonly Element[]): string {
+  const [kind = ''] = element.classList
+  const isOwn =
+    /^[a-z][\w-]*$/i.test(kind) && alike.every(each => each === element || !each.classList.contains(kind))
+  return isOwn ? `.${kind}` : ''
+}
+
+function levelOf(element: Element): string {
+  const alike = ofSameTag(element)
+  const place = alike.indexOf(element) + 1
+  // The root stands in no element.
+  return tagOf(element) + kindOf(element, alike) + (place > 0 ? `:nth-of-type(${place})` : '')
+}
+
+const byPlace = (path: string) => path.replace(/\.[\w-]+/g, '')
+
+const CONTROL = ':is(a, button)'
+const ONLY_CONTROL = `${CONTROL}:not(${CONTROL} ~ *, :has(~ ${CONTROL}))`
+
+/**
+ * Badges and banners come in above a part, some sites name their classes anew with each version, and the button that
+ * said "Sold out" can be a link.
+ */
+function waysTo(path: string): Set<string> {
+  const byKind = path.replace(/(\.[\w-]+):nth-of-type\(\d+\)/g, '$1')
+  const ways = [path, byKind, byPlace(path)]
+  const toControl = ways.map(way => way.replace(/(?<= > )(?:a|button)(?![\w-])[^ ]*$/, ONLY_CONTROL))
+  return new Set([...ways, ...toControl])
+}
+
+/** The box that a text fills: what lies in it can be another element as soon as the text is another. */
+function boxOf(element: Element): Element {
+  const text = drawnText(element)
+  let box = element
+  for (let at = element.parentElement; text && at && at !== document.body; at = at.parentElement) {
+    if (isListed(box) || box.matches('td') || drawnText(at) !== text) break
+    box = at
+  }
+  return box
+}
 
 const hasPrice = (part: Element) => isPrice(ownText(part))
 
 /** The texts that can tell a part's row from others, those first that stay the longest. */
-function namesOf(row: Element, part: Element): string[] {
+function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   // A price is that of the thing beside it. Another text is news about what stands before it, or else the row's own name.
   const texts = textsIn(row, part, each => !hasPrice(part) && isBefore(part, each))
   const names = [...headingOf(row, part), ...texts.filter(isLasting)]
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = hasPrice(part) && (names.length > 0 || isListed(row))
-  return hasKinds ? [...names, ...texts.filter(text => !isPrice(text) && !isDate(text))] : names
+  if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
+  // Appointments can differ in nothing but their dates, and sizes in a number.
+  if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)))
+  return names
 }
 
 /** As few of the lines as no other row has all of; none when even all of them don't tell it. */
@@ -36,11 +81,11 @@ function tellingLines(lines: string[], others: readonly Element[]): string[] {
 }
 
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
-export function describePlace(part: Element): Pick<PickedPart, 'selector' | 'row'> {
-  let place = { selector: corvCssPath(part, { isExact: true }), row: '' }
+function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
+  let place = { selector: corvCssPath(part, levelOf), row: '' }
   // A headline is watched for the next one in its place.
   if (!hasPrice(part) && (part.closest(HEADINGS) || part.querySelector(HEADINGS))) return place
-  let path = numbered(part)
+  let path = levelOf(part)
   let known: string[] = []
   const marks: string[] = []
   for (
@@ -49,18 +94,31 @@ export function describePlace(part: Element): Pick<PickedPart, 'selector' | 'row
     row = row.parentElement, up++
   ) {
     const others = ofSameTag(row).filter(each => each !== row)
-    const likes = others.flatMap(other => other.querySelector(`:scope > ${path}`) ?? [])
+    const likes = others.flatMap(other => other.querySelector(`:scope > ${byPlace(path)}`) ?? [])
     const isOneOfMany = likes.some(like => hasPrice(like) === hasPrice(part))
     const isRow = isOneOfMany || (isListed(row) && !row.querySelector(LISTED))
-    const lines = isRow ? tellingLines([...(isOneOfMany ? known : []), ...namesOf(row, part)], others) : []
-    path = `${lines.length > 0 ? tagOf(row) : numbered(row)} > ${path}`
+    const lines = isRow
+      ? tellingLines([...(isOneOfMany ? known : []), ...namesOf(row, part, isOneOfMany)], others)
+      : []
+    path = `${lines.length > 0 ? tagOf(row) : levelOf(row)} > ${path}`
     if (lines.length === 0) continue
     known = lines
     marks.push(...lines.map(line => `${up} ${line}`))
-    const list = corvCssPath(row.parentElement, { isExact: true })
+    const list = corvCssPath(row.parentElement, levelOf)
     place = { selector: `${list} > ${path}`, row: marks.join('\n') }
   }
   return place
+}
+
+/** The part of the page that the user means by an element. */
+export function describePart(element: Element): PickedPart {
+  const part = boxOf(element)
+  const { selector, row } = placeOf(part)
+  return {
+    selector: selector.length > MAX_SELECTOR ? byPlace(selector) : selector,
+    row,
+    text: (drawnText(part) || ownText(part)).trim().slice(0, 200),
+  }
 }
 
 function ancestor(element: Element, levels: number): Element {
@@ -69,8 +127,8 @@ function ancestor(element: Element, levels: number): Element {
   return at
 }
 
-/** The described part. Where several could be it, none is. */
-export function findPart(selector: string, row: string): Element | null {
+/** Where several could be the part, none is. */
+function partAt(selector: string, row: string): Element | null {
   if (!row) return document.querySelector(selector)
   const marks = row.split('\n').map(mark => {
     const [up = ''] = mark.split(' ', 1)
@@ -83,4 +141,12 @@ export function findPart(selector: string, row: string): Element | null {
     marks.every(({ up, line }) => linesOf(ancestor(part, up)).includes(line)),
   )
   return parts.length === 1 ? parts[0]! : null
+}
+
+export function findPart(selector: string, row: string): Element | null {
+  for (const way of waysTo(selector)) {
+    const part = partAt(way, row)
+    if (part) return part
+  }
+  return null
 }

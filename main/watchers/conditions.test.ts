@@ -48,6 +48,8 @@ test('a price is the first amount with a currency, or else the first number of a
     ['FAQ 24\nUSB 3\n1.299.99 €', 1299.99],
     ['12 reviews\n49,- €\n3 left', 49],
     ['2 for 1\n49.– CHF', 49],
+    ['Wine 2019\n149€99', 149.99],
+    ['49€ 59€', 49],
     ['iPhone 15\nfrom 899 – 999 €', 899],
   ]
   for (const [text, number] of cases) assert.equal(parsePrice(text), number, text)
@@ -90,6 +92,11 @@ test('a condition fires as it comes true, and again only after it was false', ()
       { mode: 'below', number: 1000 },
       ['1.299,00', '1,000', '999.50', '800', 'ask us', '800'],
       [_, _, 'Now 999.5 (below 1000).', _, _, 'Now 800 (below 1000).'],
+    ],
+    [
+      { mode: 'below', number: 90, selectorText: '€100' },
+      ['€100', '4.5 stars', '€80'],
+      [_, _, 'Now 80 (below 90).'],
     ],
     [{ mode: 'above', number: 5 }, ['5', '6', '7'], [_, 'Now 6 (above 5).', _]],
     [

@@ -40,9 +40,13 @@ const WHOLE_PARTS = [
 const FRACTION = /^(?:\.(\d+)|,(\d{1,2})(?!\d))/
 const ANY_FRACTION = /^[.,](\d+)/
 
+/** "49€99" is how France writes 49.99. */
+const CENTS_AFTER_SIGN = /(?<=\d)€(\d\d)(?![\d.,]|\s?€)/g
+
 /** The first amount with a currency in a text, or else the first number. */
 export function parsePrice(wholeText: string): number | undefined {
-  const text = wholeText.slice(Math.max(0, wholeText.search(AMOUNT)))
+  const plainText = wholeText.replace(CENTS_AFTER_SIGN, ',$1 €')
+  const text = plainText.slice(Math.max(0, plainText.search(AMOUNT)))
   for (const pattern of WHOLE_PARTS) {
     const [upTo, whole] = pattern.exec(text) ?? []
     if (!upTo || !whole) continue
@@ -71,6 +75,8 @@ const shows = (text: string, wanted: string): boolean =>
     .slice(0, -1)
     .some(before => !/(?<!\p{L})(?:un|in)$/u.test(before))
 
+const hasCurrency = (text: string) => new RegExp(CURRENCY, 'u').test(text)
+
 interface Reading {
   holds: boolean
   value: string | number | null
@@ -85,7 +91,9 @@ function evaluate(watcher: Watcher, text: string): Reading {
     return { holds: isThere === (mode === 'appears'), value: watcher.text }
   }
   if (isNumberMode(mode)) {
-    const value = parsePrice(text)
+    // Where a price was picked, "4.5 stars" or "-20%" is another part that has come into its place.
+    const isOther = hasCurrency(watcher.selectorText) && !hasCurrency(text)
+    const value = isOther ? undefined : parsePrice(text)
     if (value === undefined)
       return { holds: false, value: null, problem: 'No number found in the watched part.' }
     return { holds: number !== null && (mode === 'below' ? value < number : value > number), value }
@@ -128,6 +136,6 @@ export const isExcusable = (watcher: Watcher, text: string): boolean =>
 
 /** Whether a reading says something else than the last one, as it also does until a page has got its data. */
 export function isNews(watcher: Watcher, text: string): boolean {
-  const { lastHit, lastHash = null } = judge(watcher, text)
-  return lastHit !== Boolean(watcher.lastHit) || lastHash !== (watcher.lastHash ?? null)
+  const { lastHit, lastError, lastHash = null } = judge(watcher, text)
+  return Boolean(lastError) || lastHit !== Boolean(watcher.lastHit) || lastHash !== (watcher.lastHash ?? null)
 }

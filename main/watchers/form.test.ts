@@ -55,4 +55,6 @@ test('what is unknown gets its usual value, and what the mode or action does not
     '-5': -5,
   }))
     assert.equal(read({ mode: 'below', number: typed }).number, number)
+  for (const [selectorText, number] of Object.entries({ '1.299 €': 1000, '1,049 €/l': 1 }))
+    assert.equal(read({ mode: 'below', number: '1.000', selectorText }).number, number)
 })

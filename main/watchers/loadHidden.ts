@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
-import { isNumberMode, WATCHER_PAGE_SCRIPT, type WatcherSettings } from '../../messages/watchers.ts'
+import { WATCHER_PAGE_SCRIPT, type WatcherSettings } from '../../messages/watchers.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -78,10 +78,7 @@ async function readPage(
   { url, selector, row, mode }: Watched,
   doubts: Doubts,
 ): Promise<string> {
-  const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [
-    { selector, row },
-    isNumberMode(mode),
-  ])
+  const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [{ selector, row, mode }])
   page.inspector.tellRequests(true)
   await page.whenReady()
   const loaded = followLoads(page)

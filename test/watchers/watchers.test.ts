@@ -7,7 +7,7 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { PickedPart, Watcher, WatcherForm, WatcherList } from '../../messages/watchers.ts'
 import { clickButton, entries } from '../agent/panel.ts'
 import { fillIn, openSecondWindow, showView, texts } from '../skills/views.ts'
-import { type Browser, freePort, keepTrying, startBrowser } from '../support/browser.ts'
+import { type Browser, freePort, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
 import { blocksOf, CLAUDE_KEY, type Claude, startClaude } from '../support/claude.ts'
 import { invoke } from '../support/ipc.ts'
 import { type LocalServer, serve } from '../support/modelPlan.ts'
@@ -23,6 +23,7 @@ let site: LocalServer
 let price = '1.299,00 €'
 let news = 'Nothing new'
 let orders: string[][] = []
+let parts: string[] = []
 let onSlow = () => {}
 const served: string[] = []
 
@@ -79,6 +80,13 @@ async function save(path: string, form: Partial<WatcherForm> = {}): Promise<stri
   return (await invoke<{ id: string }>(browser, 'watchers:save', { url: site.address + path, ...form })).id
 }
 
+async function pick(page: TabPage, part: string): Promise<PickedPart> {
+  const picked = invoke<PickedPart>(browser, 'watchers:pick')
+  await page.until(`document.querySelector(':popover-open')`)
+  await page.click(part)
+  return picked
+}
+
 async function choose(caption: string, option: string): Promise<void> {
   await browser.evaluate(`[...document.querySelectorAll('.agent-field')]
     .find(field => field.firstChild.textContent === '${caption}').control.focus()`)
@@ -110,6 +118,7 @@ before(async () => {
         <script>requestAnimationFrame(() => document.body.prepend('${news} '))</script>`,
       '/rude': RUDE.replace('OTHER', site.address.replace('127.0.0.1', 'localhost')),
       '/orders': `<table>${orders.map(([name, state]) => `<tr><td>${name}<td>${state}`).join('')}</table>`,
+      '/parts': parts.map((part, at) => `<part-${at}>${part}</part-${at}>`).join(''),
       '/login': '<input type="password">',
       '/print': '<script>print()</script>',
       '/loud': LOUD,
@@ -267,10 +276,7 @@ test('a part of a list is found beside its name, whatever comes in above it, and
   const cup = ['Cup', 'Delivered']
   orders = [cup, pot]
   const page = await visit(browser, `${site.address}/orders`)
-  const picked = invoke<PickedPart>(browser, 'watchers:pick')
-  await page.until(`document.querySelector(':popover-open')`)
-  await page.click('tr:nth-child(2) td:nth-child(2)')
-  const { selector, row } = await picked
+  const { selector, row } = await pick(page, 'tr:nth-child(2) td:nth-child(2)')
   const id = await save('/orders', { selector, row })
   await checked(id)
   const isNot = 'The watched part of the page was not found. The page may have changed: pick the part again.'
@@ -294,6 +300,87 @@ test('a part of a list is found beside its name, whatever comes in above it, and
     const [watcher] = stored()
     assert.deepEqual([watcher?.lastError, watcher?.lastMessage], expected)
   }
+})
+
+test('a picked part is the same one after a sale, a new badge or a bygone date', async () => {
+  const below = { mode: 'below', number: '90' } as const
+  const evening = (day: string, state: string) => `<tr><td>${day} May<td>Berlin<td>${state}</tr>`
+  const soldOut = '<button disabled>Sold out</button>'
+  const cases: [string, string, string, Partial<WatcherForm>, string | undefined][] = [
+    [
+      '<b>Shoe</b><p><span>€100</span></p>',
+      'span',
+      '<b>Shoe</b><p><del><span>€100</span></del> <ins>€80</ins></p>',
+      below,
+      'Now 80 (below 90).',
+    ],
+    [
+      '<i>Shoe</i> <span>€100</span>',
+      'span',
+      '<i>Shoe</i> <span style="text-decoration: line-through">€100</span> <span>€81</span>',
+      below,
+      'Now 81 (below 90).',
+    ],
+    [
+      '<b>Shoe</b><div class="price">€100</div>',
+      'div',
+      '<b>Shoe</b><div>-20%</div><div class="price">€95</div>',
+      below,
+      undefined,
+    ],
+    ['<b>Shoe</b><div>€100</div>', 'div', '<b>Shoe</b><div>4.5 stars</div><div>€100</div>', below, undefined],
+    [
+      '<b>Shoe</b><div>€100</div>',
+      'div',
+      `<b>Shoe</b><div>...</div><script>
+        setTimeout(() => { document.querySelector('part-4 div').textContent = '€82' }, 1200)
+      </script>`,
+      below,
+      'Now 82 (below 90).',
+    ],
+    [
+      `<table>${evening('12', 'Full')}${evening('13', 'Full')}${evening('14', 'Full')}</table>`,
+      'tr:nth-child(2) td:nth-child(3)',
+      `<table>${evening('13', 'Full')}${evening('14', 'Free')}</table>`,
+      { mode: 'appears', text: 'free' },
+      undefined,
+    ],
+    [
+      `<b>Concert</b>${soldOut}`,
+      'button',
+      '<b>Concert</b><a href="/buy">Buy</a>',
+      { mode: 'gone', text: 'sold out' },
+      '"sold out" is no longer on the page.',
+    ],
+    [
+      '<p style="position: relative"><a href="/away">Cup<u style="position: absolute; inset: 0"></u></a> <i>€100</i></p>',
+      'i',
+      '<p><a href="/away">Cup</a> <i>€83</i></p>',
+      below,
+      'Now 83 (below 90).',
+    ],
+    [
+      '<form><input type="submit" value="Join the waitlist"></form>',
+      'input',
+      '<form><input type="submit" value="Join the waitlist"></form>',
+      { mode: 'gone', text: 'waitlist' },
+      undefined,
+    ],
+  ]
+  parts = cases.map(([before]) => before)
+  const page = await visit(browser, `${site.address}/parts`)
+  const ids: string[] = []
+  for (const [at, [, part, , form]] of cases.entries()) {
+    const { text: selectorText, ...place } = await pick(page, `part-${at} ${part}`)
+    ids.push(await save('/parts', { ...form, ...place, selectorText }))
+  }
+  for (const id of ids) assert.deepEqual((await checked(id)).lastMessage, undefined)
+  parts = cases.map(([, , after]) => after)
+  await Promise.all(ids.map(id => invoke(browser, 'watchers:checkNow', id)))
+  assert.deepEqual(
+    stored().map(({ lastMessage }) => lastMessage),
+    cases.map(([, , , , message]) => message),
+  )
 })
 
 test('a reading from before an edit is no baseline', async () => {
