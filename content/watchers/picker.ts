@@ -1,4 +1,3 @@
-import type { PickedPart } from '../../messages/watchers.ts'
 import { describePart } from './row.ts'
 
 const OVERLAY = 'all:initial;position:fixed;box-sizing:border-box;pointer-events:none;'
@@ -36,15 +35,26 @@ function seenAt({ clientX: x, clientY: y, target }: MouseEvent): Element | undef
   return document.elementsFromPoint(x, y).find(isSeen) ?? (target instanceof Element ? target : undefined)
 }
 
-function end(part: PickedPart | null): void {
+/** The picker's own texts are gone by the time that the page is read. */
+function end(picked?: Element): void {
   stop?.()
-  corvellaPage.send('watchers:picked', part)
+  corvellaPage.send('watchers:picked', picked ? describePart(picked) : null)
+}
+
+/** A click into a frame would act there, and never be heard of here. */
+function keepOutOfFrames(): () => void {
+  const style = new CSSStyleSheet()
+  style.replaceSync('iframe, frame, object, embed { pointer-events: none !important }')
+  document.adoptedStyleSheets.push(style)
+  return () => {
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== style)
+  }
 }
 
 function start(): void {
   const box = overlay(BOX)
   const tip = overlay(TIP, 'Click the part of the page to watch (Esc to cancel)')
-  const undo = [() => box.remove(), () => tip.remove()]
+  const undo = [() => box.remove(), () => tip.remove(), keepOutOfFrames()]
   let pointed: Element | undefined
 
   function listen<Type extends keyof WindowEventMap>(
@@ -59,7 +69,7 @@ function start(): void {
   function choose(event: MouseEvent): void {
     keepFromPage(event)
     const seen = seenAt(event)
-    if (seen) end(describePart(seen))
+    if (seen) end(seen)
   }
 
   function frame(): void {
@@ -83,7 +93,7 @@ function start(): void {
   listen('keydown', event => {
     if (event.key !== 'Escape') return
     keepFromPage(event)
-    end(null)
+    end()
   })
 
   stop = () => {

@@ -50,6 +50,8 @@ test('a price is the first amount with a currency, or else the first number of a
     ['2 for 1\n49.– CHF', 49],
     ['Wine 2019\n149€99', 149.99],
     ['49€ 59€', 49],
+    ['-€20€80', 80],
+    ['-20 €\n80 €', 80],
     ['iPhone 15\nfrom 899 – 999 €', 899],
   ]
   for (const [text, number] of cases) assert.equal(parsePrice(text), number, text)

@@ -17,9 +17,12 @@ const CURRENCY = String.raw`(?:\$|${MONEY})`
 /** An empty cart costs nothing, and stands above the price. */
 const NOT_ZERO = String.raw`(?!0+(?:[.,]0+)?(?![.,]?\d))`
 const DIGITS = String.raw`\d(?:[\d.,'’]|${SPACE}(?=\d{3}(?!\d))){0,20}[-–—]?`
-/** Where an amount with its currency begins. A sign that touches the next number belongs to that. */
+/**
+ * Where an amount with its currency begins. A sign that touches the next number belongs to that. "-€20" is what a sale
+ * takes off.
+ */
 const AMOUNT = new RegExp(
-  String.raw`${CURRENCY}${SPACE}?${NOT_ZERO}\d|(?<![\d.,])${NOT_ZERO}${DIGITS}${RANGE}${SPACE}?${CURRENCY}(?!\d)`,
+  String.raw`(?<![-−])${CURRENCY}${SPACE}?${NOT_ZERO}\d|(?<![-−\d.,])${NOT_ZERO}${DIGITS}${RANGE}${SPACE}?${CURRENCY}(?!\d)`,
   'u',
 )
 
@@ -41,7 +44,7 @@ const FRACTION = /^(?:\.(\d+)|,(\d{1,2})(?!\d))/
 const ANY_FRACTION = /^[.,](\d+)/
 
 /** "49€99" is how France writes 49.99. */
-const CENTS_AFTER_SIGN = /(?<=\d)€(\d\d)(?![\d.,]|\s?€)/g
+const CENTS_AFTER_SIGN = /(?<!€\s?[\d.,]*)(?<=\d)€(\d\d)(?![\d.,]|\s?€)/g
 
 /** The first amount with a currency in a text, or else the first number. */
 export function parsePrice(wholeText: string): number | undefined {

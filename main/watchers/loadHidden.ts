@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
-import { WATCHER_PAGE_SCRIPT, type WatcherSettings } from '../../messages/watchers.ts'
+import { isNumberMode, WATCHER_PAGE_SCRIPT, type WatcherSettings } from '../../messages/watchers.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -37,13 +37,22 @@ const isLedToSignIn = async (page: PageView, url: string) =>
     (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
       true)
 
+/** What a shop does once it no longer has a thing. */
+function isLedToOverview(page: PageView, url: string): boolean {
+  const [from, to] = [url, page.url].map(address => new URL(address).pathname.replace(/\/*$/, '/')) as [
+    string,
+    string,
+  ]
+  return from !== to && from.startsWith(to)
+}
+
 /** Follows all loads of a page. The result waits for the present one, and fails when that has brought no page. */
-function followLoads(page: PageView): () => Promise<void> {
+function followLoads(page: PageView, isOtherPage: (status: number) => boolean): () => Promise<void> {
   let hasArrived = false
   let failure: string | undefined
   page.on('did-navigate', (_url, status, statusText) => {
     hasArrived = true
-    failure = isExcuse(status) ? `The server answered ${status} ${statusText}`.trim() : undefined
+    failure = isOtherPage(status) ? `The server answered ${status} ${statusText}`.trim() : undefined
   })
   page.on('did-fail-load', (code, description, _url, isMainFrame) => {
     // What ends a load that has failed already says nothing new.
@@ -81,7 +90,9 @@ async function readPage(
   const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [{ selector, row, mode }])
   page.inspector.tellRequests(true)
   await page.whenReady()
-  const loaded = followLoads(page)
+  // On a whole page, any number would be taken for the price.
+  const isAnyPrice = isNumberMode(mode) && !selector
+  const loaded = followLoads(page, status => isExcuse(status) || (isAnyPrice && status >= 400))
   const requests = followRequests(page)
   page.load(url)
   await loaded()
@@ -92,6 +103,7 @@ async function readPage(
     // It may have sent itself elsewhere meanwhile.
     await loaded()
     if (await isLedToSignIn(page, url)) throw new Error('The site wants you to sign in again.')
+    if (isAnyPrice && isLedToOverview(page, url)) throw new Error(`The site leads to ${page.url} instead.`)
     const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readPart)
     const text = await withinLimit(reading, READ_LIMIT)
     if (text === undefined) throw new Error('The page did not answer.')

@@ -128,14 +128,18 @@ before(async () => {
       response.setHeader('Content-Type', 'text/javascript')
       return void response.end(SERVICE)
     }
-    response.writeHead({ '/locked': 401, '/account': 302, '/down': 503 }[url] ?? 200, {
-      'Content-Type': 'text/html; charset=utf-8',
-      'Cache-Control': 'max-age=3600',
-      ...(url === '/sign-in' && { 'Set-Cookie': 'user=ada' }),
-      ...(url === '/account' && { Location: '/login' }),
-      ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="x"' }),
-      ...(url.endsWith('.zip') && { 'Content-Disposition': 'attachment' }),
-    })
+    response.writeHead(
+      { '/locked': 401, '/account': 302, '/down': 503, '/shop/pot': 302, '/404': 404 }[url] ?? 200,
+      {
+        'Content-Type': 'text/html; charset=utf-8',
+        'Cache-Control': 'max-age=3600',
+        ...(url === '/sign-in' && { 'Set-Cookie': 'user=ada' }),
+        ...(url === '/account' && { Location: '/login' }),
+        ...(url === '/shop/pot' && { Location: '/shop' }),
+        ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="x"' }),
+        ...(url.endsWith('.zip') && { 'Content-Disposition': 'attachment' }),
+      },
+    )
     response.end(`<!doctype html><title>${url}</title><body>${pages[url] ?? url}`)
   })
   const steps = [
@@ -251,6 +255,8 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
     save('/account', gone),
     save('/stock', gone),
     save('/news', { ...gone, selector: '#stock' }),
+    save('/404', { mode: 'below', number: '500' }),
+    save('/shop/pot', { mode: 'below', number: '500' }),
   ])
   const watchers = await Promise.all(ids.map(checked))
   assert.deepEqual(
@@ -264,6 +270,8 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
         'The watched part of the page was not found. The page may have changed: pick the part again.',
         undefined,
       ],
+      ['The server answered 404 Not Found', undefined],
+      [`The site leads to ${site.address}/shop instead.`, undefined],
     ],
   )
   assert.ok(
@@ -367,8 +375,11 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       undefined,
     ],
   ]
-  parts = cases.map(([before]) => before)
+  const widget = '<iframe srcdoc="<script>onclick = () => { parent.isBought = true }</script>"></iframe>'
+  parts = [...cases.map(([before]) => before), widget]
   const page = await visit(browser, `${site.address}/parts`)
+  await pick(page, 'iframe')
+  assert.equal(await page.evaluate('globalThis.isBought'), undefined)
   const ids: string[] = []
   for (const [at, [, part, , form]] of cases.entries()) {
     const { text: selectorText, ...place } = await pick(page, `part-${at} ${part}`)
