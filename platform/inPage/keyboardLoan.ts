@@ -7,6 +7,7 @@ import {
   type ProgramsTyping,
 } from '../shared/heldKeys.ts'
 import { receive, send } from './line.ts'
+import { focusedElement, isFrame } from './place.ts'
 
 /** In CSS pixels: a zoomed page rounds them. */
 const SAME_POINT = 1.5
@@ -100,6 +101,18 @@ function endReturn(): void {
   if (returning?.length === 0 && waiting.size === 0) returning = undefined
 }
 
+/** When another frame or the interface last took the focus from this one. */
+let lostAt = 0
+
+/**
+ * Whether a key was on its way here as a frame in another process got the focus. Nothing here would take it, and the user
+ * would count as having gone to that frame.
+ */
+function hasCrossedFocus({ timeStamp }: Event): boolean {
+  const focused = focusedElement()
+  return timeStamp <= lostAt && focused !== undefined && isFrame(focused)
+}
+
 /** Whether the user's key has to wait for those before it. */
 function isAhead(event: KeyboardEvent): boolean {
   if (!returning || event.type !== 'keydown') return false
@@ -140,7 +153,7 @@ export function watchHeldKeys(): void {
       if (holdKey(event)) send({ type: 'strayKey' })
       return
     }
-    if (!isProgramsDoing(event) && !isAhead(event)) {
+    if (!isProgramsDoing(event) && !hasCrossedFocus(event) && !isAhead(event)) {
       if (type === 'keydown') down.add(code)
       else down.delete(code)
       return
@@ -152,12 +165,18 @@ export function watchHeldKeys(): void {
     if (type === 'keyup' && down.delete(code)) return
     hold(event)
   }
+  addEventListener('blur', ({ target, timeStamp }) => {
+    if (target === window) lostAt = timeStamp
+  })
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
   // The engine tells of a key and its letter one after the other, and a client's script can move the focus between them.
   addEventListener(
     'keypress',
-    event => event.isTrusted && isProgramsDoing(event) && !isOwn(event, own) && hold(event),
+    event => {
+      const isMisplaced = isProgramsDoing(event) || hasCrossedFocus(event)
+      if (event.isTrusted && isMisplaced && !isOwn(event, own)) hold(event)
+    },
     true,
   )
   addEventListener(

@@ -15,7 +15,7 @@ import { FrameMessages } from './messages.ts'
 import { Navigation, type Raise } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { PagePermissions } from './permissions.ts'
-import { returnFocus } from './remote/keyboardLoan.ts'
+import { returnFocus, returnKeyOutsideLoan } from './remote/keyboardLoan.ts'
 import { SentForms } from './sentForms.ts'
 
 /** A page of the engine at work for a tab, with all that watches and serves it. */
@@ -155,8 +155,9 @@ export function runPage(
     find: new PageFind(frames, findScript),
     devTools,
   }
-  frames.on('message', ({ type }, document) => {
-    if (type === 'scriptFocuses') returnFocus(running, document).catch(swallow)
+  frames.on('message', (message, document) => {
+    if (message.type === 'scriptFocuses') returnFocus(running, document).catch(swallow)
+    if (message.type === 'heldKey') returnKeyOutsideLoan(running, message.held)
   })
   return running
 }

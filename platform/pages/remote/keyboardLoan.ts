@@ -151,6 +151,22 @@ interface KeptInput {
 /** One for each page, however many loans wait for their turn there: each key is given back once, and in its order. */
 const keptInputs = new WeakMap<LivePage['frames'], KeptInput & { loans: number }>()
 
+const readHeldKey = (held: HeldKey): HeldKey => {
+  const { key, code, keyCode, modifiers, time } = { ...held }
+  return {
+    key: String(key),
+    code: String(code),
+    keyCode: Number(keyCode),
+    modifiers: Number(modifiers),
+    time: Number(time),
+  }
+}
+
+/** A busy page can hold a key only when the loan is over, and one that has crossed the focus before it begins. */
+export function returnKeyOutsideLoan({ frames, guest }: LivePage, held: HeldKey): void {
+  if (!keptInputs.has(frames)) pressAgain(guest.window, [readHeldKey(held)])
+}
+
 /** Keeps what the user does in the page until `stop`. */
 function keepInput({ frames }: LivePage): KeptInput {
   const kept = keptInputs.get(frames) ?? beginToKeep(frames)
@@ -162,15 +178,7 @@ function beginToKeep(frames: LivePage['frames']) {
   const hold = (message: FromFrame, document: FrameDocument) => {
     if (message.type === 'strayKey') kept.strays.push(message)
     if (message.type === 'press' && message.isBesideProgram) kept.presses.push([message, document])
-    if (message.type !== 'heldKey') return
-    const { key, code, keyCode, modifiers, time } = { ...message.held }
-    kept.held.push({
-      key: String(key),
-      code: String(code),
-      keyCode: Number(keyCode),
-      modifiers: Number(modifiers),
-      time: Number(time),
-    })
+    if (message.type === 'heldKey') kept.held.push(readHeldKey(message.held))
   }
   const kept: KeptInput & { loans: number } = {
     held: [],
