@@ -75,6 +75,8 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     `--host-resolver-rules=MAP ${APP_HOST}:80 127.0.0.1:${port}`,
     '--enable-unsafe-extension-debugging',
     '--disable-background-networking',
+    // It would load its error page anew after a second. A client then never hears that a slow one has loaded.
+    '--disable-auto-reload',
     '--disable-backgrounding-occluded-windows=true',
     '--disable-component-update',
     '--disable-sync',
