@@ -66,8 +66,12 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
   function returnSoon(): void {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      const rightful = ownerInDialog(modalDialog()) ?? owner
-      if (!rightful || !isGuest(document.activeElement)) return
+      const dialog = modalDialog()
+      const rightful = ownerInDialog(dialog) ?? owner
+      const { activeElement } = document
+      // From a guest beneath a modal dialog the engine takes the keyboard at once, and gives it to nobody.
+      const isWithNobody = dialog !== undefined && activeElement === document.body
+      if (!rightful || !(isGuest(activeElement) || isWithNobody)) return
       onReturn(rightful)
       rightful.focus({ preventScroll: true })
     }, FOCUS_SETTLES)
