@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import type { Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -9,6 +10,7 @@ import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, freePort, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { editAddress, openTab, typeAddress } from '../support/tabs.ts'
+import { nextEvent } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
 let wasAskedOnce = false
@@ -147,10 +149,14 @@ test('a site where nobody answers for HTTPS is soon asked over HTTP', async () =
 test('Escape and F5 also act at the moment in which a site has refused HTTPS', async () => {
   await openTab(browser, `http://localhost:${port}/before`)
   await titleIs('/before')
-  const pressAtRefusal = (key: string) =>
-    server.once('clientError', (_, socket) => socket.once('close', () => browser.press(key)))
-  pressAtRefusal('Escape')
+  const pressAtRefusal = async (key: string) => {
+    const [, socket] = await nextEvent(server, 'clientError')
+    await nextEvent(socket as Socket, 'close')
+    browser.press(key)
+  }
+  const isStopped = pressAtRefusal('Escape')
   await open(`stopped.example.com:${port}/late`)
+  await isStopped
   await pathIs('/before')
 
   pressAtRefusal('F5')
@@ -377,14 +383,16 @@ for (const [use, keys] of [
   ['the caret was moved in', ['End']],
 ] as const) {
   test(`an address that ${use} stays in the bar when the page changes its own`, async () => {
-    const address = `http://127.0.0.1:${port}/again`
+    // The bar would complete an address that was visited with an end.
+    const path = `/again${keys.length}`
+    const address = `http://127.0.0.1:${port}${path}`
     await openTab(browser, address)
-    const page = await browser.findPage('/again', 'document.hasFocus()')
+    const page = await browser.findPage(path, 'document.hasFocus()')
     await editAddress(browser)
     browser.press(...keys)
     await browser.until(`${field}.value === '${address}' && ${field}.selectionStart === ${address.length}`)
     await page.evaluate(`location.hash = 'there'`)
-    await pathIs('/again#there')
+    await pathIs(`${path}#there`)
     assert.equal(await browser.evaluate(`${field}.value`), address)
     browser.press('Escape', 'ctrl+w')
     await titleIs('typed into the page')
