@@ -57,6 +57,8 @@ export class PageLoads {
   #guess: string | undefined
   /** Counts what the user asks of the loads: a try over HTTP that was meant for an earlier one is given up. */
   #usersTurn = 0
+  /** The user has stopped the last load. Its end can be told before that of the try over HTTPS. */
+  #isStopped = false
   /** The last request that was sent on over HTTP. */
   #goneOn = ''
   /** The last guess whose site could not be had over HTTP either. It says nothing about HTTPS. */
@@ -124,7 +126,7 @@ export class PageLoads {
     this.#goneOn = id
     const address = overHttp(url)
     running.navigation.nextAddress = address
-    this.#page.emit('https-missing', url)
+    if (!this.#isStopped) this.#page.emit('https-missing', url)
     return address
   }
 
@@ -139,6 +141,7 @@ export class PageLoads {
   /** Takes the place of a page that is the same to the user, and `isInstead` that of one that could not be had. */
   async #load(url: string, isInstead: boolean, isWanted = () => true): Promise<void> {
     const turn = this.#usersTurn
+    this.#isStopped = false
     if (isScript(url)) {
       console.warn('A page was not sent to a "javascript:" address')
       return
@@ -260,6 +263,7 @@ export class PageLoads {
 
   async #reload(loadAnew: (running: RunningPage) => Promise<void>): Promise<void> {
     this.#usersTurn++
+    this.#isStopped = false
     const running = await this.#residence.page.catch(swallow)
     const { activeIndex, entries } = this.#residence.history
     // An error page comes at once. A reload of the page whose place it takes would add an entry.
@@ -311,6 +315,7 @@ export class PageLoads {
   /** The page that was there stays. */
   async stop(): Promise<void> {
     this.#usersTurn++
+    this.#isStopped = true
     const running = await this.#residence.page.catch(swallow)
     if (running && !running.navigation.isComing) await running.guest.command('stop')
   }
@@ -318,6 +323,7 @@ export class PageLoads {
   /** Keeps the page that is there, in place of an address that is on its way. */
   async stay(): Promise<void> {
     this.#usersTurn++
+    this.#isStopped = true
     const { guest, navigation } = await this.#residence.page
     if (this.#page.url && navigation.nextAddress !== undefined) await guest.command('stop')
   }
