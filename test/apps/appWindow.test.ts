@@ -235,7 +235,7 @@ test('a question stands in the bar once nobody is typing, and what is allowed ho
 
   await page.evaluate(`setTimeout(() => ${MICROPHONE}, 500)`)
   xdotool('type', '--delay', 100, 'to whom is this typed')
-  assert.equal(await title(), 'd')
+  await becomes(title, 'd')
   await browser.until(isAsked)
   browser.press('Escape')
   await becomes(title, 'NotAllowedError')

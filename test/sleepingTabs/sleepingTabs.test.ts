@@ -52,6 +52,7 @@ const isAsleep = (name: string) =>
 
 /** Gives what the browser says about it. */
 async function putOthersToSleep(): Promise<string> {
+  await browser.until(`!document.querySelector('.toast')`)
   await takeKeyboard('ctrl+l')
   await browser.click('#menu-button')
   await choose(browser, 'Tools')
