@@ -384,7 +384,7 @@ for (const [use, keys] of [
 ] as const) {
   test(`an address that ${use} stays in the bar when the page changes its own`, async () => {
     // The bar would complete an address that was visited with an end.
-    const path = `/again${keys.length}`
+    const path = `/${keys.length}again`
     const address = `http://127.0.0.1:${port}${path}`
     await openTab(browser, address)
     const page = await browser.findPage(path, 'document.hasFocus()')

@@ -148,10 +148,12 @@ test('the page before has the keyboard again after a new window that was closed 
   await open('asks')
   const page = await browser.findPage('/asks')
   await page.click('#field')
+  await page.evaluate(`onblur = () => { globalThis.isLeft = true }`)
   for (const written of ['on', 'onon', 'ononon']) {
+    await page.evaluate('globalThis.isLeft = false')
     xdotool('key', 'ctrl+shift+n', 'ctrl+shift+w')
-    await page.until('!document.hasFocus()')
-    await page.until('document.hasFocus()')
+    // It can be back before anybody could see that it was gone.
+    await page.until('isLeft && document.hasFocus()')
     browser.type('on')
     await page.until(`field.value === '${written}'`)
     await keepTrying('one window', async () => (await browser.countWindows()) === 1)
