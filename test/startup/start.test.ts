@@ -138,10 +138,16 @@ test('every file may be damaged: the browser starts, and what was in the file is
     [],
   )
 
-  // More come to tell of what was read late.
-  await keepTrying('all dialogs are closed', () => {
-    browser!.press('Escape')
-    return browser!.evaluate(`!document.querySelector('dialog[open]')`)
+  // More come to tell of what was read late, each a moment after the last key.
+  let told = ''
+  await keepTrying('all is told and closed', async () => {
+    const open = await browser!.evaluate<string>(
+      `[...document.querySelectorAll('dialog[open]')].map(dialog => dialog.textContent).join()`,
+    )
+    told += open
+    if (open) browser!.press('Escape')
+    const copies = filesOf().filter(({ name }) => /-damaged-\d+\.json$/.test(name))
+    return !open && copies.every(({ name }) => told.includes(name))
   })
   // The tab that tells of the lost ones has the keyboard.
   await browser.until(`${titles} === 'An error occurred'`)
