@@ -27,8 +27,9 @@ function calendarWords() {
   return known
 }
 
-/** "December" and "Dec 2026" */
-export const isMonth = (line: string): boolean => calendarWords().month.test(line)
+/** "December" and "Dec 2026", in any language with its year, and "12/2026" */
+export const isMonth = (line: string): boolean =>
+  calendarWords().month.test(line) || /^(?:\p{L}+\.?|\d\d?)[ /.]\d{4}$|^\d{4}\D\d\d?\D?$/u.test(line)
 /** "31 Dec", "December 31", "14:30" and "2 hours ago", also amid other words. */
 export const isDate = (line: string): boolean =>
   calendarWords().date.test(line) ||

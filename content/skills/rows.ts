@@ -4,9 +4,11 @@ import { isVisible, linesOf, linkAddress, ownText } from './describe.ts'
 import { isDate, isLasting } from './kindsOfText.ts'
 import {
   groupOf,
+  headingOf,
   isBefore,
   lineBeside,
   monthAbove,
+  nameOnControl,
   openerOf,
   spotIn,
   textBeside,
@@ -39,8 +41,9 @@ const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
   new Set([...controls].flatMap(each => ancestor(each, up) ?? []))
 
 /** What a row says beside its controls: what lasts, and all of it. "10:30" is the name in "10:30 Free". */
-function saidBy(row: Element, controls: ReadonlySet<Element>): string[] {
-  const words = wordsOf(row, controls)
+function saidBy(row: Element, controls: ReadonlySet<Element>, isOnControl = true): string[] {
+  const onControl = isOnControl ? nameOnControl(row, controls) : ''
+  const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
   const name = words.findIndex(isLasting)
   const lasting = words.filter((line, index) => index < name || isLasting(line))
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
@@ -52,23 +55,29 @@ function describeAmong(
   element: Element,
   controls: ReadonlySet<Element>,
 ): RowMarks | undefined {
-  const [lasting = '', all = ''] = saidBy(part, controls)
+  const [, said = ''] = saidBy(part, controls)
   // Beside the only one of its kind, a price or a count alone is news.
   const isNews = (line: string) => line === '' || (controls.size === 1 && !isLasting(line) && !isDate(line))
-  if (all.split('\n').every(isNews)) return undefined
+  if (said.split('\n').every(isNews)) return undefined
   // A list around its only row says the same, until there are more.
   let up = 1
-  while (saidBy(ancestor(element, up)!, controls)[1] !== all) up++
+  while (saidBy(ancestor(element, up)!, controls)[1] !== said) up++
   const row = ancestor(element, up)!
   const rows = rowsOf(controls, up)
   // Some buttons show only in the row under the mouse, and some lists only on a phone.
   const others = [...rows].filter(each => !each.contains(row) && !row.contains(each) && isVisible(each))
-  const alike = others.filter(other => saidBy(other, controls)[0] === lasting)
+  // A button that says the same in each row names none, and some come only with the mouse.
+  const names = others.map(other => nameOnControl(other, controls)).filter(Boolean)
+  const isOnControl = others.length === 0 || names.some(name => name !== nameOnControl(row, controls))
+  const say = (each: Element) => saidBy(each, controls, isOnControl)
+  const [lasting = '', all = ''] = say(row)
+  if (all === '') return undefined
+  const alike = others.filter(other => say(other)[0] === lasting)
   const isNamed = lasting !== '' && alike.length === 0
   // Of days, and of rows that say the same, only what is written above tells which these are.
   const aboveOf = (each: Element) => (isNamed ? '' : monthAbove(each, all) || groupOf(each, rows))
   const above = aboveOf(row)
-  if (alike.some(other => saidBy(other, controls)[1] === all && aboveOf(other) === above)) return undefined
+  if (alike.some(other => say(other)[1] === all && aboveOf(other) === above)) return undefined
   const group = [...new Set([openerOf(row), above])].filter(Boolean).join('\n')
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
@@ -110,7 +119,10 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   const rows = around.filter(part => isListed(part) || isLargest(part))
   if (likes.length > 0 || !isAction(element) || element.closest(FRAME)) return rows
   // The only one of its kind concerns the part of the page around it, as long as that is about one thing.
-  const parts = around.filter(part => !part.querySelector(LISTED) && linesOf(part).length <= MAX_TEXTS)
+  const isOfThing = (part: Element) =>
+    linesOf(part).length <= MAX_TEXTS &&
+    wordsOf(part, new Set()).some(line => isLasting(line) || isDate(line))
+  const parts = around.filter(part => !part.querySelector(LISTED) && isOfThing(part))
   const part = parts.findLast(hasPeers) ?? parts.at(-1)
   return part ? [...rows, part] : rows
 }
@@ -131,16 +143,18 @@ export function describeRow(element: Element): RowMarks {
     if (marks) return marks
   }
   // Buttons can have a table's row of their own, below the one that they are about.
-  return likes.length > 0 || (isAction(element) && element.closest('tr'))
-    ? describeBeside(element, likes)
-    : {}
+  if (likes.length > 0 || (isAction(element) && element.closest('tr'))) return describeBeside(element, likes)
+  // In a part that says much, its heading tells what "Cancel" is about.
+  const heading = isAction(element) && !element.closest(FRAME) && headingOf(element)
+  return heading ? { group: heading } : {}
 }
 
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }: StepTarget): Element[] {
   const [element] = elements
   if (!element || !(recorded || group)) return elements
-  if (!recorded) return elements.filter(each => monthAbove(each, ownText(each)) === group)
+  if (!recorded)
+    return elements.filter(each => (monthAbove(each, ownText(each)) || headingOf(each)) === group)
   const controls = new Set([...elements, ...likesOf(element)])
   const levels = Number(up)
   if (levels < 0) {
@@ -151,7 +165,7 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
   const isBelow = (row: Element, above: string) =>
     above === openerOf(row) || above === (monthAbove(row, recorded) || groupOf(row, rows))
   const isOwn = (row: Element) =>
-    saidBy(row, controls).includes(recorded) &&
+    [true, false].some(isOnControl => saidBy(row, controls, isOnControl).includes(recorded)) &&
     (!group || group.split('\n').every(above => isBelow(row, above))) &&
     (isVisible(row) || elements.some(each => row.contains(each)))
   const [own, another] = [...rows].filter(isOwn)

@@ -1,4 +1,4 @@
-import { isBox } from './controls.ts'
+import { HEADINGS, isBox } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
 import { isDate, isLasting, isMonth, withoutCount } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
@@ -6,6 +6,7 @@ import { isPasswordField, isSensitiveField } from './secrets.ts'
 /** What is in them is no part of what a row says. */
 const VALUES = 'select, textarea, [contenteditable], script, style'
 const CONTROLS = `button, [role="button"], [role="tab"], ${VALUES}`
+const NAMING = 'button, [role="button"], select, input:is(:not([type]), [type="text"])'
 const CHOSEN_TAB = '[role="tab"][aria-selected="true"]'
 /** What opens a menu can say what was last chosen there. */
 const OPENERS = `summary, [aria-expanded="true"]:not([aria-haspopup]), ${CHOSEN_TAB}`
@@ -13,21 +14,40 @@ const OPENERS = `summary, [aria-expanded="true"]:not([aria-haspopup]), ${CHOSEN_
 export const isBefore = (one: Node, other: Node) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
 
-/**
- * What a row says and shows outside of its controls, of which some come only with the mouse. But what stands first names
- * it, also on a button. Without any of that, what the site has written into its first field: what the user has typed
- * there may be meant to be kept nowhere.
- */
+/** The cells that begin in a row above and reach into this one: a customer beside each of their invoices. */
+function cellsFromAbove(row: Element): Element[] {
+  if (!(row instanceof HTMLTableRowElement)) return []
+  const tall = row.parentElement!.querySelectorAll<HTMLTableCellElement>(':scope > tr > [rowspan]')
+  return [...tall].filter(cell => {
+    const { rowIndex } = cell.parentElement as HTMLTableRowElement
+    return rowIndex < row.rowIndex && row.rowIndex < rowIndex + cell.rowSpan
+  })
+}
+
+/** What a row says and shows outside of its controls. */
 export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] {
-  const linesWithout = (others: string) => linesOf(row, each => controls.has(each) || each.matches(others))
+  const isControl = (each: Element) => controls.has(each) || each.matches(CONTROLS)
+  const lines = [...cellsFromAbove(row), row].flatMap(part => linesOf(part, isControl))
   const pictures = [...row.querySelectorAll('img')].map(each => each.alt || (each.getAttribute('src') ?? ''))
   const shown = pictures.map(each => oneLine(each).slice(-LINE_LENGTH)).filter(Boolean)
-  const words = [...new Set([...linesWithout(VALUES).slice(0, 1), ...linesWithout(CONTROLS), ...shown])]
-  if (words.length > 0) return words
-  const field = row.querySelector<HTMLInputElement>('input:is(:not([type]), [type="text"])')
-  const isSites = field && !controls.has(field) && !field.matches(':user-valid, :user-invalid')
-  const isShown = isSites && !isPasswordField(field) && !isSensitiveField(field)
-  return isShown && field.value ? [oneLine(field.value).slice(0, LINE_LENGTH)] : []
+  return [...new Set([...lines, ...shown])]
+}
+
+/** What the user has typed may be meant to be kept nowhere: only what the site has written into a field is said. */
+function heldBy(control: Element): string {
+  if (control instanceof HTMLSelectElement) return control.selectedOptions[0]?.text ?? ''
+  if (!(control instanceof HTMLInputElement)) return linesOf(control)[0] ?? ''
+  const isTyped = control.matches(':user-valid, :user-invalid')
+  return isTyped || isPasswordField(control) || isSensitiveField(control) ? '' : control.value
+}
+
+/** The name of a row can stand on a button, in a field or in a list: in the first of its other controls that says one. */
+export function nameOnControl(row: Element, controls: ReadonlySet<Element>): string {
+  // Fields without a label are all alike, also the one with the name.
+  const others = [...row.querySelectorAll(NAMING)].filter(
+    each => each.matches('input') || !controls.has(each),
+  )
+  return others.map(each => oneLine(heldBy(each)).slice(0, LINE_LENGTH)).find(isLasting) ?? ''
 }
 
 /** The text that stands so many texts before an element, or behind a box. */
@@ -57,6 +77,15 @@ export function openerOf(row: Element): string {
   return tab ? nameOf(tab) : ''
 }
 
+/** What the part of the page is called that an element belongs to, if that lasts. */
+export function headingOf(element: Element): string {
+  let part = element.parentElement
+  while (part && !part.querySelector(HEADINGS)) part = part.parentElement
+  const heading = part?.querySelector(HEADINGS)
+  const said = heading ? withoutCount(linesOf(heading).filter(isLasting).join(' ')) : ''
+  return said.slice(0, LINE_LENGTH)
+}
+
 /** The nearest text above a row that is in none of the rows. */
 export function groupOf(row: Element, rows: ReadonlySet<Element>): string {
   const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
@@ -78,7 +107,7 @@ export function monthAbove(element: Element, said: string): string {
   texts.currentNode = element
   while (texts.previousNode()) {
     const line = oneLine((texts.currentNode as Text).data)
-    if (isMonth(line)) return line
+    if (isMonth(line) && !texts.currentNode.parentElement?.matches('option:not(:checked)')) return line
   }
   return ''
 }

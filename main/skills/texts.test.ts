@@ -32,3 +32,15 @@ test('a name that a sensitive step uses is asked once, and its value never reach
     '[to do] 3. Ask for "Code" and type it (ask the user for this value; it is not saved)',
   ])
 })
+
+test('whoever takes over hears which of the like controls was meant', () => {
+  const cell = { row: 'Beta\nOpen', spot: '3/4 1/1\nTue', group: 'June 2027' }
+  const skill = {
+    name: 'Hours',
+    steps: [{ t: 'click', el: { tag: 'button', text: 'Add', ...cell } }],
+  } as Skill
+  assert.match(
+    handoffPrompt(skill, { failedAt: 0, error: 'gone' }, {}),
+    /1\. Click "Add" beside "Beta, Open" in "Tue" under "June 2027"\n/,
+  )
+})

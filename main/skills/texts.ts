@@ -24,10 +24,14 @@ export function describeTarget(target: StepTarget | undefined): string {
   return `"${cut(String(label || text || aria || ph || title || name || id || tag), 60)}"`
 }
 
-/** Which of several like elements it is. */
-export function besideWhat({ row }: StepTarget): string {
-  const [name = ''] = String(row ?? '').split('\n')
-  return name && ` beside "${cut(name, 60)}"`
+/** Which of several like elements it is. Whoever takes over must not do it to another thing. */
+export function besideWhat({ row, spot, group }: StepTarget): string {
+  const [, ...column] = String(spot ?? '').split('\n')
+  const places = { beside: row, in: column.join('\n'), under: group }
+  return Object.entries(places)
+    .map(([where, texts]) => texts && ` ${where} "${cut(String(texts).trim().replace(/\n+/g, ', '), 120)}"`)
+    .filter(Boolean)
+    .join('')
 }
 
 function shortAddress(url: string): string {

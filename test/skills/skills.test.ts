@@ -436,6 +436,16 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
     ['Open', 'Sold']
       .map(name => `<button role="tab" aria-selected="${name === chosen}">${name}</button>`)
       .join('') + list
+  const host = (state: string, name: string, mark = '') =>
+    `<li>${state}<button>${name}</button><button ${mark}>Restart</button>`
+  const hours = (project: string, mark = '') =>
+    `<li><select><option>Alpha<option ${project === 'Beta' ? 'selected' : ''}>Beta</select><b>0:00</b><button ${mark}>Clear</button>`
+  const bills = (customer: string, mark = '') =>
+    `<tr><td rowspan="2">${customer}<td>Rent<td><button>Pay</button><tr><td>Heating<td><button ${mark}>Pay</button>`
+  const picker = (month: string) =>
+    `<select><option>May<option ${month === 'June' ? 'selected' : ''}>June</select><table><tr><td><button data-it>9</button></table>`
+  const order = (name: string) =>
+    `<main><h2>${name}</h2>${'<p>Part</p>'.repeat(10)}<div><button>Print</button><button data-it>Cancel</button></div></main>`
   const cup = goods(['Cup', '5 €', 'data-it'], ['Pot', '9 €'])
   const cases: [recorded: string, now: string, isFound: boolean][] = [
     [cup, goods(['Pan', '5 €'], ['Pot', '8 €'], ['Cup', '6 €', 'data-it']), true],
@@ -452,6 +462,16 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
     [bill('Power'), bill('Gas'), false],
     [server('db'), server('web'), false],
     [accounts('Giro', 'Joint', 'Savings'), accounts('Joint', 'Savings'), true],
+    [host('Runs', 'web', 'data-it') + host('Off', 'db'), host('Runs', 'db') + host('Off', 'web'), false],
+    [hours('Alpha') + hours('Beta', 'data-it'), hours('Beta', 'data-it') + hours('Alpha'), true],
+    [
+      `<table>${bills('Al', 'data-it')}${bills('Bo')}`,
+      `<table>${bills('Bo')}${bills('Al', 'data-it')}`,
+      true,
+    ],
+    [picker('May'), picker('June'), false],
+    [order('Order #1'), order('Order #2'), false],
+    [order('Order #1'), order('Order #1'), true],
   ]
   const show = (html: string) => page.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`)
   for (const [index, [before]] of cases.entries()) {
