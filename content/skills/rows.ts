@@ -162,10 +162,11 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
     return own.length === 1 ? elements.filter(each => each === own[0]) : []
   }
   const rows = rowsOf(controls, levels)
+  const [name] = recorded.split('\n')
   const isBelow = (row: Element, above: string) =>
     above === openerOf(row) || above === (monthAbove(row, recorded) || groupOf(row, rows))
   const isOwn = (row: Element) =>
-    [true, false].some(isOnControl => saidBy(row, controls, isOnControl).includes(recorded)) &&
+    saidBy(row, controls, nameOnControl(row, controls) === name).includes(recorded) &&
     (!group || group.split('\n').every(above => isBelow(row, above))) &&
     (isVisible(row) || elements.some(each => row.contains(each)))
   const [own, another] = [...rows].filter(isOwn)

@@ -17,6 +17,9 @@ export const isBefore = (one: Node, other: Node) =>
 /** The cells that begin in a row above and reach into this one: a customer beside each of their invoices. */
 function cellsFromAbove(row: Element): Element[] {
   if (!(row instanceof HTMLTableRowElement)) return []
+  // It has fewer cells then. To look for them from each row of a long table would take seconds.
+  const [first] = row.closest('table')?.rows ?? []
+  if (!first || row.cells.length >= first.cells.length) return []
   const tall = row.parentElement!.querySelectorAll<HTMLTableCellElement>(':scope > tr > [rowspan]')
   return [...tall].filter(cell => {
     const { rowIndex } = cell.parentElement as HTMLTableRowElement
