@@ -121,7 +121,7 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   // The only one of its kind concerns the part of the page around it, as long as that is about one thing.
   const isOfThing = (part: Element) =>
     linesOf(part).length <= MAX_TEXTS &&
-    wordsOf(part, new Set()).some(line => isLasting(line) || isDate(line))
+    wordsOf(part, new Set([element])).some(line => isLasting(line) || isDate(line))
   const parts = around.filter(part => !part.querySelector(LISTED) && isOfThing(part))
   const part = parts.findLast(hasPeers) ?? parts.at(-1)
   return part ? [...rows, part] : rows

@@ -41,7 +41,9 @@ function heldBy(control: Element): string {
   if (control instanceof HTMLSelectElement) return control.selectedOptions[0]?.text ?? ''
   if (!(control instanceof HTMLInputElement)) return linesOf(control)[0] ?? ''
   const isTyped = control.matches(':user-valid, :user-invalid')
-  return isTyped || isPasswordField(control) || isSensitiveField(control) ? '' : control.value
+  // A saved login may be filled in by now, and is not yet at the replay.
+  const isOfLogin = [...(control.form?.elements ?? [])].some(isPasswordField)
+  return isTyped || isOfLogin || isPasswordField(control) || isSensitiveField(control) ? '' : control.value
 }
 
 /** The name of a row can stand on a button, in a field or in a list: in the first of its other controls that says one. */
