@@ -11,11 +11,20 @@ function isStruckOut(element: Element): boolean {
   return false
 }
 
+/** "Original price was: €100" can stand beside the price for screen readers alone, in a box of a pixel. */
+function isCutAway(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect()
+  return (width <= 1 || height <= 1) && getComputedStyle(element).overflow !== 'visible'
+}
+
 /** The texts that are drawn, but for amounts that are struck out. */
 function piecesOf(element: Element): Piece[] {
   const pieces: Piece[] = []
   const range = document.createRange()
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, node => {
+    if (node instanceof Text) return NodeFilter.FILTER_ACCEPT
+    return isCutAway(node as Element) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+  })
   while (texts.nextNode()) {
     const { data, parentElement } = texts.currentNode as Text
     if (!data.trim() || !parentElement) continue

@@ -41,13 +41,18 @@ function waysTo(path: string): Set<string> {
   return new Set([...ways, ...toControl])
 }
 
+/** "$129.99", which many a shop draws in pieces. */
+const isOnePrice = (text: string) => isPrice(text) && /^[^\s\p{L}]+$/u.test(text)
+
 /** The box that a text fills: what lies in it can be another element as soon as the text is another. */
 function boxOf(element: Element): Element {
-  const text = drawnText(element)
+  let text = drawnText(element)
   let box = element
   for (let at = element.parentElement; text && at && at !== document.body; at = at.parentElement) {
-    if (isListed(box) || box.matches('td') || drawnText(at) !== text) break
+    const whole = drawnText(at)
+    if (box.matches(`${LISTED}, td`) || (whole !== text && !isOnePrice(whole))) break
     box = at
+    text = whole
   }
   return box
 }

@@ -51,6 +51,8 @@ test('a price is the first amount with a currency, or else the first number of a
     ['Wine 2019\n149€99', 149.99],
     ['49€ 59€', 49],
     ['-€20€80', 80],
+    ['−7.5 °C', -7.5],
+    ['Level 10-20', 10],
     ['-20 €\n80 €', 80],
     ['iPhone 15\nfrom 899 – 999 €', 899],
   ]

@@ -55,7 +55,9 @@ export function parsePrice(wholeText: string): number | undefined {
     if (!upTo || !whole) continue
     const fraction = whole === '0' || pattern === FOR_A_LITRE ? ANY_FRACTION : FRACTION
     const [, afterPoint, afterComma] = fraction.exec(text.slice(upTo.length)) ?? []
-    return Number(`${whole.replace(/\D/g, '')}.${afterPoint ?? afterComma ?? 0}`)
+    // "-7 °C" is below zero, and "10-20" a range.
+    const sign = /(?:^|\s)[-−]$/.test(upTo.slice(0, -whole.length)) ? '-' : ''
+    return Number(`${sign}${whole.replace(/\D/g, '')}.${afterPoint ?? afterComma ?? 0}`)
   }
   return undefined
 }

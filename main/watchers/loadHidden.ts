@@ -90,9 +90,9 @@ async function readPage(
   const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [{ selector, row, mode }])
   page.inspector.tellRequests(true)
   await page.whenReady()
-  // On a whole page, any number would be taken for the price.
-  const isAnyPrice = isNumberMode(mode) && !selector
-  const loaded = followLoads(page, status => isExcuse(status) || (isAnyPrice && status >= 400))
+  // On another page, any number would be taken for the price, and what stands in the part's place for the part.
+  const isOfThisPage = isNumberMode(mode) || Boolean(selector)
+  const loaded = followLoads(page, status => isExcuse(status) || (isOfThisPage && status >= 400))
   const requests = followRequests(page)
   page.load(url)
   await loaded()
@@ -103,7 +103,7 @@ async function readPage(
     // It may have sent itself elsewhere meanwhile.
     await loaded()
     if (await isLedToSignIn(page, url)) throw new Error('The site wants you to sign in again.')
-    if (isAnyPrice && isLedToOverview(page, url)) throw new Error(`The site leads to ${page.url} instead.`)
+    if (isLedToOverview(page, url)) throw new Error(`The site leads to ${page.url} instead.`)
     const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readPart)
     const text = await withinLimit(reading, READ_LIMIT)
     if (text === undefined) throw new Error('The page did not answer.')
