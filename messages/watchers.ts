@@ -27,6 +27,8 @@ export interface WatcherSettings {
    * part up to the element that has it.
    */
   row?: string | undefined
+  /** The page's when the part was picked: many a page has another part in its place for narrow windows. */
+  width?: number | undefined
   /** That part's text when it was picked. */
   selectorText: string
   mode: WatchMode
@@ -69,6 +71,7 @@ export type WatcherForm = Omit<WatcherSettings, 'number'> & { id?: string | unde
 export interface PickedPart {
   selector: string
   row: string
+  width: number
   text: string
 }
 

@@ -122,6 +122,7 @@ export function describePart(element: Element): PickedPart {
   return {
     selector: selector.length > MAX_SELECTOR ? byPlace(selector) : selector,
     row,
+    width: innerWidth,
     text: (drawnText(part) || ownText(part)).trim().slice(0, 200),
   }
 }

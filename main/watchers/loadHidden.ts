@@ -72,7 +72,7 @@ function followLoads(page: PageView, isOtherPage: (status: number) => boolean): 
   }
 }
 
-type Watched = Pick<WatcherSettings, 'url' | 'selector' | 'row' | 'mode'>
+type Watched = Pick<WatcherSettings, 'url' | 'selector' | 'row' | 'width' | 'mode'>
 
 /** Which texts are to be doubted. */
 export interface Doubts {
@@ -128,7 +128,7 @@ export async function loadHidden(watched: Watched, doubts: Doubts): Promise<stri
   const page = platform.pages.create({
     partition: TAB_PARTITION,
     window,
-    bounds: DESKTOP,
+    bounds: { ...DESKTOP, width: (watched.selector && watched.width) || DESKTOP.width },
     isUnattended: true,
   })
   const refuseClosed = () => {

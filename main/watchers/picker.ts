@@ -48,6 +48,7 @@ export async function pick(
   return {
     selector: textOf(report.selector, 500),
     row: textOf(report.row, 1000),
+    width: Number(report.width),
     text: textOf(report.text, 200),
     url: page.url,
     title: page.title,

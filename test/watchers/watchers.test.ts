@@ -66,6 +66,8 @@ const LOUD = `<script>
 const SERVICE = `for (const type of ['install', 'message', 'fetch'])
   addEventListener(type, () => registration.showNotification(type))`
 
+const ONLY_WIDE = '<style>@media (width < 1300px) { .wide { display: none } }</style>'
+
 const stored = (): Watcher[] => JSON.parse(readFileSync(file, 'utf8'))
 const listed = async () => (await invoke<WatcherList>(browser, 'watchers:list')).watchers
 const cardLines = () => texts(browser, '.agent-card[data-id] p')
@@ -355,6 +357,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
         <u style="position: absolute; width: 1px; height: 1px; overflow: hidden">Was €100</u> <i>€84</i></div>`,
       below,
       'Now 84 (below 90).',
+    ],
+    [
+      `${ONLY_WIDE}<b>Shoe</b><div class="wide">€100</div>`,
+      'div',
+      `${ONLY_WIDE}<b>Shoe</b><div class="wide">€85</div>`,
+      below,
+      'Now 85 (below 90).',
     ],
     [
       '<b>Shoe</b><div>$<i>100</i><sup>99</sup></div>',

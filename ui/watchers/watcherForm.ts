@@ -66,7 +66,7 @@ function tipFor(mode: WatchMode): string {
 
 /** Its fields are never drawn anew, so what was typed stays through a pick and while another view is shown. */
 export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): WatcherFormView {
-  let { selector = '', row: listRow, selectorText = '' } = draft
+  let { selector = '', row: listRow, width, selectorText = '' } = draft
   /** A second pick cancels the first. */
   let picksUnderWay = 0
 
@@ -121,6 +121,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
     if (part && !('error' in part)) {
       selector = part.selector
       listRow = part.row
+      width = part.width
       selectorText = part.text
       url.value = part.url
     }
@@ -156,6 +157,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
       url: url.value.trim(),
       selector,
       row: listRow,
+      width,
       selectorText,
       mode: chosenMode(),
       text: isText ? text.value : '',
