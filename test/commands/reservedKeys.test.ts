@@ -233,6 +233,24 @@ test('a paste among the letters after ctrl+l in a busy page reaches the field in
   await closeTab()
 })
 
+test('what is typed after ctrl+a takes the place of what a busy page still had', async () => {
+  await open('busy')
+  asked.length = 0
+  xdotool('key', '--delay', '0', 'ctrl+l', 'q', 'ctrl+a')
+  await wasAsked('held')
+  await browser.until(IS_EDITING)
+  browser.type('xz')
+  await fieldHolds('#tab-editor-input', 'xz')
+  await browser.evaluate(`held = []; addEventListener('input', ({ target }) => held.push(target.value), true)`)
+  letGo()
+  await wasAsked('held', 2)
+  letGo()
+  await browser.until(`held.includes('qxz')`)
+  await fieldHolds('#tab-editor-input', 'xz')
+  browser.press('Escape')
+  await closeTab()
+})
+
 test('what is typed after ctrl+shift+a reaches the field for the key that is still missing', async () => {
   await open('editor')
   xdotool('key', '--delay', '0', 'ctrl+shift+a', 'q', 'x', 'z')

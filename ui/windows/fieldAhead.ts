@@ -24,9 +24,19 @@ const write = (text: string) => document.execCommand(EDIT_COMMANDS[text] ?? 'ins
 const withClipboard = async (text: string) =>
   text === PASTE ? navigator.clipboard.readText().then(urlParser.joinLines, swallow) : text
 
-function selectAll(): void {
-  if (isTypedInto) return
-  write(SELECT_ALL)
+/** Changes what stands before the caret, and leaves that where it is among the user's own letters. */
+function replaceBefore(field: TextField, start: number, end: number, text: string): void {
+  const { selectionStart, selectionEnd } = field
+  const shift = text.length - (end - start)
+  field.setRangeText(text, start, end)
+  field.setSelectionRange((selectionStart ?? 0) + shift, (selectionEnd ?? 0) + shift)
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+}
+
+function selectAll(field: TextField): void {
+  // What the user has typed since takes the place of all.
+  if (isTypedInto) replaceBefore(field, 0, begin + ahead.join('').length, '')
+  else write(SELECT_ALL)
   ahead = []
   begin = 0
 }
@@ -39,11 +49,8 @@ function put(field: TextField, text: string, overtakenBy: number): void {
   if (isErased && before.length === 0) return
   if (isTypedInto || overtakenBy > 0) {
     const end = begin + before.join('').length
-    const { selectionStart, selectionEnd } = field
-    const shift = isErased ? -1 : text.length
-    field.setRangeText(isErased ? '' : text, isErased ? end - 1 : end, end)
-    field.setSelectionRange((selectionStart ?? 0) + shift, (selectionEnd ?? 0) + shift)
-    field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+    if (isErased) replaceBefore(field, end - 1, end, '')
+    else replaceBefore(field, end, end, text)
   } else {
     if (isAllSelected && ahead.length > 0) field.setSelectionRange(field.value.length, field.value.length)
     write(text)
@@ -58,7 +65,7 @@ const pressEnter = (field: TextField) =>
 
 /** Puts what was typed elsewhere, and was meant for this field, before what the user has typed in it since. */
 export async function putAhead(field: TextField, { text, overtakenBy }: TypedAhead): Promise<void> {
-  if (text === SELECT_ALL) selectAll()
+  if (text === SELECT_ALL) selectAll(field)
   else if (text === ENTER) {
     if (!isTypedInto) pressEnter(field)
   } else {
