@@ -241,7 +241,9 @@ test('what is typed after ctrl+a takes the place of what a busy page still had',
   await browser.until(IS_EDITING)
   browser.type('xz')
   await fieldHolds('#tab-editor-input', 'xz')
-  await browser.evaluate(`held = []; addEventListener('input', ({ target }) => held.push(target.value), true)`)
+  await browser.evaluate(
+    `held = []; addEventListener('input', ({ target }) => held.push(target.value), true)`,
+  )
   letGo()
   await wasAsked('held', 2)
   letGo()
