@@ -148,6 +148,8 @@ export interface SkillPageScript {
   choose(option: string): boolean
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
+  /** The first field that has kept its form from being sent by the last click. */
+  refusingField(): StepTarget | null
 }
 
 /** Its name in the agent's world. */

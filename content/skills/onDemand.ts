@@ -3,7 +3,7 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { isVisible } from './describe.ts'
+import { corvDescribe, isVisible } from './describe.ts'
 import { withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 
@@ -41,12 +41,43 @@ function findOption(select: HTMLSelectElement, recorded: string): HTMLOptionElem
   )
 }
 
+interface LastClick {
+  /** The first field that has kept its form from being sent. Enter, too, clicks the form's button. */
+  refusing?: Element | undefined
+}
+
+function followClicks(): LastClick {
+  const last: LastClick = {}
+  let isOn = false
+  const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
+  listen('click', () => {
+    last.refusing = undefined
+    isOn = true
+    setTimeout(() => {
+      isOn = false
+    })
+  })
+  // What a page checks afterwards is its new, empty form.
+  listen('submit', () => {
+    isOn = false
+  })
+  listen('invalid', ({ target }) => {
+    if (isOn && target instanceof Element) last.refusing ??= target
+  })
+  return last
+}
+
+/** Each call brings this script anew, into the same world. */
+const world = globalThis as { corvellaLastClick?: LastClick }
+world.corvellaLastClick ??= followClicks()
+const lastClick = world.corvellaLastClick
+
 /** Not part of the script that every page gets: a replay brings it along, into the agent's world. */
 const script: SkillPageScript = {
   locate(target) {
     const element = findTarget(target)
     // A click on it would do nothing, and count as done.
-    if (!element || controlOf(element).matches(':disabled')) return null
+    if (!element || controlOf(element).matches(':disabled, [aria-disabled="true"]')) return null
     for (const other of document.querySelectorAll(`[${MARK}]`)) other.removeAttribute(MARK)
     element.setAttribute(MARK, '1')
     const middle = bringIntoView(element)
@@ -80,5 +111,7 @@ const script: SkillPageScript = {
   },
 
   hasLoginForm: () => getLoginFields() !== undefined,
+
+  refusingField: () => (lastClick.refusing ? corvDescribe(lastClick.refusing) : null),
 }
 Object.assign(globalThis, { [SKILL_PAGE_SCRIPT]: script })

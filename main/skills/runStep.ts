@@ -125,6 +125,8 @@ async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<vo
   } finally {
     requests.stop()
   }
+  const field = await ask(call, 'refusingField').catch(swallow)
+  if (field) throw new Error(`the form was not sent, because ${describeTarget(field)} is missing or wrong`)
 }
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {

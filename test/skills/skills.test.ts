@@ -313,7 +313,7 @@ test('what stands in the place of an element that is gone is not taken for it', 
     <label><input type="radio" name="delivery" id="pickup">Pickup</label>
     <select id="size"><option>Small<option>Huge</select>
     <label>Country <select id="country"><option>France<option>Spain</select></label>
-    <button disabled>Send</button><button>Saved</button><button id="wish">Remove wish (2)</button>
+    <button disabled>Send</button><button aria-disabled="true">Merge</button><button>Saved</button><button id="wish">Remove wish (2)</button>
     <label for="in-1">Name</label><input id="in-1"><label for="in-2">City</label><input id="in-2">
     <button aria-label="More about Al">More</button><a id="in" href="/inbox">Inbox <b>4</b></a>
     <button id="drafts">Drafts<b>4</b></button>
@@ -333,6 +333,7 @@ test('what stands in the place of an element that is gone is not taken for it', 
     [{ tag: 'select', label: 'Country' }, 'country'],
     [{ tag: 'select', label: 'Country France Spain' }, 'country'],
     [{ tag: 'button', text: 'Send' }, null],
+    [{ tag: 'button', text: 'Merge' }, null],
     [{ tag: 'button', text: 'Save' }, null],
     [{ tag: 'button', id: 'wish', text: 'Add wish' }, null],
     [{ tag: 'button', text: 'Remove wish (10)' }, 'wish'],
@@ -498,6 +499,26 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
     const isIt = `${locate} && document.querySelector('[data-corv-skill-target]').matches('[data-it]')`
     assert.equal(await page.evaluate(isIt), isFound || null, now)
   }
+})
+
+test('a form that lacks something is not taken for sent', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <form onsubmit="fetch('/sent?' + this.city.value); this.reset(); this.checkValidity(); return false">
+      <input name="city" required><button>Send</button></form>\``)
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  const type = { t: 'type', el: { tag: 'input', name: 'city' }, value: 'Bonn' }
+  await invoke(browser, 'skills:save', { name: 'Empty', steps: [{ step: send }, { step: send }] })
+  await invoke(browser, 'skills:save', { name: 'Full', steps: [{ step: type }, { step: send }] })
+  claude.plan = [{ text: 'Which city?' }]
+  await run('Empty', {})
+  await says('assistant: Which city?')
+  await says(
+    'error: Step 1 did not match the page (the form was not sent, because "city" is missing or wrong). The agent is taking over.',
+  )
+  await run('Full', {})
+  await says('action: Skill "Full": done')
+  await becomes(() => shop.requests, ['GET /sent?Bonn'])
 })
 
 test('what shows only under the mouse is pointed at', async () => {
