@@ -22,14 +22,19 @@ function calendarWords() {
   const dates = [`(?<!\\p{L})${month}\\.? \\d`, `\\d\\.? (?:de )?${month}`, ...ages]
   known = {
     date: new RegExp(dates.join('|'), 'iu'),
-    month: new RegExp(`^${month}\\.?(?:,? (?:de )?\\d{4})?$`, 'iu'),
+    month: new RegExp(`^(?:\\d{4} )?${month}\\.?(?:,? (?:de )?\\d{4})?$`, 'iu'),
   }
   return known
 }
 
-/** "December" and "Dec 2026", in any language with its year, and "12/2026" */
-export const isMonth = (line: string): boolean =>
-  calendarWords().month.test(line) || /^(?:\p{L}+\.?|\d\d?)[ /.]\d{4}$|^\d{4}\D\d\d?\D?$/u.test(line)
+/** "December" and "Dec 2026 ▾", in any language with its year, and "12/2026" */
+export function isMonth(line: string): boolean {
+  const said = line.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
+  return (
+    calendarWords().month.test(said) ||
+    /^(?:\p{L}+\.?|\d\d?)(?:[ .]| ?\/ ?)\d{4}$|^\d{4}\D\d\d?\D?$/u.test(said)
+  )
+}
 /** "31 Dec", "December 31", "14:30" and "2 hours ago", also amid other words. */
 export const isDate = (line: string): boolean =>
   calendarWords().date.test(line) ||

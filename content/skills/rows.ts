@@ -4,11 +4,13 @@ import { isVisible, linesOf, linkAddress, ownText } from './describe.ts'
 import { isDate, isLasting } from './kindsOfText.ts'
 import {
   groupOf,
+  headingAbove,
   headingOf,
   isBefore,
   lineBeside,
   monthAbove,
-  nameOnControl,
+  nameIn,
+  namesOnControls,
   openerOf,
   spotIn,
   textBeside,
@@ -41,8 +43,11 @@ const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
   new Set([...controls].flatMap(each => ancestor(each, up) ?? []))
 
 /** What a row says beside its controls: what lasts, and all of it. "10:30" is the name in "10:30 Free". */
-function saidBy(row: Element, controls: ReadonlySet<Element>, isOnControl = true): string[] {
-  const onControl = isOnControl ? nameOnControl(row, controls) : ''
+function saidBy(
+  row: Element,
+  controls: ReadonlySet<Element>,
+  [onControl = ''] = namesOnControls(row, controls),
+): string[] {
   const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
   const name = words.findIndex(isLasting)
   const lasting = words.filter((line, index) => index < name || isLasting(line))
@@ -67,9 +72,10 @@ function describeAmong(
   // Some buttons show only in the row under the mouse, and some lists only on a phone.
   const others = [...rows].filter(each => !each.contains(row) && !row.contains(each) && isVisible(each))
   // A button that says the same in each row names none, and some come only with the mouse.
-  const names = others.map(other => nameOnControl(other, controls)).filter(Boolean)
-  const isOnControl = others.length === 0 || names.some(name => name !== nameOnControl(row, controls))
-  const say = (each: Element) => saidBy(each, controls, isOnControl)
+  const [name] = namesOnControls(row, controls)
+  const names = others.flatMap(other => namesOnControls(other, controls)[0] ?? [])
+  const isOnControl = others.length === 0 || names.some(other => other !== name)
+  const say = (each: Element) => saidBy(each, controls, isOnControl ? undefined : [])
   const [lasting = '', all = ''] = say(row)
   if (all === '') return undefined
   const alike = others.filter(other => say(other)[0] === lasting)
@@ -78,7 +84,12 @@ function describeAmong(
   const aboveOf = (each: Element) => (isNamed ? '' : monthAbove(each, all) || groupOf(each, rows))
   const above = aboveOf(row)
   if (alike.some(other => say(other)[1] === all && aboveOf(other) === above)) return undefined
-  const group = [...new Set([openerOf(row), above])].filter(Boolean).join('\n')
+  // "api" of "Production" can have the button tomorrow, and another order be shown around "Actions".
+  const heading = isNamed && headingAbove(row)
+  // What stands above a list can as well greet the user.
+  const isOfThing = heading && !(heading.matches('h1') && (controls.size > 1 || part.matches(LISTED)))
+  const title = isOfThing ? nameIn(heading) : ''
+  const group = [...new Set([openerOf(row), above, title])].filter(Boolean).join('\n')
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
   return { row: isNamed ? lasting : all, up: String(up), ...(group && { group }), ...(spot && { spot }) }
@@ -163,10 +174,15 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
   }
   const rows = rowsOf(controls, levels)
   const [name] = recorded.split('\n')
-  const isBelow = (row: Element, above: string) =>
-    above === openerOf(row) || above === (monthAbove(row, recorded) || groupOf(row, rows))
+  // The replay has written into some by now.
+  const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)
+  const isBelow = (row: Element, above: string) => {
+    const heading = headingAbove(row)
+    const group = monthAbove(row, recorded) || groupOf(row, rows)
+    return [openerOf(row), group, heading && nameIn(heading)].includes(above)
+  }
   const isOwn = (row: Element) =>
-    saidBy(row, controls, nameOnControl(row, controls) === name).includes(recorded) &&
+    saidBy(row, controls, nameOn(row)).includes(recorded) &&
     (!group || group.split('\n').every(above => isBelow(row, above))) &&
     (isVisible(row) || elements.some(each => row.contains(each)))
   const [own, another] = [...rows].filter(isOwn)

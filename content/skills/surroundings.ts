@@ -6,7 +6,9 @@ import { isPasswordField, isSensitiveField } from './secrets.ts'
 /** What is in them is no part of what a row says. */
 const VALUES = 'select, textarea, [contenteditable], script, style'
 const CONTROLS = `button, [role="button"], [role="tab"], ${VALUES}`
-const NAMING = 'button, [role="button"], select, input:is(:not([type]), [type="text"])'
+const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type="${type}"]`).join()
+const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
+const NAMING = `button, [role="button"], select, ${WRITTEN}`
 const CHOSEN_TAB = '[role="tab"][aria-selected="true"]'
 /** What opens a menu can say what was last chosen there. */
 const OPENERS = `summary, [aria-expanded="true"]:not([aria-haspopup]), ${CHOSEN_TAB}`
@@ -17,9 +19,11 @@ export const isBefore = (one: Node, other: Node) =>
 /** The cells that begin in a row above and reach into this one: a customer beside each of their invoices. */
 function cellsFromAbove(row: Element): Element[] {
   if (!(row instanceof HTMLTableRowElement)) return []
+  const rows = row.closest('table')?.rows
+  // Above the first full row can be a title, and a head that names no column for the buttons.
+  const counts = [0, 1, 2].map(index => rows?.[index]?.cells.length ?? 0)
   // It has fewer cells then. To look for them from each row of a long table would take seconds.
-  const [first] = row.closest('table')?.rows ?? []
-  if (!first || row.cells.length >= first.cells.length) return []
+  if (row.cells.length >= Math.max(...counts)) return []
   const tall = row.parentElement!.querySelectorAll<HTMLTableCellElement>(':scope > tr > [rowspan]')
   return [...tall].filter(cell => {
     const { rowIndex } = cell.parentElement as HTMLTableRowElement
@@ -39,20 +43,22 @@ export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] 
 /** What the user has typed may be meant to be kept nowhere: only what the site has written into a field is said. */
 function heldBy(control: Element): string {
   if (control instanceof HTMLSelectElement) return control.selectedOptions[0]?.text ?? ''
-  if (!(control instanceof HTMLInputElement)) return linesOf(control)[0] ?? ''
-  const isTyped = control.matches(':user-valid, :user-invalid')
+  if (!(control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement))
+    return linesOf(control)[0] ?? ''
+  // It counts as edited only once it is left.
+  const isTyped = control === document.activeElement || control.matches(':user-valid, :user-invalid')
   // A saved login may be filled in by now, and is not yet at the replay.
   const isOfLogin = [...(control.form?.elements ?? [])].some(isPasswordField)
   return isTyped || isOfLogin || isPasswordField(control) || isSensitiveField(control) ? '' : control.value
 }
 
-/** The name of a row can stand on a button, in a field or in a list: in the first of its other controls that says one. */
-export function nameOnControl(row: Element, controls: ReadonlySet<Element>): string {
+/** The name of a row can stand on a button, in a field or in a list: it is the first that its other controls say. */
+export function namesOnControls(row: Element, controls: ReadonlySet<Element>): string[] {
   // Fields without a label are all alike, also the one with the name.
   const others = [...row.querySelectorAll(NAMING)].filter(
-    each => each.matches('input') || !controls.has(each),
+    each => each.matches(WRITTEN) || !controls.has(each),
   )
-  return others.map(each => oneLine(heldBy(each)).slice(0, LINE_LENGTH)).find(isLasting) ?? ''
+  return others.map(each => oneLine(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
 }
 
 /** The text that stands so many texts before an element, or behind a box. */
@@ -82,13 +88,31 @@ export function openerOf(row: Element): string {
   return tab ? nameOf(tab) : ''
 }
 
+export const nameIn = (heading: Element): string =>
+  withoutCount(linesOf(heading).filter(isLasting).join(' ')).slice(0, LINE_LENGTH)
+
+const isAlike = (one: Element, other: Element) =>
+  one.localName === other.localName && one.classList[0] === other.classList[0]
+
 /** What the part of the page is called that an element belongs to, if that lasts. */
 export function headingOf(element: Element): string {
   let part = element.parentElement
   while (part && !part.querySelector(HEADINGS)) part = part.parentElement
   const heading = part?.querySelector(HEADINGS)
-  const said = heading ? withoutCount(linesOf(heading).filter(isLasting).join(' ')) : ''
-  return said.slice(0, LINE_LENGTH)
+  return heading ? nameIn(heading) : ''
+}
+
+/** The heading of the list or the part of the page that a row is in. */
+export function headingAbove(row: Element): Element | undefined {
+  for (let at = row; at.parentElement; at = at.parentElement) {
+    const siblings = [...at.parentElement.children]
+    const before = siblings.slice(0, siblings.indexOf(at))
+    // Not that of another card, which may be gone tomorrow.
+    const head = before.find((each, index) => index === 0 && !isAlike(each, at))
+    const heading = before.findLast(each => each.matches(HEADINGS)) ?? head?.querySelector(HEADINGS)
+    if (heading) return heading
+  }
+  return undefined
 }
 
 /** The nearest text above a row that is in none of the rows. */
@@ -110,11 +134,15 @@ export function monthAbove(element: Element, said: string): string {
   if (!/^\d\d?$/m.test(said)) return ''
   const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
   texts.currentNode = element
+  let tuesday = ''
   while (texts.previousNode()) {
     const line = oneLine((texts.currentNode as Text).data)
-    if (isMonth(line) && !texts.currentNode.parentElement?.matches('option:not(:checked)')) return line
+    if (!isMonth(line) || texts.currentNode.parentElement?.matches('option:not(:checked)')) continue
+    // In French, Italian and Spanish it heads a column of days.
+    if (!/^mar\.?$/i.test(line)) return line
+    tuesday = line
   }
-  return ''
+  return tuesday
 }
 
 /** Where in its row an element stands, as long as nothing there comes or goes, with its column and a name in its cell. */

@@ -447,6 +447,17 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
     `<select><option>May<option ${month === 'June' ? 'selected' : ''}>June</select><table><tr><td><button data-it>9</button></table>`
   const order = (name: string) =>
     `<main><h2>${name}</h2>${'<p>Part</p>'.repeat(10)}<div><button>Print</button><button data-it>Cancel</button></div></main>`
+  const latest = (name: string) =>
+    `<main><h1>${name}</h1><section><p>Not sent yet</p><button data-it>Cancel</button></section></main>`
+  const invited = (address: string, mark = '') =>
+    `<li><input type="email" value="${address}"><button ${mark}>Revoke</button>`
+  const calendar = (month: string) =>
+    `<button>${month} ▾</button><table><tr><th>mar<tr><td><button data-it>9</button></table>`
+  const lastBill = (customer: string) =>
+    `<table><tr><th>Who<th>What<tr><td rowspan="2">${customer}<td>Rent<td>Paid<tr><td>Heating<td><button data-it>Pay</button></table>`
+  const services = (staging: string, live: string) =>
+    `<h3>Staging</h3><ul><li>api ${staging}</ul><h3>Live</h3><ul><li>api ${live}</ul>`
+  const deploy = '<button data-it>Deploy</button>'
   const cup = goods(['Cup', '5 €', 'data-it'], ['Pot', '9 €'])
   const cases: [recorded: string, now: string, isFound: boolean][] = [
     [cup, goods(['Pan', '5 €'], ['Pot', '8 €'], ['Cup', '6 €', 'data-it']), true],
@@ -473,6 +484,16 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
     [picker('May'), picker('June'), false],
     [order('Order #1'), order('Order #2'), false],
     [order('Order #1'), order('Order #1'), true],
+    [latest('Order #1'), latest('Order #2'), false],
+    [
+      invited('al@a.example') + invited('bo@a.example', 'data-it'),
+      invited('al@a.example') + invited('cy@a.example'),
+      false,
+    ],
+    [calendar('May 2027'), calendar('June 2027'), false],
+    [lastBill('Al'), lastBill('Bo'), false],
+    [services(deploy, ''), services('', deploy), false],
+    [services(deploy, ''), services(deploy, '<button>Deploy</button>'), true],
   ]
   const show = (html: string) => page.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`)
   for (const [index, [before]] of cases.entries()) {
@@ -483,13 +504,16 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
   await show(item('', 'data-it') + item(''))
   await typeInto(page, 'input', 'Secret gift')
   await page.click('[data-it]')
-  await counts(cases.length + 3)
+  await show('<li><input>')
+  await typeInto(page, 'input', 'Secret gift')
+  browser.press('Return')
+  await counts(cases.length + 5)
   await clickButton(browser, 'Stop')
   await saveAs('Beside')
-  assert.ok(
-    !JSON.stringify(stored().at(-1)!.steps.at(-1)).includes('Secret gift'),
-    'what was typed names no row',
-  )
+  const targets = stored()
+    .at(-1)!
+    .steps.map(step => 'el' in step && step.el)
+  assert.ok(!JSON.stringify(targets).includes('Secret gift'), 'what was typed names no row')
   const steps = stored().at(-1)!.steps.slice(1)
   await page.evaluate(readFileSync('dist/skillsPage.js', 'utf8'))
   for (const [index, [, now, isFound]] of cases.entries()) {
