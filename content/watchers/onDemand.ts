@@ -22,9 +22,16 @@ function partOf(selector: string, row: string): Element | null {
 const textOnButtons = (part: Element) =>
   [...part.querySelectorAll('input')].filter(isVisible).map(ownText).filter(Boolean)
 
+/** The engine gives no text of what a page leaves undrawn until one scrolls there. */
+function drawAll(): void {
+  for (const each of document.querySelectorAll<HTMLElement>('body *'))
+    if (getComputedStyle(each).contentVisibility === 'auto') each.style.contentVisibility = 'visible'
+}
+
 /** Not part of the script that every page gets: a check brings it along. */
 const script: WatcherPageScript = {
   read({ selector, row = '', mode }) {
+    drawAll()
     const part = partOf(selector, row)
     if (!part) return selector ? null : ''
     const drawn = renderedText(part)

@@ -1,3 +1,6 @@
+import { HEADINGS } from '../skills/controls.ts'
+import { isVisible } from '../skills/describe.ts'
+
 /** A text of the page, with the places where it begins and ends. */
 interface Piece {
   text: string
@@ -11,10 +14,15 @@ function isStruckOut(element: Element): boolean {
   return false
 }
 
-/** "Original price was: €100" can stand beside the price for screen readers alone, in a box of a pixel. */
+/**
+ * "Original price was: €100" can stand beside the price for screen readers alone: in a box of a pixel, clipped to
+ * nothing, or far beside the page.
+ */
 function isCutAway(element: Element): boolean {
-  const { width, height } = element.getBoundingClientRect()
-  return (width <= 1 || height <= 1) && getComputedStyle(element).overflow !== 'visible'
+  const { width, height, right } = element.getBoundingClientRect()
+  const { overflow, clipPath } = getComputedStyle(element)
+  const isTiny = (width <= 1 || height <= 1) && overflow !== 'visible'
+  return isTiny || clipPath === 'inset(50%)' || right < -999
 }
 
 /** The texts that are drawn, but for amounts that are struck out. */
@@ -68,11 +76,14 @@ export function drawnText(element: Element): string {
   return text
 }
 
-/** The text to look for a price in. Where the old price is struck out, the new one stands beside it. */
+/** The text to look for a price in. Where the old price is struck out or hidden, the new one stands beside it. */
 export function priceText(element: Element): string {
   let text = drawnText(element)
   let at = element.parentElement
-  while (at && !/\d/.test(text) && isStruckOut(element)) {
+  const isOld = text === '' || isStruckOut(element)
+  // Of a sold-out thing the price can be hidden without a new one. Beside its name stand other amounts.
+  const isBeyond = (box: Element) => !isVisible(element) && box.querySelector(HEADINGS) !== null
+  while (isOld && at && !/\d/.test(text) && !isBeyond(at)) {
     text = drawnText(at)
     at = at.parentElement
   }

@@ -41,8 +41,8 @@ function waysTo(path: string): Set<string> {
   return new Set([...ways, ...toControl])
 }
 
-/** "$129.99", which many a shop draws in pieces. */
-const isOnePrice = (text: string) => isPrice(text) && /^[^\s\p{L}]+$/u.test(text)
+/** "$129.99" and "−7°", which many a site draws in pieces. */
+const isOnePrice = (text: string) => /^[-−–]\d|\p{Sc}/u.test(text) && /^[^\s\p{L}]+$/u.test(text)
 
 /** The box that a text fills: what lies in it can be another element as soon as the text is another. */
 function boxOf(element: Element): Element {
@@ -85,11 +85,32 @@ function tellingLines(lines: string[], others: readonly Element[]): string[] {
   return alike.length > 0 ? [] : telling
 }
 
+/** The id of a headline, and one with a number, name what stands there for now: "v2-14-0". */
+const isNamedForNow = (element: Element) =>
+  element.matches(`:is(${HEADINGS})[id]`) || /\d/.test(element.getAttribute('id') ?? '')
+
+function pathToPlace(part: Element): string {
+  let path = corvCssPath(part, levelOf)
+  let levels = ''
+  for (let at = part; at.parentElement; at = at.parentElement) {
+    levels = levelOf(at) + (levels && ` > ${levels}`)
+    if (isNamedForNow(at)) path = `${corvCssPath(at.parentElement, levelOf)} > ${levels}`
+  }
+  return path
+}
+
+/** Also of a link whose heading is for screen readers alone. */
+function isHeadline(part: Element): boolean {
+  const text = ownText(part)
+  const isSaid = () => [...document.querySelectorAll(HEADINGS)].some(each => ownText(each) === text)
+  return Boolean(part.closest(HEADINGS) || part.querySelector(HEADINGS)) || (!isState(text) && isSaid())
+}
+
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
 function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
-  let place = { selector: corvCssPath(part, levelOf), row: '' }
+  let place = { selector: hasPrice(part) ? corvCssPath(part, levelOf) : pathToPlace(part), row: '' }
   // A headline is watched for the next one in its place.
-  if (!hasPrice(part) && (part.closest(HEADINGS) || part.querySelector(HEADINGS))) return place
+  if (!hasPrice(part) && isHeadline(part)) return place
   let path = levelOf(part)
   let known: string[] = []
   const marks: string[] = []

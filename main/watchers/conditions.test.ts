@@ -52,6 +52,8 @@ test('a price is the first amount with a currency, or else the first number of a
     ['49€ 59€', 49],
     ['-€20€80', 80],
     ['−7.5 °C', -7.5],
+    ['–7 °C', -7],
+    ['–20 € 80 €', 80],
     ['Level 10-20', 10],
     ['-20 €\n80 €', 80],
     ['iPhone 15\nfrom 899 – 999 €', 899],

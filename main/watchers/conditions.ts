@@ -22,7 +22,7 @@ const DIGITS = String.raw`\d(?:[\d.,'’]|${SPACE}(?=\d{3}(?!\d))){0,20}[-–—
  * takes off.
  */
 const AMOUNT = new RegExp(
-  String.raw`(?<![-−])${CURRENCY}${SPACE}?${NOT_ZERO}\d|(?<![-−\d.,])${NOT_ZERO}${DIGITS}${RANGE}${SPACE}?${CURRENCY}(?!\d)`,
+  String.raw`(?<![-−–])${CURRENCY}${SPACE}?${NOT_ZERO}\d|(?<![-−–\d.,])${NOT_ZERO}${DIGITS}${RANGE}${SPACE}?${CURRENCY}(?!\d)`,
   'u',
 )
 
@@ -56,7 +56,7 @@ export function parsePrice(wholeText: string): number | undefined {
     const fraction = whole === '0' || pattern === FOR_A_LITRE ? ANY_FRACTION : FRACTION
     const [, afterPoint, afterComma] = fraction.exec(text.slice(upTo.length)) ?? []
     // "-7 °C" is below zero, and "10-20" a range.
-    const sign = /(?:^|\s)[-−]$/.test(upTo.slice(0, -whole.length)) ? '-' : ''
+    const sign = /(?:^|\s)[-−–]$/.test(upTo.slice(0, -whole.length)) ? '-' : ''
     return Number(`${sign}${whole.replace(/\D/g, '')}.${afterPoint ?? afterComma ?? 0}`)
   }
   return undefined

@@ -37,12 +37,11 @@ const isLedToSignIn = async (page: PageView, url: string) =>
     (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
       true)
 
+const pathOf = (address: string) => new URL(address).pathname.replace(/\/*$/, '/')
+
 /** What a shop does once it no longer has a thing. */
 function isLedToOverview(page: PageView, url: string): boolean {
-  const [from, to] = [url, page.url].map(address => new URL(address).pathname.replace(/\/*$/, '/')) as [
-    string,
-    string,
-  ]
+  const [from, to] = [pathOf(url), pathOf(page.url)]
   return from !== to && from.startsWith(to)
 }
 

@@ -318,6 +318,8 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   const below = { mode: 'below', number: '90' } as const
   const evening = (day: string, state: string) => `<tr><td>${day} May<td>Berlin<td>${state}</tr>`
   const soldOut = '<button disabled>Sold out</button>'
+  const release = (version: string, author: string) => `<section><h2 id="v-${version}">Version ${version}</h2>
+    <i>${author}</i> <a>Version ${version}</a></section>`
   const cases: [string, string, string, Partial<WatcherForm>, string | undefined][] = [
     [
       '<b>Shoe</b><p><span>€100</span></p>',
@@ -357,6 +359,29 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
         <u style="position: absolute; width: 1px; height: 1px; overflow: hidden">Was €100</u> <i>€84</i></div>`,
       below,
       'Now 84 (below 90).',
+    ],
+    [
+      '<b>Shoe</b><div><p>Price: <i>€100</i></p></div>',
+      'i',
+      `<b>Shoe</b><div><p hidden>Price: <i>€100</i></p>
+        <u style="position: absolute; left: -9999px">Was €100</u> Now €86</div>`,
+      below,
+      'Now 86 (below 90).',
+    ],
+    [
+      '<h1>Shoe</h1><p>€100</p><p>Delivery €5</p>',
+      'p',
+      '<h1>Shoe</h1><p hidden>€100</p><p>Delivery €5</p>',
+      below,
+      undefined,
+    ],
+    [
+      '<b>Shoe</b><div><span>€100</span></div>',
+      'span',
+      `<b>Shoe</b><p style="content-visibility: auto; height: 2000px"></p>
+        <div style="content-visibility: auto"><span><s>€100</s></span> <span>€87</span></div>`,
+      below,
+      'Now 87 (below 90).',
     ],
     [
       `${ONLY_WIDE}<b>Shoe</b><div class="wide">€100</div>`,
@@ -400,6 +425,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       { mode: 'gone', text: 'waitlist' },
       undefined,
     ],
+    ...['h2', 'a'].map((part): [string, string, string, Partial<WatcherForm>, string] => [
+      release('4', 'Ada') + release('3', 'Bob'),
+      part,
+      release('5', 'Eve') + release('4', 'Ada') + release('3', 'Bob'),
+      { mode: 'changes' },
+      'The page changed: Version 5',
+    ]),
   ]
   const widget = '<iframe srcdoc="<script>onclick = () => { parent.isBought = true }</script>"></iframe>'
   parts = [...cases.map(([before]) => before), widget]
