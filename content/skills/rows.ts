@@ -1,6 +1,6 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
-import { isVisible, linesOf, linkAddress, ownText } from './describe.ts'
+import { ancestor, isVisible, linesOf, linkAddress, ownText } from './describe.ts'
 import { isDate, isLasting } from './kindsOfText.ts'
 import {
   groupOf,
@@ -31,12 +31,6 @@ const MAX_TEXTS = 10
 const MAX_BESIDE = 3
 /** What stands around the content of each page. */
 const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
-
-function ancestor(element: Element, levels: number): Element | undefined {
-  let at: Element | null = element
-  for (let level = levels; level > 0 && at; level--) at = at.parentElement
-  return at ?? undefined
-}
 
 /** The rows of like controls, each as many levels up. */
 const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
@@ -176,14 +170,15 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
   const [name] = recorded.split('\n')
   // The replay has written into some by now.
   const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)
-  const isBelow = (row: Element, above: string) => {
+  const isInGroup = (row: Element) => {
+    if (!group) return true
     const heading = headingAbove(row)
-    const group = monthAbove(row, recorded) || groupOf(row, rows)
-    return [openerOf(row), group, heading && nameIn(heading)].includes(above)
+    const above = [openerOf(row), monthAbove(row, recorded) || groupOf(row, rows), heading && nameIn(heading)]
+    return group.split('\n').every(line => above.includes(line))
   }
   const isOwn = (row: Element) =>
     saidBy(row, controls, nameOn(row)).includes(recorded) &&
-    (!group || group.split('\n').every(above => isBelow(row, above))) &&
+    isInGroup(row) &&
     (isVisible(row) || elements.some(each => row.contains(each)))
   const [own, another] = [...rows].filter(isOwn)
   if (!own || another) return []

@@ -1,10 +1,10 @@
 import type { PickedPart } from '../../messages/watchers.ts'
 import { HEADINGS, isListed, LISTED } from '../skills/controls.ts'
-import { corvCssPath, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
+import { ancestor, corvCssPath, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
 import { isDate, isPrice } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
-import { headingOf, isLasting, isState, textsIn } from './rowTexts.ts'
+import { headingIn, isLastingName, isState, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
 
@@ -61,11 +61,12 @@ const hasPrice = (part: Element) => isPrice(ownText(part))
 
 /** The texts that can tell a part's row from others, those first that stay the longest. */
 function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
+  const isPriced = hasPrice(part)
   // A price is that of the thing beside it. Another text is news about what stands before it, or else the row's own name.
-  const texts = textsIn(row, part, each => !hasPrice(part) && isBefore(part, each))
-  const names = [...headingOf(row, part), ...texts.filter(isLasting)]
+  const texts = textsIn(row, part, each => !isPriced && isBefore(part, each))
+  const names = [...headingIn(row, part), ...texts.filter(isLastingName)]
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
-  const hasKinds = hasPrice(part) && (names.length > 0 || isListed(row))
+  const hasKinds = isPriced && (names.length > 0 || isListed(row))
   if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
   // Appointments can differ in nothing but their dates, and sizes in a number.
   if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)))
@@ -108,9 +109,10 @@ function isHeadline(part: Element): boolean {
 
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
 function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
-  let place = { selector: hasPrice(part) ? corvCssPath(part, levelOf) : pathToPlace(part), row: '' }
+  const isPriced = hasPrice(part)
+  let place = { selector: isPriced ? corvCssPath(part, levelOf) : pathToPlace(part), row: '' }
   // A headline is watched for the next one in its place.
-  if (!hasPrice(part) && isHeadline(part)) return place
+  if (!isPriced && isHeadline(part)) return place
   let path = levelOf(part)
   let known: string[] = []
   const marks: string[] = []
@@ -121,7 +123,7 @@ function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
   ) {
     const others = ofSameTag(row).filter(each => each !== row)
     const likes = others.flatMap(other => other.querySelector(`:scope > ${byPlace(path)}`) ?? [])
-    const isOneOfMany = likes.some(like => hasPrice(like) === hasPrice(part))
+    const isOneOfMany = likes.some(like => hasPrice(like) === isPriced)
     const isRow = isOneOfMany || (isListed(row) && !row.querySelector(LISTED))
     const lines = isRow
       ? tellingLines([...(isOneOfMany ? known : []), ...namesOf(row, part, isOneOfMany)], others)
@@ -148,12 +150,6 @@ export function describePart(element: Element): PickedPart {
   }
 }
 
-function ancestor(element: Element, levels: number): Element {
-  let at = element
-  for (let level = levels; level > 0; level--) at = at.parentElement ?? at
-  return at
-}
-
 /** Where several could be the part, none is. */
 function partAt(selector: string, row: string): Element | null {
   if (!row) return document.querySelector(selector)
@@ -165,7 +161,7 @@ function partAt(selector: string, row: string): Element | null {
   const inList = path.splice(-1 - Math.max(...marks.map(({ up }) => up)))
   const list = document.querySelector(path.join(' > '))
   const parts = [...(list?.querySelectorAll(`:scope > ${inList.join(' > ')}`) ?? [])].filter(part =>
-    marks.every(({ up, line }) => linesOf(ancestor(part, up)).includes(line)),
+    marks.every(({ up, line }) => linesOf(ancestor(part, up)!).includes(line)),
   )
   return parts.length === 1 ? parts[0]! : null
 }

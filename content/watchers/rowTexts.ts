@@ -22,7 +22,7 @@ const isCount = (line: string): boolean =>
 const isName = (line: string): boolean =>
   /\p{L}|\d{4}|\d\.\d+\.\d/u.test(line) && ![isPrice, isDate, isState, isCount].some(isOther => isOther(line))
 /** "12 left" or "3 days ago" says something else tomorrow. */
-export const isLasting = (line: string): boolean => isName(line) && !/(?<!\d)\d{1,3}\s?\p{L}/u.test(line)
+export const isLastingName = (line: string): boolean => isName(line) && !/(?<!\d)\d{1,3}\s?\p{L}/u.test(line)
 
 /** What they say can change with each click, but for what has opened a part of the page: that names it. */
 const CONTROLS = `:is(button, [role="button"], [role="tab"]):not([aria-expanded="true"], [aria-selected="true"]), select, textarea, [contenteditable]`
@@ -33,8 +33,8 @@ export function textsIn(row: Element, part: Element, isLeftOut: (each: Element) 
   return linesOf(row, each => each === part || each.matches(CONTROLS) || isHidden(each) || isLeftOut(each))
 }
 
-/** The lines of the first heading above a part. */
-export function headingOf(row: Element, part: Element): string[] {
+/** The lines of the first heading that a row has above a part. */
+export function headingIn(row: Element, part: Element): string[] {
   for (const each of row.querySelectorAll(HEADINGS)) {
     if (each.contains(part) || !isBefore(each, part) || !isVisible(each)) continue
     const lines = linesOf(each, it => it.matches(CONTROLS)).filter(line => isName(line) || isState(line))

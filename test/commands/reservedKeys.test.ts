@@ -59,6 +59,20 @@ async function open(name: string): Promise<TabPage> {
   return page
 }
 
+/** Presses keys in a busy page, until it holds them up. */
+async function pressWhileBusy(...keys: string[]): Promise<void> {
+  asked.length = 0
+  xdotool('key', '--delay', '0', ...keys)
+  await wasAsked('held')
+}
+
+/** Each of two Control keys has held up the busy page. */
+async function letGoOfBoth(): Promise<void> {
+  letGo()
+  await wasAsked('held', 2)
+  letGo()
+}
+
 async function closeTab(): Promise<void> {
   browser.press('ctrl+w')
   await showsTabs(browser, '[home]')
@@ -206,9 +220,7 @@ for (const [key, field, opensWith] of [
 ] as const) {
   test(`what is typed after ${key} in a busy page reaches the field`, async () => {
     const page = await open('busy')
-    asked.length = 0
-    xdotool('key', '--delay', '0', key, 'q', 'x', 'z')
-    await wasAsked('held')
+    await pressWhileBusy(key, 'q', 'x', 'z')
     letGo()
     await fieldHolds(field, `${opensWith}qxz`)
     assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
@@ -221,12 +233,8 @@ for (const [key, field, opensWith] of [
 test('a paste among the letters after ctrl+l in a busy page reaches the field in its place', async () => {
   const page = await open('busy')
   await browser.evaluate(`navigator.clipboard.writeText('pasted')`)
-  asked.length = 0
-  xdotool('key', '--delay', '0', 'ctrl+l', 'q', 'ctrl+v', 'z')
-  await wasAsked('held')
-  letGo()
-  await wasAsked('held', 2)
-  letGo()
+  await pressWhileBusy('ctrl+l', 'q', 'ctrl+v', 'z')
+  await letGoOfBoth()
   await fieldHolds('#tab-editor-input', 'qpastedz')
   assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
   browser.press('Escape')
@@ -235,18 +243,14 @@ test('a paste among the letters after ctrl+l in a busy page reaches the field in
 
 test('what is typed after ctrl+a takes the place of what a busy page still had', async () => {
   await open('busy')
-  asked.length = 0
-  xdotool('key', '--delay', '0', 'ctrl+l', 'q', 'ctrl+a')
-  await wasAsked('held')
+  await pressWhileBusy('ctrl+l', 'q', 'ctrl+a')
   await browser.until(IS_EDITING)
   browser.type('xz')
   await fieldHolds('#tab-editor-input', 'xz')
   await browser.evaluate(
     `held = []; addEventListener('input', ({ target }) => held.push(target.value), true)`,
   )
-  letGo()
-  await wasAsked('held', 2)
-  letGo()
+  await letGoOfBoth()
   await browser.until(`held.includes('qxz')`)
   await fieldHolds('#tab-editor-input', 'xz')
   browser.press('Escape')
@@ -264,9 +268,7 @@ test('what is typed after ctrl+shift+a reaches the field for the key that is sti
 
 test('an accent begun after ctrl+d in a busy page gets its letter in the field', async () => {
   const page = await open('busy')
-  asked.length = 0
-  xdotool('key', '--delay', '0', 'ctrl+d', 'dead_acute', 'e', 'x')
-  await wasAsked('held')
+  await pressWhileBusy('ctrl+d', 'dead_acute', 'e', 'x')
   letGo()
   await fieldHolds('.tag-input', 'éx')
   assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
@@ -328,15 +330,11 @@ for (const key of ['ctrl+l', 'ctrl+n']) {
 
 test('the field that ctrl+l opens stays when a busy page tells of an Escape before it', async () => {
   const page = await open('busy')
-  asked.length = 0
-  xdotool('key', '--delay', '0', 'Control_L', 'Escape', 'ctrl+l')
-  await wasAsked('held')
+  await pressWhileBusy('Control_L', 'Escape', 'ctrl+l')
   await browser.until(IS_EDITING)
   browser.type('q')
   await fieldHolds('#tab-editor-input', 'q')
-  letGo()
-  await wasAsked('held', 2)
-  letGo()
+  await letGoOfBoth()
   await page.until('true')
   assert.equal(await browser.evaluate('document.activeElement.value'), 'q')
   await closeTab()
@@ -344,9 +342,7 @@ test('the field that ctrl+l opens stays when a busy page tells of an Escape befo
 
 test('what is typed after ctrl+shift+n in a busy page reaches the new window in its order', async () => {
   const page = await open('busy')
-  asked.length = 0
-  xdotool('key', '--delay', '0', 'ctrl+shift+n', 'q')
-  await wasAsked('held')
+  await pressWhileBusy('ctrl+shift+n', 'q')
   await browser.until('!corvellaWindow.isPage(document.activeElement)')
   browser.type('xz')
   letGo()
