@@ -15,10 +15,20 @@ const ACTIONS = [
 export const isListed = (part: Element) =>
   part.matches(LISTED) || [...part.classList].some(name => LISTED_CLASS.test(name))
 
+/** Whether two parts are drawn alike, but for their state. In a table, a row of a single cell heads the others. */
+export function isAlike(one: Element, other: Element): boolean {
+  if (one.localName !== other.localName) return false
+  if (one instanceof HTMLTableRowElement && other instanceof HTMLTableRowElement)
+    return one.cells.length > 1 === other.cells.length > 1
+  const classes = [...one.classList]
+  const shared = classes.filter(name => other.classList.contains(name)).length
+  return shared * 2 >= Math.max(classes.length, other.classList.length)
+}
+
 /** Whether a part is one of several like blocks, whatever buttons those have for now. */
 export function hasPeers(part: Element): boolean {
   const all = [...(part.parentElement?.children ?? [])]
-  const alike = all.filter(each => each.localName === part.localName && each.className === part.className)
+  const alike = all.filter(each => isAlike(each, part))
   const isList = part.className !== '' || alike.length === all.length
   return isList && alike.some(each => each !== part && oneLine(each.textContent) !== '')
 }

@@ -5,10 +5,10 @@ import { oneLine } from './describe.ts'
 const SHORT_MONTHS = 'jan|feb|mar|apr|may|jun|jul|aug|sept?|o[ck]t|nov|de[cz]'
 const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl']
 const TIMES = ['second', 'minute', 'hour', 'day', 'week', 'month', 'year'] as const
-let known: { date: RegExp; month: RegExp } | undefined
+let known: RegExp | undefined
 
 /** As the engine writes dates. */
-function calendarWords() {
+function dateWords(): RegExp {
   if (known) return known
   const months = LANGUAGES.flatMap(language => {
     const { format } = new Intl.DateTimeFormat(language, { month: 'long' })
@@ -19,27 +19,33 @@ function calendarWords() {
     return [1, 2].flatMap(count => TIMES.map(time => age.format(-count, time).replace(/\d/, '\\d+')))
   })
   const month = `(?:${[SHORT_MONTHS, ...months].join('|')})(?!\\p{L})`
-  const dates = [`(?<!\\p{L})${month}\\.? \\d`, `\\d\\.? (?:de )?${month}`, ...ages]
-  known = {
-    date: new RegExp(dates.join('|'), 'iu'),
-    month: new RegExp(`^(?:\\d{4} )?${month}\\.?(?:,? (?:de )?\\d{4})?$`, 'iu'),
-  }
+  const dates = [
+    '(?<!\\p{L})up (?:\\d|about)',
+    `(?<!\\p{L})${month}\\.? \\d`,
+    `\\d\\.? (?:de )?${month}`,
+    ...ages,
+  ]
+  known = new RegExp(dates.join('|'), 'iu')
   return known
 }
 
-/** "December" and "Dec 2026 ▾", in any language with its year, and "12/2026" */
-export function isMonth(line: string): boolean {
-  const said = line.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
-  return (
-    calendarWords().month.test(said) ||
-    /^(?:\p{L}+\.?|\d\d?)(?:[ .]| ?\/ ?)\d{4}$|^\d{4}\D\d\d?\D?$/u.test(said)
-  )
-}
 /** "31 Dec", "December 31", "14:30" and "2 hours ago", also amid other words. */
 export const isDate = (line: string): boolean =>
-  calendarWords().date.test(line) ||
+  dateWords().test(line) ||
   /\d:\d\d|\d{4}-\d\d-\d\d|\d\/\d\d?\/\d\d|(?<![\d.])\d\d?\.\d\d?\.(?:\d{2,4})?(?![\d.])/.test(line)
 export const isPrice = (line: string): boolean => /\p{Sc}/u.test(line)
+
+const STATES = [
+  'active|inactive|on|off|(?:en|dis)abled|(?:on|off)line|running|stopped|paused|idle|healthy|free|busy|(?:un)?available',
+  'booked|taken|reserved|open|closed|new|draft|published|pending|approved|rejected|accepted|declined|confirmed|cancell?ed',
+  '(?:un)?paid|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
+  'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
+  '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|just now|installed|follow(?:ing|s you)',
+  'admin(?:istrator)?|owner|editor|viewer|reviewer|member|guest|author|moderator|user|manager|maintainer',
+]
+const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')
+/** What many things are for a while. */
+export const isState = (line: string): boolean => STATE.test(line)
 
 /** "Room 12", "web-1", "#12", "4711" and "10.0.0.1" are names, but "3 left", "from 12 €" and "4.5" are not. */
 const isNumberedName = (line: string) =>

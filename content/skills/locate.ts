@@ -156,9 +156,12 @@ function byPlace(target: StepTarget): Element[] {
   })
 }
 
+const byAddress = (target: StepTarget) =>
+  target.href ? all('a').filter(each => isSameLink(each, target)) : []
+
 /** From what a site keeps longest to what any change of its layout breaks. */
 const TRIES: ((target: StepTarget, isWanted: Choice) => Element[])[] = [
-  target => (target.href ? all('a').filter(each => isSameLink(each, target)) : []),
+  byAddress,
   ({ id }) => withAttribute('id', id),
   ({ name, tag }) => withAttribute('name', name, tag),
   ({ aria, tag }) => orElse(withAttribute('aria-label', aria, tag), () => withAttribute('aria-label', aria)),
@@ -181,7 +184,9 @@ function likeliest(matches: Element[], target: StepTarget): Element | undefined 
 export function findTarget(target: StepTarget, isWanted: Choice = isVisible): Element | undefined {
   for (const matching of TRIES) {
     const matches = matching(target, isWanted).filter(each => isWanted(each) && doesTheSame(each, target))
-    const element = likeliest(inOwnRow(matches, target), target)
+    // The number in its address tells a thing from others, whatever else is said of it by now.
+    const isTold = matching === byAddress && /\d/.test(target.href ?? '')
+    const element = isTold ? matches[0] : likeliest(inOwnRow(matches, target), target)
     if (element) return element
   }
   return undefined

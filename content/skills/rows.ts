@@ -1,21 +1,8 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText } from './describe.ts'
-import { isDate, isLasting } from './kindsOfText.ts'
-import {
-  groupOf,
-  headingAbove,
-  headingOf,
-  isBefore,
-  lineBeside,
-  monthAbove,
-  nameIn,
-  namesOnControls,
-  openerOf,
-  spotIn,
-  textBeside,
-  wordsOf,
-} from './surroundings.ts'
+import { isDate, isLasting, isState } from './kindsOfText.ts'
+import { FRAME, type Kind, namesOnControls, openerOf, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
 
 /**
  * A control is worked only in the one row that says the same as when it was recorded, but for prices, dates and counts
@@ -28,23 +15,33 @@ type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot'>
 const MAX_LENGTH = 300
 /** A part of the page that says more is not about one thing. */
 const MAX_TEXTS = 10
-const MAX_BESIDE = 3
-/** What stands around the content of each page. */
-const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
 
 /** The rows of like controls, each as many levels up. */
 const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
   new Set([...controls].flatMap(each => ancestor(each, up) ?? []))
 
-/** What a row says beside its controls: what lasts, and all of it. "10:30" is the name in "10:30 Free". */
+const KINDS: Kind[] = ['row', 'thing', 'day']
+
+/** What is written above a row, or above a control that has none. */
+const groupOf = (part: Element, kind: Kind): string =>
+  [...new Set([openerOf(part), ...titlesAbove(part, kind)])].filter(Boolean).join('\n').slice(0, MAX_LENGTH)
+
+/** A day of a calendar says nothing else. */
+const isDay = (element: Element) => /^\d\d?$/.test(ownText(element))
+
+/**
+ * What a row says beside its controls: its name with all that lasts, and all of it. "10:30" is a part of the name in
+ * "10:30 Elm", but "Free 10:30" has none.
+ */
 function saidBy(
   row: Element,
   controls: ReadonlySet<Element>,
   [onControl = ''] = namesOnControls(row, controls),
 ): string[] {
   const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
-  const name = words.findIndex(isLasting)
-  const lasting = words.filter((line, index) => index < name || isLasting(line))
+  const isName = (line: string) => isLasting(line) && !isState(line)
+  const name = words.findIndex(isName)
+  const lasting = words.filter((line, index) => index < name || isName(line))
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 
@@ -66,46 +63,24 @@ function describeAmong(
   // Some buttons show only in the row under the mouse, and some lists only on a phone.
   const others = [...rows].filter(each => !each.contains(row) && !row.contains(each) && isVisible(each))
   // A button that says the same in each row names none, and some come only with the mouse.
-  const [name] = namesOnControls(row, controls)
-  const names = others.flatMap(other => namesOnControls(other, controls)[0] ?? [])
-  const isOnControl = others.length === 0 || names.some(other => other !== name)
-  const say = (each: Element) => saidBy(each, controls, isOnControl ? undefined : [])
+  const named = others.map(other => namesOnControls(other, controls)).filter(({ length }) => length > 0)
+  const isOwn = (name: string) => others.length === 0 || named.some(names => !names.includes(name))
+  const from = namesOnControls(row, controls).findIndex(isOwn)
+  const say = (each: Element) =>
+    saidBy(each, controls, from < 0 ? [] : namesOnControls(each, controls).slice(from))
   const [lasting = '', all = ''] = say(row)
   if (all === '') return undefined
-  const alike = others.filter(other => say(other)[0] === lasting)
-  const isNamed = lasting !== '' && alike.length === 0
-  // Of days, and of rows that say the same, only what is written above tells which these are.
-  const aboveOf = (each: Element) => (isNamed ? '' : monthAbove(each, all) || groupOf(each, rows))
-  const above = aboveOf(row)
-  if (alike.some(other => say(other)[1] === all && aboveOf(other) === above)) return undefined
-  // "api" of "Production" can have the button tomorrow, and another order be shown around "Actions".
-  const heading = isNamed && headingAbove(row)
-  // What stands above a list can as well greet the user.
-  const isOfThing = heading && !(heading.matches('h1') && (controls.size > 1 || part.matches(LISTED)))
-  const title = isOfThing ? nameIn(heading) : ''
-  const group = [...new Set([openerOf(row), above, title])].filter(Boolean).join('\n')
+  // "api" can stand under "Staging" and under "Production".
+  const isAlone = (said: string, kind: Kind) =>
+    !others.some(other => say(other).includes(said) && groupOf(other, kind) === groupOf(row, kind))
+  const isNamed = lasting !== '' && isAlone(lasting, 'row')
+  // Of days, and of rows that say the same, all that is written above tells which these are.
+  if (!isNamed && !isAlone(all, 'day')) return undefined
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
+  const isOne = controls.size === 1 && !part.matches(LISTED)
+  const group = groupOf(row, !isNamed || spot || isDay(element) ? 'day' : isOne ? 'thing' : 'row')
   return { row: isNamed ? lasting : all, up: String(up), ...(group && { group }), ...(spot && { spot }) }
-}
-
-/** Whether the texts before a control, or behind a box, are those lines. Any can stand where a line is empty. */
-const isBeside = (element: Element, lines: readonly string[]) =>
-  lines.every((line, index) => line === '' || lineBeside(element, lines.length - index) === line)
-
-/** Some lists have no element around each of their rows: there, the texts since the row before name it. */
-function describeBeside(element: Element, likes: readonly Element[]): RowMarks {
-  const lines: string[] = []
-  while (lines.length < MAX_BESIDE && !(likes.length === 0 && lines.some(isLasting))) {
-    const text = textBeside(element, lines.length + 1)
-    const isBeyond = (each: Element) => text && isBefore(text, each) === isBefore(each, element)
-    if (!text || likes.some(isBeyond)) break
-    lines.unshift(lineBeside(element, lines.length + 1))
-  }
-  if (lines.length === 0) return {}
-  const lasting = lines.map(line => (isLasting(line) ? line : ''))
-  const isNamed = lasting.some(Boolean) && !likes.some(each => isBeside(each, lasting))
-  return { row: (isNamed ? lasting : lines).join('\n'), up: String(-lines.length) }
 }
 
 /** Whether a part is most of the page, or what all pages of the site have. */
@@ -127,7 +102,7 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   const isOfThing = (part: Element) =>
     linesOf(part).length <= MAX_TEXTS &&
     wordsOf(part, new Set([element])).some(line => isLasting(line) || isDate(line))
-  const parts = around.filter(part => !part.querySelector(LISTED) && isOfThing(part))
+  const parts = around.filter(part => !part.querySelector(`${LISTED}, label`) && isOfThing(part))
   const part = parts.findLast(hasPeers) ?? parts.at(-1)
   return part ? [...rows, part] : rows
 }
@@ -138,49 +113,46 @@ export function describeRow(element: Element): RowMarks {
   const address = isOfThing ? '' : linkAddress(element)
   // A menu at the top and one at the bottom can have the same link.
   const likes = likesOf(element).filter(each => !address || linkAddress(each) !== address)
-  if (likes.length === 0) {
-    const month = monthAbove(element, ownText(element))
-    if (month || !isOfThing) return month ? { group: month } : {}
-  }
+  const isLone = likes.length === 0
+  if (isLone && !isOfThing && !isDay(element)) return {}
   const controls = new Set([element, ...likes])
-  for (const row of rowsAround(element, likes)) {
+  for (const row of isLone && isDay(element) ? [] : rowsAround(element, likes)) {
     const marks = describeAmong(row, element, controls)
     if (marks) return marks
   }
-  // Buttons can have a table's row of their own, below the one that they are about.
-  if (likes.length > 0 || (isAction(element) && element.closest('tr'))) return describeBeside(element, likes)
-  // In a part that says much, its heading tells what "Cancel" is about.
-  const heading = isAction(element) && !element.closest(FRAME) && headingOf(element)
-  return heading ? { group: heading } : {}
+  // Some lists have no element around each of their rows.
+  const row = titlesAbove(element, 'row').join('\n')
+  if (!isLone && row && !likes.some(each => titlesAbove(each, 'row').join('\n') === row))
+    return { row, up: '0' }
+  if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
+  const group = groupOf(element, isDay(element) ? 'day' : 'thing')
+  return group ? { group } : {}
 }
 
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }: StepTarget): Element[] {
   const [element] = elements
   if (!element || !(recorded || group)) return elements
-  if (!recorded)
-    return elements.filter(each => (monthAbove(each, ownText(each)) || headingOf(each)) === group)
-  const controls = new Set([...elements, ...likesOf(element)])
-  const levels = Number(up)
-  if (levels < 0) {
-    const own = [...controls].filter(each => isBeside(each, recorded.split('\n')))
-    return own.length === 1 ? elements.filter(each => each === own[0]) : []
+  const isInGroup = (part: Element) => !group || KINDS.some(kind => groupOf(part, kind) === group)
+  if (!recorded && isDay(element)) {
+    // Other words can have come above a month.
+    const lines = (part: Element) => groupOf(part, 'day').split('\n')
+    return elements.filter(each => group!.split('\n').every(line => lines(each).includes(line)))
   }
-  const rows = rowsOf(controls, levels)
+  if (!recorded) return elements.filter(isInGroup)
+  const controls = new Set([...elements, ...likesOf(element)])
+  const levels = Math.max(0, Number(up))
   const [name] = recorded.split('\n')
   // The replay has written into some by now.
   const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)
-  const isInGroup = (row: Element) => {
-    if (!group) return true
-    const heading = headingAbove(row)
-    const above = [openerOf(row), monthAbove(row, recorded) || groupOf(row, rows), heading && nameIn(heading)]
-    return group.split('\n').every(line => above.includes(line))
-  }
-  const isOwn = (row: Element) =>
-    saidBy(row, controls, nameOn(row)).includes(recorded) &&
-    isInGroup(row) &&
-    (isVisible(row) || elements.some(each => row.contains(each)))
-  const [own, another] = [...rows].filter(isOwn)
+  const sayings = (row: Element) =>
+    levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
+  const [own, another] = [...rowsOf(controls, levels)].filter(
+    row =>
+      sayings(row).includes(recorded) &&
+      isInGroup(row) &&
+      (isVisible(row) || elements.some(each => row.contains(each))),
+  )
   if (!own || another) return []
   const isInSpot = (each: Element) => !spot || spotIn(own, each) === spot.trimEnd()
   return elements.filter(each => ancestor(each, levels) === own && isInSpot(each))

@@ -1,6 +1,6 @@
-import { HEADINGS, isBox } from './controls.ts'
+import { HEADINGS, hasPeers, isAlike, isBox, isListed, LISTED } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isDate, isLasting, isMonth, withoutCount } from './kindsOfText.ts'
+import { isDate, isLasting, withoutCount } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
@@ -12,6 +12,22 @@ const NAMING = `button, [role="button"], select, ${WRITTEN}`
 const CHOSEN_TAB = '[role="tab"][aria-selected="true"]'
 /** What opens a menu can say what was last chosen there. */
 const OPENERS = `summary, [aria-expanded="true"]:not([aria-haspopup]), ${CHOSEN_TAB}`
+/** What stands around the content of each page. */
+export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
+/** What the titles of a part are for: a row of a list, a thing that a page is about, or a day, which needs its month. */
+export type Kind = 'row' | 'thing' | 'day'
+/** What is no title. */
+const LEFT_OUT: Record<Kind, string> = {
+  row: `${CONTROLS}, label`,
+  thing: `${CONTROLS}, label, p`,
+  day: 'option:not(:checked), textarea, [contenteditable], script, style',
+}
+/** Where a page begins, or what covers it. */
+const TOP = 'body, dialog, [role="dialog"]'
+/** "Showing 1–20 of 312" and "You have 3 new tasks" */
+const COUNT = /(?<!\d)\d{1,3} \p{Ll}/u
+/** A part that says more is no title. */
+const MAX_TEXTS = 10
 
 export const isBefore = (one: Node, other: Node) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
@@ -58,26 +74,13 @@ export function namesOnControls(row: Element, controls: ReadonlySet<Element>): s
   const others = [...row.querySelectorAll(NAMING)].filter(
     each => each.matches(WRITTEN) || !controls.has(each),
   )
-  return others.map(each => oneLine(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
+  return others.map(each => withoutCount(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
 }
-
-/** The text that stands so many texts before an element, or behind a box. */
-export function textBeside(element: Element, distance: number): Text | undefined {
-  const isSaid = ({ data, parentElement }: Text) => oneLine(data) !== '' && !parentElement?.closest(CONTROLS)
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT, node =>
-    isSaid(node as Text) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP,
-  )
-  texts.currentNode = element
-  for (let left = distance; left > 0; left--)
-    if (!(isBox(element) ? texts.nextNode() : texts.previousNode())) return undefined
-  return texts.currentNode as Text
-}
-
-export const lineBeside = (element: Element, distance: number): string =>
-  oneLine(textBeside(element, distance)?.data ?? '').slice(0, LINE_LENGTH)
 
 /** What was clicked to open the part of the page around a row, or else the chosen tab above it. */
 export function openerOf(row: Element): string {
+  // Which is chosen before another is does not matter.
+  if (row.matches('[role="tab"]')) return ''
   const nameOf = (opener: Element) => withoutCount(linesOf(opener).find(isLasting) ?? '')
   for (let part: Element | null = row; part; part = part.parentElement) {
     const before = part.previousElementSibling
@@ -88,61 +91,91 @@ export function openerOf(row: Element): string {
   return tab ? nameOf(tab) : ''
 }
 
-export const nameIn = (heading: Element): string =>
-  withoutCount(linesOf(heading).filter(isLasting).join(' ')).slice(0, LINE_LENGTH)
-
-const isAlike = (one: Element, other: Element) =>
-  one.localName === other.localName && one.classList[0] === other.classList[0]
-
-/** What the part of the page is called that an element belongs to, if that lasts. */
-export function headingOf(element: Element): string {
-  let part = element.parentElement
-  while (part && !part.querySelector(HEADINGS)) part = part.parentElement
-  const heading = part?.querySelector(HEADINGS)
-  return heading ? nameIn(heading) : ''
+/** What a part says above others: also what is opened or chosen there. */
+function saidAbove(part: Node, kind: Kind = 'row'): string[] {
+  if (part instanceof Text) return [oneLine(part.data)].filter(Boolean)
+  if (!(part instanceof Element) || part.matches(FRAME) || (kind !== 'day' && part.querySelector(LISTED)))
+    return []
+  const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !each.matches(OPENERS)
+  return isLeftOut(part) ? [] : linesOf(part, isLeftOut)
 }
 
-/** The heading of the list or the part of the page that a row is in. */
-export function headingAbove(row: Element): Element | undefined {
-  for (let at = row; at.parentElement; at = at.parentElement) {
-    const siblings = [...at.parentElement.children]
-    const before = siblings.slice(0, siblings.indexOf(at))
-    // Not that of another card, which may be gone tomorrow.
-    const head = before.find((each, index) => index === 0 && !isAlike(each, at))
-    const heading = before.findLast(each => each.matches(HEADINGS)) ?? head?.querySelector(HEADINGS)
-    if (heading) return heading
-  }
-  return undefined
+/**
+ * Whether two parts stand for things of one kind. A bar of buttons is about what stands above it, and a column about
+ * what has a heading beside it, though they may be drawn alike.
+ */
+function isPeer(one: Node, other: Element): boolean {
+  if (!(one instanceof Element && isAlike(one, other))) return false
+  const marksOf = (each: Element) =>
+    [saidAbove(each).length > 0, each.querySelector(HEADINGS) !== null].join()
+  return marksOf(one) === marksOf(other)
 }
 
-/** The nearest text above a row that is in none of the rows. */
-export function groupOf(row: Element, rows: ReadonlySet<Element>): string {
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-  texts.currentNode = row
-  while (texts.previousNode()) {
-    const line = oneLine((texts.currentNode as Text).data)
-    let around = texts.currentNode.parentElement
-    while (around && !rows.has(around)) around = around.parentElement
-    if (around) texts.currentNode = around
-    else if (line !== '') return line.slice(0, LINE_LENGTH)
+/** The parts above one and its like, back to others that are like it. */
+function headOf(part: Element): Node[] {
+  const head: Node[] = []
+  for (let at = part.previousSibling; at; at = at.previousSibling) {
+    if (!isPeer(at, part)) head.unshift(at)
+    else if (head.some(each => saidAbove(each).length > 0)) break
   }
-  return ''
+  return head
 }
 
-/** A day in a calendar, which says its number alone, is one of the month that is written above it. */
-export function monthAbove(element: Element, said: string): string {
-  if (!/^\d\d?$/m.test(said)) return ''
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-  texts.currentNode = element
-  let tuesday = ''
-  while (texts.previousNode()) {
-    const line = oneLine((texts.currentNode as Text).data)
-    if (!isMonth(line) || texts.currentNode.parentElement?.matches('option:not(:checked)')) continue
-    // In French, Italian and Spanish it heads a column of days.
-    if (!/^mar\.?$/i.test(line)) return line
-    tuesday = line
+const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || 2
+
+/** The heading that a part is or has, unless that is of one thing in a list. */
+function headingIn(part: Element): Element | undefined {
+  if (part.matches(HEADINGS)) return part
+  const heading = part.querySelector(HEADINGS)
+  for (let at = heading?.parentElement; at && at !== part; at = at.parentElement)
+    if (isListed(at) || hasPeers(at)) return undefined
+  const { previousElementSibling: before, nextElementSibling: next } = part
+  const isInList = [before, next].some(each => each && isPeer(each, part))
+  return isInList ? undefined : (heading ?? undefined)
+}
+
+/** The headings beside a part that it stands under, as in a table of contents, the nearest first. */
+function headingsBeside(part: Element, side: 'previousElementSibling' | 'nextElementSibling', below: number) {
+  const headings: Element[] = []
+  for (let at = part[side]; at; at = at[side]) {
+    const heading = isPeer(at, part) ? undefined : headingIn(at)
+    if (heading && rankOf(heading) < Math.min(below, ...headings.map(rankOf))) headings.push(heading)
   }
-  return tuesday
+  return headings
+}
+
+/**
+ * What stands above a part of the page and says what it belongs to, the nearest first. The page's title tells a `thing`
+ * from others, but above a `row` of a list it can as well greet the user. For a `day` each word counts: one is its month.
+ */
+export function titlesAbove(part: Element, kind: Kind): string[] {
+  const titles: string[] = []
+  let rank = 7
+  let at = part
+  if (isBox(part)) {
+    // Its name stands behind it.
+    let name = part.nextSibling
+    while (name && saidAbove(name).length === 0) name = name.nextSibling
+    if (name) titles.push(...saidAbove(name))
+    at = part.parentElement ?? part
+  }
+  for (; rank > 1 && !at.matches(TOP) && at.parentElement; at = at.parentElement) {
+    const isNearest = titles.length === 0
+    let headings = headingsBeside(at, 'previousElementSibling', rank)
+    // A message can stand below its buttons.
+    if (kind === 'thing' && headings.length === 0) headings = headingsBeside(at, 'nextElementSibling', rank)
+    rank = Math.min(rank, ...headings.map(rankOf))
+    const told = headings.filter(heading => kind !== 'row' || rankOf(heading) > 1)
+    titles.push(...told.map(heading => linesOf(heading).filter(isLasting).join(' ')))
+    // Many a title is not marked as one.
+    const texts = headOf(at)
+      .map(each => saidAbove(each, kind))
+      .filter(({ length }) => length > 0 && length <= MAX_TEXTS)
+    if (kind === 'day') titles.push(...texts.flat())
+    else if (rank > 2 && (isNearest || kind === 'thing'))
+      titles.push(...(texts[0] ?? []).filter(line => isLasting(line) && !COUNT.test(line)))
+  }
+  return [...new Set(titles.map(withoutCount))].filter(Boolean)
 }
 
 /** Where in its row an element stands, as long as nothing there comes or goes, with its column and a name in its cell. */

@@ -1,10 +1,10 @@
 import type { PickedPart } from '../../messages/watchers.ts'
 import { HEADINGS, isListed, LISTED } from '../skills/controls.ts'
 import { ancestor, corvCssPath, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
-import { isDate, isPrice } from '../skills/kindsOfText.ts'
+import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
-import { headingIn, isLastingName, isState, textsIn } from './rowTexts.ts'
+import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
 

@@ -1,20 +1,8 @@
 import { HEADINGS } from '../skills/controls.ts'
 import { isVisible, linesOf } from '../skills/describe.ts'
-import { isDate, isPrice } from '../skills/kindsOfText.ts'
+import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
 
-/** A watched part's state is what changes: its row is known by the texts that are neither states nor counts. */
-const STATES = [
-  'active|inactive|on|off|(?:en|dis)abled|(?:on|off)line|running|stopped|paused|idle|healthy|free|busy|(?:un)?available',
-  'booked|taken|reserved|open|closed|new|draft|published|pending|approved|rejected|accepted|declined|confirmed|cancell?ed',
-  '(?:un)?paid|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
-  'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
-  '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|installed|follow(?:ing|s you)',
-  'admin(?:istrator)?|owner|editor|viewer|reviewer|member|guest|author|moderator|user|manager|maintainer',
-]
-const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')
-/** What many things are for a while. */
-export const isState = (line: string): boolean => STATE.test(line)
 /** "3 selected", "Inbox (3)", "Worked: 7 h" and "21 °C". */
 const isCount = (line: string): boolean =>
   /^\d{1,3} \p{Ll}|\(\d+\)|\d ?°|: .*(?<!\d)\d{1,3}(?!\d)/u.test(line)

@@ -366,7 +366,7 @@ test('what stands in the place of an element that is gone is not taken for it', 
   }
 })
 
-test('of a list, a recording keeps what its row says but for a price, and nothing of the others', async () => {
+test('of a list, a recording keeps what its row says but for a price and a state, and nothing of the others', async () => {
   const page = await beginRecording('/end')
   const mail = (from: string, subject: string) =>
     `<tr><td>${from}<td>${subject}<td>Today<td><button>Archive</button>`
@@ -402,10 +402,10 @@ test('of a list, a recording keeps what its row says but for a price, and nothin
     .steps.map(step => 'el' in step && step.el.row)
   assert.deepEqual(rows, [
     false,
-    'Al\nLunch?\nToday',
+    'Al\nLunch?',
     '#1002',
     'Sale\nPot',
-    'Server 2\nStopped',
+    'Server 2',
     'Cyd',
     'Eve',
     '20 €',

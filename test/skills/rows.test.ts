@@ -1,0 +1,158 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { build } from 'esbuild'
+import { removeFolder } from '../../main/util/removeFolder.ts'
+import { startChromium } from '../support/plainChromium.ts'
+
+const SCRIPT = `
+  import { corvDescribe } from './content/skills/describe.ts'
+  import { findTarget } from './content/skills/locate.ts'
+  import { describeRow } from './content/skills/rows.ts'
+  globalThis.replay = (before, after) => {
+    const show = html => {
+      document.body.innerHTML = \`<header><a href="/">Acme</a> <button>Ada</button></header><main>\${html}</main>\`
+      return document.querySelector('[data-it]')
+    }
+    const control = show(before)
+    const target = { ...corvDescribe(control), ...describeRow(control) }
+    const wanted = show(after)
+    const found = findTarget(target) ?? null
+    return found === wanted ? 'right' : \`\${found ? 'wrong' : 'none'}: \${JSON.stringify(target)}\`
+  }`
+
+/** "[Stop]" is a button, and "[*Stop]" the one that is recorded, or that a replay must find. */
+const page = (text: string) =>
+  text.replace(/\[(\*?)([^\]]+)\]/g, (_, mark, name) => `<button${mark && ' data-it'}>${name}</button>`)
+
+const list = (...rows: string[]) => `<ul>${rows.map(row => `<li>${row}`).join('')}</ul>`
+const table = (...rows: string[]) =>
+  `<table>${rows.map(row => `<tr><td>${row.replaceAll(' | ', '<td>')}`).join('')}</table>`
+const grid = (...days: string[]) => table('Mon | Tue | Wed', days.join(' | '))
+const select = (chosen: string, ...all: string[]) =>
+  `<select>${all.map(each => `<option ${each === chosen ? 'selected' : ''}>${each}`).join('')}</select>`
+const tabs = (chosen: string, ...all: string[]) =>
+  `<div role="tablist">${all.map(each => `<button role="tab" aria-selected="${each === chosen}">${each}</button>`).join('')}</div>`
+const order = (title: string) =>
+  `${title}${'<p>Tea</p>'.repeat(12)}<section><h3>Actions</h3><div>[Print][*Cancel order]</div></section>`
+const pane = (title: string) =>
+  `<div class="pane"><div class="title">${title}</div><p>Hi!</p>[*Archive]</div>`
+
+/** A page, and the same page on other days. Where that has no "*", the agent must go on. */
+const CASES: Record<string, [recorded: string, ...later: string[]]> = {
+  'in another order, with other prices, dates and counts': [
+    table('Cup | 5 € | 3 left | [*Add]', 'Pot | 9 € | Dec 30 | [Add]'),
+    table('Pan | 7 € | 1 left | [Add]', 'Pot | 8 € | Dec 31 | [Add]', 'Cup | 6 € | 2 left | [*Add]'),
+    table('Pan | 5 € | 3 left | [Add]'),
+  ],
+  'a name on the second button, or in a field': [
+    table('Running | [Logs] | [web] | [*Stop]', 'Running | [Logs] | [db] | [Stop]'),
+    table('Running | [Logs] | [db] | [Stop]', 'Running | [Logs] | [web] | [*Stop]'),
+    table('Running | [Logs] | [api] | [Stop]', 'Running | [Logs] | [db] | [Stop]'),
+  ],
+  'a state is no name': [
+    table('Taken | 09:00 | ', 'Free | 14:00 | [*Book]'),
+    table('Free | 09:00 | [Book]', 'Taken | 14:00 | '),
+  ],
+  'a count on another button of the row': [
+    list('Fix login [Comments (3)] [*Done]', 'Typo [Comments (1)] [Done]'),
+    list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
+  ],
+  'the same name in two lists': [
+    `<h2>Staging</h2>${table('api | [*Deploy]')}<h2>Production</h2>${table('api | ')}`,
+    `<h2>Staging</h2>${table('api | [*Deploy]')}<h2>Production</h2>${table('api | [Deploy]')}`,
+    `<h2>Staging</h2>${table('api | ')}<h2>Production</h2>${table('api | [Deploy]')}`,
+  ],
+  'lists under titles that are no headings': [
+    `<div class="title">Staging</div>${table('api | [*Deploy]')}<div class="title">Production</div>${table('api | ')}`,
+    `<div class="title">Staging</div>${table('api | [*Deploy]')}<div class="title">Production</div>${table('api | [Deploy]')}`,
+    `<div class="title">Staging</div>${table('api | ')}<div class="title">Production</div>${table('api | [Deploy]')}`,
+  ],
+  'lists with the same heading, under others': [
+    `<h2>Staging</h2><h3>Apps</h3>${list('api [*Deploy]')}<h2>Production</h2><h3>Apps</h3>${list('api')}`,
+    `<h2>Staging</h2><h3>Apps</h3>${list('api')}<h2>Production</h2><h3>Apps</h3>${list('api [Deploy]')}`,
+  ],
+  'lists whose headings stand in a bar': [
+    `<div class="bar"><h2>Staging</h2>[New]</div>${list('api [*Deploy]')}<div class="bar"><h2>Production</h2>[New]</div>${list('api')}`,
+    `<div class="bar"><h2>Staging</h2>[New]</div>${list('api')}<div class="bar"><h2>Production</h2>[New]</div>${list('api [Deploy]')}`,
+  ],
+  'under the tab that was chosen': [
+    `<h1>api</h1>${tabs('Staging', 'Staging', 'Production')}<p>2 commits behind</p>[*Deploy]`,
+    `<h1>api</h1>${tabs('Staging', 'Staging', 'Production')}<p>4 commits behind</p>[*Deploy]`,
+    `<h1>api</h1>${tabs('Production', 'Staging', 'Production')}<p>2 commits behind</p>[Deploy]`,
+  ],
+  'the only one on the page of an order': [
+    order('<h1>Order #1001</h1>'),
+    order('<h1>Order #1001</h1>'),
+    order('<h1>Order #1002</h1>').replace('*', ''),
+  ],
+  'an order whose title is no heading': [
+    order('<div class="title">Order #1001</div>'),
+    order('<div class="title">Order #1001</div>'),
+    order('<div class="title">Order #1002</div>').replace('*', ''),
+  ],
+  'buttons before the title that they stand beside': [
+    '<div class="bar">[Print][*Cancel order]</div><div><h1>Order #1001</h1></div>',
+    '<div class="bar">[Print][Cancel order]</div><div><h1>Order #1002</h1></div>',
+  ],
+  'a message beside the list of all': [
+    `<div class="split">${list('<a href="/1">Hello</a>', '<a href="/2">Lunch</a>')}${pane('Hello')}</div>`,
+    `<div class="split">${list('<a href="/3">New</a>', '<a href="/1">Hello</a>')}${pane('Hello')}</div>`,
+    `<div class="split">${list('<a href="/3">New</a>', '<a href="/1">Hello</a>')}${pane('New').replace('*', '')}</div>`,
+  ],
+  'a list below a greeting and a count': [
+    `<h1>Good morning, Ada</h1><p>You have 3 new tasks</p>${list('Backup [*Done]', 'Mail [Done]')}`,
+    `<h1>Good evening, Ada</h1><p>You have 2 new tasks</p>${list('Mail [Done]', 'Backup [*Done]')}`,
+  ],
+  'a day, by its month': [
+    `<div class="picker"><div>[‹] Dec ’26 [›]</div>${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker"><div>[‹] Dec ’26 [›]</div>${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker"><div>[‹] Jan ’27 [›]</div>${grid('[14]', '[15]')}</div>`,
+  ],
+  'a day, by a month on a button': [
+    `<div class="picker">[December 2026 ▾]${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker">[January 2027 ▾]${grid('[14]', '[15]')}</div>`,
+  ],
+  'a day, by a month in a list of numbers': [
+    `<div class="picker">${select('12', '12', '1')}${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker">${select('12', '12', '1')}${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker">${select('1', '12', '1')}${grid('[14]', '[15]')}</div>`,
+  ],
+  'a day that is there twice': [
+    `<b>December 2026</b>${table('[30] | [1] | [2]', '[28] | [29] | [*30]')}`,
+    `<b>December 2026</b>${table('[30] | [1] | [2]', '[28] | [29] | [*30]')}`,
+    `<b>June 2027</b>${table('[30] | [1] | [2]', '[28] | [29] | [30]')}`,
+  ],
+  'things without an element around each': [
+    '<h3>Pot</h3><p>5 €</p>[Add]<h3>Cup</h3><p>5 €</p>[*Add]',
+    '<h3>Cup</h3><p>6 €</p>[*Add]<h3>Pan</h3><p>5 €</p>[Add]',
+    '<h3>Lid</h3><p>5 €</p>[Add]<h3>Pan</h3><p>5 €</p>[Add]',
+  ],
+}
+
+test('on other days, a recorded control is found in its own row, and no other is taken for it', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'corvella-rows-'))
+  const { outputFiles } = await build({
+    stdin: { contents: SCRIPT, resolveDir: process.cwd() },
+    bundle: true,
+    write: false,
+    format: 'iife',
+  })
+  const chromium = await startChromium(profile, 'about:blank')
+  try {
+    await chromium.evaluate(outputFiles[0]!.text)
+    const faults: string[] = []
+    for (const [name, [recorded, ...later]] of Object.entries(CASES))
+      for (const [day, now] of later.entries()) {
+        const pages = [recorded, now].map(text => JSON.stringify(page(text)))
+        const result = await chromium.evaluate<string>(`replay(${pages})`)
+        if (result !== 'right') faults.push(`${name}, day ${day + 1}: ${result}`)
+      }
+    assert.deepEqual(faults, [])
+  } finally {
+    await chromium.close()
+    removeFolder(profile)
+  }
+})
