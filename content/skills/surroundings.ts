@@ -22,8 +22,8 @@ const LEFT_OUT: Record<Kind, string> = {
   thing: `${CONTROLS}, label, p`,
   day: 'option:not(:checked), textarea, [contenteditable], script, style',
 }
-/** Where a page begins, or what covers it. */
-const TOP = 'body, dialog, [role="dialog"]'
+/** What covers a page is no part of it, and the page none of what covers it. */
+const LAYER = 'dialog, [role="dialog"]'
 /** "Showing 1–20 of 312" and "You have 3 new tasks" */
 const COUNT = /(?<!\d)\d{1,3} \p{Ll}/u
 /** A part that says more is no title. */
@@ -91,11 +91,14 @@ export function openerOf(row: Element): string {
   return tab ? nameOf(tab) : ''
 }
 
+/** A notice about cookies is gone tomorrow. */
+const isLayer = (part: Element) => part.matches(LAYER) || getComputedStyle(part).position === 'fixed'
+
 /** What a part says above others: also what is opened or chosen there. */
 function saidAbove(part: Node, kind: Kind = 'row'): string[] {
   if (part instanceof Text) return [oneLine(part.data)].filter(Boolean)
-  if (!(part instanceof Element) || part.matches(FRAME) || (kind !== 'day' && part.querySelector(LISTED)))
-    return []
+  const isPart = part instanceof Element && !part.matches(FRAME) && !isLayer(part)
+  if (!isPart || (kind !== 'day' && part.querySelector(LISTED))) return []
   const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !each.matches(OPENERS)
   return isLeftOut(part) ? [] : linesOf(part, isLeftOut)
 }
@@ -138,7 +141,7 @@ function headingIn(part: Element): Element | undefined {
 function headingsBeside(part: Element, side: 'previousElementSibling' | 'nextElementSibling', below: number) {
   const headings: Element[] = []
   for (let at = part[side]; at; at = at[side]) {
-    const heading = isPeer(at, part) ? undefined : headingIn(at)
+    const heading = isPeer(at, part) || isLayer(at) ? undefined : headingIn(at)
     if (heading && rankOf(heading) < Math.min(below, ...headings.map(rankOf))) headings.push(heading)
   }
   return headings
@@ -159,7 +162,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     if (name) titles.push(...saidAbove(name))
     at = part.parentElement ?? part
   }
-  for (; rank > 1 && !at.matches(TOP) && at.parentElement; at = at.parentElement) {
+  for (; rank > 1 && !at.matches(`body, ${LAYER}`) && at.parentElement; at = at.parentElement) {
     const isNearest = titles.length === 0
     let headings = headingsBeside(at, 'previousElementSibling', rank)
     // A message can stand below its buttons.
