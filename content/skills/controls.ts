@@ -49,7 +49,7 @@ function isAddressSaid(link: Element): boolean {
 
 /** What it does concerns what stands around it. */
 export function isAction(element: Element): boolean {
-  if (isBox(element)) return (element as HTMLInputElement).labels?.length === 0
+  if (isBox(element)) return (element as HTMLInputElement).labels?.length === 0 && !element.ariaLabel
   if (element.closest(HEADINGS)) return false
   if (!isLink(element)) return element.matches(`a, ${ACTIONS}`)
   // Most links say by themselves where they lead, but "#" says nothing, and "/accept?id=2" concerns a thing.
@@ -75,7 +75,7 @@ export function likesOf(element: Element): Element[] {
     if (its[0] !== words[0] || its[1] !== words[1]) return false
     if (words.some((word, at) => word !== '' && word === its[at])) return true
     return (
-      !its.some(Boolean) &&
+      ![...words, ...its].some(Boolean) &&
       ['type', 'role', 'name'].every(mark => markOf(each, mark) === markOf(element, mark))
     )
   }

@@ -2,7 +2,7 @@ import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText } from './describe.ts'
 import { isDate, isLasting, isState } from './kindsOfText.ts'
-import { FRAME, type Kind, namesOnControls, openerOf, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
+import { FRAME, isBefore, type Kind, namesOnControls, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
 
 /**
  * A control is worked only in the one row that says the same as when it was recorded, but for prices, dates and counts
@@ -13,6 +13,8 @@ type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot'>
 
 /** A recorded field has up to 300 characters. */
 const MAX_LENGTH = 300
+/** The spot of a row that only a number or a date tells from the others: the user may have meant the newest. */
+const FIRST = 'first'
 /** A part of the page that says more is not about one thing. */
 const MAX_TEXTS = 10
 
@@ -23,11 +25,12 @@ const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
 const KINDS: Kind[] = ['row', 'thing', 'day']
 
 /** What is written above a row, or above a control that has none. */
-const groupOf = (part: Element, kind: Kind): string =>
-  [...new Set([openerOf(part), ...titlesAbove(part, kind)])].filter(Boolean).join('\n').slice(0, MAX_LENGTH)
+const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
 
 /** A day of a calendar says nothing else. */
 const isDay = (element: Element) => /^\d\d?$/.test(ownText(element))
+
+const isName = (line: string) => isLasting(line) && !isState(line)
 
 /**
  * What a row says beside its controls: its name with all that lasts, and all of it. "10:30" is a part of the name in
@@ -39,7 +42,6 @@ function saidBy(
   [onControl = ''] = namesOnControls(row, controls),
 ): string[] {
   const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
-  const isName = (line: string) => isLasting(line) && !isState(line)
   const name = words.findIndex(isName)
   const lasting = words.filter((line, index) => index < name || isName(line))
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
@@ -78,9 +80,17 @@ function describeAmong(
   if (!isNamed && !isAlone(all, 'day')) return undefined
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
+  const texts = new Set(others.flatMap(other => say(other)[1]!.split('\n')))
+  const isWorded = all.split('\n').some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line))
+  const isNewest = !isWorded && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
   const group = groupOf(row, !isNamed || spot || isDay(element) ? 'day' : isOne ? 'thing' : 'row')
-  return { row: isNamed ? lasting : all, up: String(up), ...(group && { group }), ...(spot && { spot }) }
+  return {
+    row: isNamed ? lasting : all,
+    up: String(up),
+    ...(group && { group }),
+    ...((spot || isNewest) && { spot: spot || FIRST }),
+  }
 }
 
 /** Whether a part is most of the page, or what all pages of the site have. */
@@ -147,13 +157,15 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
   const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)
   const sayings = (row: Element) =>
     levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
-  const [own, another] = [...rowsOf(controls, levels)].filter(
+  const rows = rowsOf(controls, levels)
+  const [own, another] = [...rows].filter(
     row =>
       sayings(row).includes(recorded) &&
       isInGroup(row) &&
       (isVisible(row) || elements.some(each => row.contains(each))),
   )
   if (!own || another) return []
-  const isInSpot = (each: Element) => !spot || spotIn(own, each) === spot.trimEnd()
+  if (spot === FIRST && [...rows].some(row => isBefore(row, own))) return []
+  const isInSpot = (each: Element) => !spot || spot === FIRST || spotIn(own, each) === spot.trimEnd()
   return elements.filter(each => ancestor(each, levels) === own && isInSpot(each))
 }

@@ -9,18 +9,22 @@ const CONTROLS = `button, [role="button"], [role="tab"], ${VALUES}`
 const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type="${type}"]`).join()
 const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
-const CHOSEN_TAB = '[role="tab"][aria-selected="true"]'
-/** What opens a menu can say what was last chosen there. */
-const OPENERS = `summary, [aria-expanded="true"]:not([aria-haspopup]), ${CHOSEN_TAB}`
+/** Where the user has chosen what stands below. What opens a menu can say what was last chosen there. */
+const CHOICES =
+  'summary, [aria-expanded="true"]:not([aria-haspopup]), [role="tab"][aria-selected="true"], select'
+const UNCHOSEN = 'option:not(:checked)'
 /** What stands around the content of each page. */
 export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
 /** What the titles of a part are for: a row of a list, a thing that a page is about, or a day, which needs its month. */
 export type Kind = 'row' | 'thing' | 'day'
+const TITLES = `${HEADINGS}, ${CHOICES}`
+/** That of a title which is not marked as a heading. */
+const LOWEST = 7
 /** What is no title. */
 const LEFT_OUT: Record<Kind, string> = {
-  row: `${CONTROLS}, label`,
-  thing: `${CONTROLS}, label, p`,
-  day: 'option:not(:checked), textarea, [contenteditable], script, style',
+  row: `${CONTROLS}, ${UNCHOSEN}, label`,
+  thing: `${CONTROLS}, ${UNCHOSEN}, label, p`,
+  day: `${UNCHOSEN}, textarea, [contenteditable], script, style`,
 }
 /** What covers a page is no part of it, and the page none of what covers it. */
 const LAYER = 'dialog, [role="dialog"]'
@@ -77,20 +81,6 @@ export function namesOnControls(row: Element, controls: ReadonlySet<Element>): s
   return others.map(each => withoutCount(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
 }
 
-/** What was clicked to open the part of the page around a row, or else the chosen tab above it. */
-export function openerOf(row: Element): string {
-  // Which is chosen before another is does not matter.
-  if (row.matches('[role="tab"]')) return ''
-  const nameOf = (opener: Element) => withoutCount(linesOf(opener).find(isLasting) ?? '')
-  for (let part: Element | null = row; part; part = part.parentElement) {
-    const before = part.previousElementSibling
-    const opener = before?.matches(OPENERS) ? before : before?.querySelector(OPENERS)
-    if (opener && linesOf(opener).join() === linesOf(before!).join()) return nameOf(opener)
-  }
-  const tab = [...document.querySelectorAll(CHOSEN_TAB)].findLast(each => isBefore(each, row))
-  return tab ? nameOf(tab) : ''
-}
-
 /** A notice about cookies is gone tomorrow. */
 const isLayer = (part: Element) => part.matches(LAYER) || getComputedStyle(part).position === 'fixed'
 
@@ -99,7 +89,7 @@ function saidAbove(part: Node, kind: Kind = 'row'): string[] {
   if (part instanceof Text) return [oneLine(part.data)].filter(Boolean)
   const isPart = part instanceof Element && !part.matches(FRAME) && !isLayer(part)
   if (!isPart || (kind !== 'day' && part.querySelector(LISTED))) return []
-  const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !each.matches(OPENERS)
+  const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !each.matches(CHOICES)
   return isLeftOut(part) ? [] : linesOf(part, isLeftOut)
 }
 
@@ -124,12 +114,12 @@ function headOf(part: Element): Node[] {
   return head
 }
 
-const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || 2
+const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || LOWEST
 
-/** The heading that a part is or has, unless that is of one thing in a list. */
+/** The heading that a part is or has, or else its chosen tab or what has opened it, unless that is of one in a list. */
 function headingIn(part: Element): Element | undefined {
-  if (part.matches(HEADINGS)) return part
-  const heading = part.querySelector(HEADINGS)
+  if (part.matches(TITLES)) return part
+  const heading = part.querySelector(TITLES)
   for (let at = heading?.parentElement; at && at !== part; at = at.parentElement)
     if (isListed(at) || hasPeers(at)) return undefined
   const { previousElementSibling: before, nextElementSibling: next } = part
@@ -142,7 +132,8 @@ function headingsBeside(part: Element, side: 'previousElementSibling' | 'nextEle
   const headings: Element[] = []
   for (let at = part[side]; at; at = at[side]) {
     const heading = isPeer(at, part) || isLayer(at) ? undefined : headingIn(at)
-    if (heading && rankOf(heading) < Math.min(below, ...headings.map(rankOf))) headings.push(heading)
+    const isAbove = heading && rankOf(heading) < Math.min(below, ...headings.map(rankOf))
+    if (isAbove || heading?.matches(CHOICES)) headings.push(heading)
   }
   return headings
 }
@@ -153,7 +144,7 @@ function headingsBeside(part: Element, side: 'previousElementSibling' | 'nextEle
  */
 export function titlesAbove(part: Element, kind: Kind): string[] {
   const titles: string[] = []
-  let rank = 7
+  let rank = LOWEST + 1
   let at = part
   if (isBox(part)) {
     // Its name stands behind it.
@@ -169,7 +160,13 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     if (kind === 'thing' && headings.length === 0) headings = headingsBeside(at, 'nextElementSibling', rank)
     rank = Math.min(rank, ...headings.map(rankOf))
     const told = headings.filter(heading => kind !== 'row' || rankOf(heading) > 1)
-    titles.push(...told.map(heading => linesOf(heading).filter(isLasting).join(' ')))
+    titles.push(
+      ...told.map(heading =>
+        linesOf(heading, each => each.matches(UNCHOSEN))
+          .filter(isLasting)
+          .join(' '),
+      ),
+    )
     // Many a title is not marked as one.
     const texts = headOf(at)
       .map(each => saidAbove(each, kind))
