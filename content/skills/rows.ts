@@ -143,12 +143,13 @@ export function describeRow(element: Element): RowMarks {
 export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }: StepTarget): Element[] {
   const [element] = elements
   if (!element || !(recorded || group)) return elements
-  const isInGroup = (part: Element) => !group || KINDS.some(kind => groupOf(part, kind) === group)
-  if (!recorded && isDay(element)) {
-    // Other words can have come above a month.
-    const lines = (part: Element) => groupOf(part, 'day').split('\n')
-    return elements.filter(each => group!.split('\n').every(line => lines(each).includes(line)))
+  // More can stand above it by now. All the words above a day would say too little of another list.
+  const isUnder = (part: Element, kind: Kind) => {
+    const now = groupOf(part, kind)
+    const isTold = kind !== 'day' || isDay(element)
+    return now === group || (isTold && group!.split('\n').every(line => now.split('\n').includes(line)))
   }
+  const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   if (!recorded) return elements.filter(isInGroup)
   const controls = new Set([...elements, ...likesOf(element)])
   const levels = Math.max(0, Number(up))
