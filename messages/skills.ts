@@ -15,12 +15,12 @@ export const TARGET_FIELDS = [
   'label',
   /** Where a link leads on its site. */
   'href',
-  /** What its row or part of the page says, and how many levels up that is. Without such an element: the texts before it. */
+  /** What its row or part of the page says, and how many levels up that is. Without such an element: the titles above it. */
   'row',
   'up',
-  /** What is written above its row, or its month, one a line. */
+  /** The titles above its row, or all that is written above a day, one a line. */
   'group',
-  /** Where a row has several such elements: this one's place in it. */
+  /** Where a row has several such elements: this one's place in it. "first": only its number or date told the first row. */
   'spot',
 ] as const
 

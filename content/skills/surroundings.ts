@@ -18,7 +18,7 @@ export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *
 /** What the titles of a part are for: a row of a list, a thing that a page is about, or a day, which needs its month. */
 export type Kind = 'row' | 'thing' | 'day'
 const TITLES = `${HEADINGS}, ${CHOICES}`
-/** That of a title which is not marked as a heading. */
+/** The rank of a title that is no heading. */
 const LOWEST = 7
 /** What is no title. */
 const LEFT_OUT: Record<Kind, string> = {
@@ -116,26 +116,28 @@ function headOf(part: Element): Node[] {
 
 const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || LOWEST
 
-/** The heading that a part is or has, or else its chosen tab or what has opened it, unless that is of one in a list. */
-function headingIn(part: Element): Element | undefined {
-  if (part.matches(TITLES)) return part
-  const heading = part.querySelector(TITLES)
-  for (let at = heading?.parentElement; at && at !== part; at = at.parentElement)
-    if (isListed(at) || hasPeers(at)) return undefined
+/** The heading and the choice that a part is or has, unless those are of one thing in a list. */
+function titlesIn(part: Element): Element[] {
+  if (part.matches(TITLES)) return [part]
   const { previousElementSibling: before, nextElementSibling: next } = part
-  const isInList = [before, next].some(each => each && isPeer(each, part))
-  return isInList ? undefined : (heading ?? undefined)
+  if ([before, next].some(each => each && isPeer(each, part))) return []
+  const isOfPart = (title: Element) => {
+    let at = title.parentElement
+    while (at && at !== part && !isListed(at) && !hasPeers(at)) at = at.parentElement
+    return at === part
+  }
+  return [HEADINGS, CHOICES].flatMap(kind => part.querySelector(kind) ?? []).filter(isOfPart)
 }
 
-/** The headings beside a part that it stands under, as in a table of contents, the nearest first. */
-function headingsBeside(part: Element, side: 'previousElementSibling' | 'nextElementSibling', below: number) {
-  const headings: Element[] = []
+/** The titles beside a part that it stands under, as in a table of contents, the nearest first. */
+function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextElementSibling', below: number) {
+  const titles: Element[] = []
   for (let at = part[side]; at; at = at[side]) {
-    const heading = isPeer(at, part) || isLayer(at) ? undefined : headingIn(at)
-    const isAbove = heading && rankOf(heading) < Math.min(below, ...headings.map(rankOf))
-    if (isAbove || heading?.matches(CHOICES)) headings.push(heading)
+    if (isPeer(at, part) || isLayer(at)) continue
+    for (const title of titlesIn(at))
+      if (title.matches(CHOICES) || rankOf(title) < Math.min(below, ...titles.map(rankOf))) titles.push(title)
   }
-  return headings
+  return titles
 }
 
 /**
@@ -155,18 +157,17 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
   }
   for (; rank > 1 && !at.matches(`body, ${LAYER}`) && at.parentElement; at = at.parentElement) {
     const isNearest = titles.length === 0
-    let headings = headingsBeside(at, 'previousElementSibling', rank)
+    let marked = titlesBeside(at, 'previousElementSibling', rank)
     // A message can stand below its buttons.
-    if (kind === 'thing' && headings.length === 0) headings = headingsBeside(at, 'nextElementSibling', rank)
-    rank = Math.min(rank, ...headings.map(rankOf))
-    const told = headings.filter(heading => kind !== 'row' || rankOf(heading) > 1)
-    titles.push(
-      ...told.map(heading =>
-        linesOf(heading, each => each.matches(UNCHOSEN))
-          .filter(isLasting)
-          .join(' '),
-      ),
-    )
+    if (kind === 'thing' && marked.length === 0) marked = titlesBeside(at, 'nextElementSibling', rank)
+    rank = Math.min(rank, ...marked.map(rankOf))
+    for (const title of marked)
+      if (kind !== 'row' || rankOf(title) > 1)
+        titles.push(
+          linesOf(title, each => each.matches(UNCHOSEN))
+            .filter(isLasting)
+            .join(' '),
+        )
     // Many a title is not marked as one.
     const texts = headOf(at)
       .map(each => saidAbove(each, kind))

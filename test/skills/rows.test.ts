@@ -83,6 +83,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<h1>api</h1>${tabs('Staging', 'Staging', 'Production')}<p>4 commits behind</p>[*Deploy]`,
     `<h1>api</h1>${tabs('Production', 'Staging', 'Production')}<p>2 commits behind</p>[Deploy]`,
   ],
+  'under what was chosen in a list': [
+    `<h1>api</h1>${select('Staging', 'Staging', 'Production')}<p>2 commits behind</p>[*Deploy]`,
+    `<h1>api</h1>${select('Staging', 'Staging', 'Production')}<p>4 commits behind</p>[*Deploy]`,
+    `<h1>api</h1>${select('Production', 'Staging', 'Production')}<p>2 commits behind</p>[Deploy]`,
+  ],
   'the only one on the page of an order': [
     order('<h1>Order #1001</h1>'),
     order('<h1>Order #1001</h1>'),
@@ -101,6 +106,41 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<div class="split">${list('<a href="/1">Hello</a>', '<a href="/2">Lunch</a>')}${pane('Hello')}</div>`,
     `<div class="split">${list('<a href="/3">New</a>', '<a href="/1">Hello</a>')}${pane('Hello')}</div>`,
     `<div class="split">${list('<a href="/3">New</a>', '<a href="/1">Hello</a>')}${pane('New').replace('*', '')}</div>`,
+  ],
+  'a message below its buttons': [
+    '<div class="pane"><div>[Back][*Archive]</div><div><h2>Lunch</h2><p>Hi!</p></div></div>',
+    '<div class="pane"><div>[Back][*Archive]</div><div><h2>Lunch</h2><p>Hi!</p><p>See you</p></div></div>',
+    '<div class="pane"><div>[Back][Archive]</div><div><h2>Bill</h2><p>Hi!</p></div></div>',
+  ],
+  'in rows whose classes say their state': [
+    '<div class="row bad">api [*Retry]</div><div class="row good">web</div>',
+    '<div class="row good">db</div><div class="row bad">web [Retry]</div><div class="row bad">api [*Retry]</div>',
+    '<div class="row good">api</div><div class="row bad">web [Retry]</div>',
+  ],
+  'what was the newest, told by its date or number alone': [
+    list('<b>May 2027</b> [*Download]', '<b>April 2027</b> [Download]'),
+    list('<b>May 2027</b> [*Download]', '<b>April 2027</b> [Download]'),
+    list('<b>June 2027</b> [Download]', '<b>May 2027</b> [Download]', '<b>April 2027</b> [Download]'),
+  ],
+  'boxes with their names behind them': [
+    '<input type="checkbox"> Milk<br><input type="checkbox" data-it> Bread',
+    '<input type="checkbox"> Tea<br><input type="checkbox" data-it> Bread',
+    '<input type="checkbox"> Milk<br><input type="checkbox"> Eggs',
+  ],
+  'the box for all rows': [
+    `<input type="checkbox" aria-label="All" data-it> 1–2 of 62${table('<input type="checkbox"> | Hello')}`,
+    `<input type="checkbox" aria-label="All" data-it> 1–3 of 63${table('<input type="checkbox"> | Lunch')}`,
+  ],
+  'a link by the number in its address': [
+    list('<a href="/issues/300" data-it>Status</a> #300 by bo <a href="/issues/300">0 notes</a>'),
+    list(
+      '<a href="/issues/301">Status</a> #301 by al',
+      '<a href="/issues/300" data-it>Status</a> Closed by al',
+    ),
+  ],
+  "a form's button, whatever can be ticked there": [
+    '<h1>New issue</h1><form><label><input type="checkbox">Bug</label>[*Create]</form>',
+    '<h1>New issue</h1><form><label><input type="checkbox">Idea</label>[*Create]</form>',
   ],
   'a list below a greeting and a count': [
     `<h1>Good morning, Ada</h1><p>You have 3 new tasks</p>${list('Backup [*Done]', 'Mail [Done]')}`,
