@@ -21,6 +21,7 @@ function dateWords(): RegExp {
   const month = `(?:${[SHORT_MONTHS, ...months].join('|')})(?!\\p{L})`
   const dates = [
     '(?<!\\p{L})up (?:\\d|about)',
+    '\\d ?(?:[smhdwy]|mo|min) ago',
     `(?<!\\p{L})${month}\\.? \\d`,
     `\\d\\.? (?:de )?${month}`,
     ...ages,

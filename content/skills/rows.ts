@@ -107,13 +107,10 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   const isLargest = (part: Element) =>
     likes.some(each => part.parentElement?.contains(each) && !part.contains(each))
   const rows = around.filter(part => isListed(part) || isLargest(part))
-  if (likes.length > 0 || !isAction(element) || element.closest(FRAME)) return rows
-  // The only one of its kind concerns the part of the page around it, as long as that is about one thing.
-  const isOfThing = (part: Element) =>
-    linesOf(part).length <= MAX_TEXTS &&
-    wordsOf(part, new Set([element])).some(line => isLasting(line) || isDate(line))
-  const parts = around.filter(part => !part.querySelector(`${LISTED}, label`) && isOfThing(part))
-  const part = parts.findLast(hasPeers) ?? parts.at(-1)
+  // Of several like parts, only one can have such a control.
+  const isOne = (part: Element) =>
+    hasPeers(part) && !part.querySelector(`${LISTED}, label`) && linesOf(part).length <= MAX_TEXTS
+  const part = likes.length === 0 && isAction(element) ? around.findLast(isOne) : undefined
   return part ? [...rows, part] : rows
 }
 

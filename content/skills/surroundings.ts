@@ -1,4 +1,4 @@
-import { HEADINGS, hasPeers, isAlike, isBox, isListed, LISTED } from './controls.ts'
+import { FIELDS, HEADINGS, hasPeers, isAction, isAlike, isBox, isListed, LISTED } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
 import { isDate, isLasting, withoutCount } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
@@ -114,6 +114,10 @@ function headOf(part: Element): Node[] {
   return head
 }
 
+/** What stands beside a field can be what the user has typed, such as whom a mail is for. */
+const isOfField = (part: Node) =>
+  part instanceof Element && (part.querySelector(FIELDS) ?? part.nextElementSibling?.matches(FIELDS))
+
 const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || LOWEST
 
 /** The heading and the choice that a part is or has, unless those are of one thing in a list. */
@@ -159,7 +163,8 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     const isNearest = titles.length === 0
     let marked = titlesBeside(at, 'previousElementSibling', rank)
     // A message can stand below its buttons.
-    if (kind === 'thing' && marked.length === 0) marked = titlesBeside(at, 'nextElementSibling', rank)
+    if (isAction(part) && kind === 'thing' && marked.length === 0)
+      marked = titlesBeside(at, 'nextElementSibling', rank)
     rank = Math.min(rank, ...marked.map(rankOf))
     for (const title of marked)
       if (kind !== 'row' || rankOf(title) > 1)
@@ -170,7 +175,8 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
         )
     // Many a title is not marked as one.
     const texts = headOf(at)
-      .map(each => saidAbove(each, kind))
+      .filter(each => kind !== 'thing' || !isOfField(each))
+      .map(each => saidAbove(each, isNearest && kind === 'thing' ? 'row' : kind))
       .filter(({ length }) => length > 0 && length <= MAX_TEXTS)
     if (kind === 'day') titles.push(...texts.flat())
     else if (rank > 2 && (isNearest || kind === 'thing'))

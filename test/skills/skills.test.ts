@@ -399,7 +399,7 @@ test('of a list, a recording keeps what its row says but for a price and a state
   await saveAs('Rows')
   const rows = stored()
     .at(-1)!
-    .steps.map(step => 'el' in step && step.el.row)
+    .steps.map(step => 'el' in step && (step.el.row ?? step.el.group?.split('\n')[0]))
   assert.deepEqual(rows, [
     false,
     'Al\nLunch?',
