@@ -148,8 +148,10 @@ export interface SkillPageScript {
   choose(option: string): boolean
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
-  /** The first field that has kept its form from being sent by the last click. */
+  /** The first field that has kept its form from being sent by the last click, or is marked as wrong since then. */
   refusingField(): StepTarget | null
+  /** With what error the server has answered, if the page has come since that time. */
+  errorSince(time: number): number | null
 }
 
 /** Its name in the agent's world. */

@@ -44,14 +44,19 @@ function findOption(select: HTMLSelectElement, recorded: string): HTMLOptionElem
 interface LastClick {
   /** The first field that has kept its form from being sent. Enter, too, clicks the form's button. */
   refusing?: Element | undefined
+  /** Those that the page had marked as wrong before. */
+  wrong: readonly Element[]
 }
 
+const wrongFields = () => [...document.querySelectorAll('[aria-invalid="true"]')].filter(isVisible)
+
 function followClicks(): LastClick {
-  const last: LastClick = {}
+  const last: LastClick = { wrong: [] }
   let isOn = false
   const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
   listen('click', () => {
     last.refusing = undefined
+    last.wrong = wrongFields()
     isOn = true
     setTimeout(() => {
       isOn = false
@@ -112,6 +117,14 @@ const script: SkillPageScript = {
 
   hasLoginForm: () => getLoginFields() !== undefined,
 
-  refusingField: () => (lastClick.refusing ? corvDescribe(lastClick.refusing) : null),
+  refusingField() {
+    const field = lastClick.refusing ?? wrongFields().find(each => !lastClick.wrong.includes(each))
+    return field ? corvDescribe(field) : null
+  },
+
+  errorSince(time) {
+    const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+    return load && load.responseStatus >= 400 && performance.timeOrigin > time ? load.responseStatus : null
+  },
 }
 Object.assign(globalThis, { [SKILL_PAGE_SCRIPT]: script })

@@ -119,6 +119,7 @@ async function fillLogin(call: PageCall): Promise<void> {
 /** What the page asks its server for then can bring the next step, with a button of the same name. */
 async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<void> {
   const requests = followRequests(call.page)
+  const begun = Date.now()
   try {
     await act()
     await call.settle(undefined, requests.any)
@@ -127,6 +128,8 @@ async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<vo
   }
   const field = await ask(call, 'refusingField').catch(swallow)
   if (field) throw new Error(`the form was not sent, because ${describeTarget(field)} is missing or wrong`)
+  const error = await ask(call, 'errorSince', begun).catch(swallow)
+  if (error) throw new Error(`the site answered with error ${error}`)
 }
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {

@@ -75,7 +75,10 @@ export async function openShop(): Promise<Shop> {
     const path = url.split('?')[0]!
     if (path !== '/favicon.ico') shop.requests.push(`${method} ${url} ${body}`.trim())
     await held.get(path)
-    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' })
+    response.writeHead(path === '/refused' ? 422 : 200, {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Cache-Control': 'no-store',
+    })
     response.end(`<!doctype html><title>Shop ${path}</title>${STYLE}${pages(shop.layout)[path] ?? ''}`)
   })
   const shop: Shop = {

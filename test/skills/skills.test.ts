@@ -545,6 +545,28 @@ test('a form that lacks something is not taken for sent', async () => {
   await becomes(() => shop.requests, ['GET /sent?Bonn'])
 })
 
+test('a form that the page or its server refuses is not taken for sent', async () => {
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  await invoke(browser, 'skills:save', { name: 'Refused', steps: [{ step: send }, { step: send }] })
+  const cases = [
+    [
+      `onsubmit="this.city.ariaInvalid = 'true'; return false"`,
+      'the form was not sent, because "city" is missing or wrong',
+    ],
+    ['action="/refused" method="post"', 'the site answered with error 422'],
+  ]
+  for (const [form, reason] of cases) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(
+      `document.body.innerHTML = ${JSON.stringify(`<form ${form}><input name="city"><input aria-invalid="true"><button>Send</button></form>`)}`,
+    )
+    claude.plan = [{ text: 'I see.' }]
+    await run('Refused', {})
+    await says(`error: Step 1 did not match the page (${reason}). The agent is taking over.`)
+    await says('assistant: I see.')
+  }
+})
+
 test('what shows only under the mouse is pointed at', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
