@@ -109,7 +109,10 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   const rows = around.filter(part => isListed(part) || isLargest(part))
   // Of several like parts, only one can have such a control.
   const isOne = (part: Element) =>
-    hasPeers(part) && !part.querySelector(`${LISTED}, label`) && linesOf(part).length <= MAX_TEXTS
+    hasPeers(part) &&
+    !part.querySelector(`${LISTED}, label`) &&
+    linesOf(part).length <= MAX_TEXTS &&
+    wordsOf(part, new Set([element])).some(isLasting)
   const part = likes.length === 0 && isAction(element) ? around.findLast(isOne) : undefined
   return part ? [...rows, part] : rows
 }
