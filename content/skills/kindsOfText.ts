@@ -30,6 +30,20 @@ function dateWords(): RegExp {
   return known
 }
 
+let weekdays: Set<string> | undefined
+
+export function isWeekday(text: string): boolean {
+  weekdays ??= new Set(
+    LANGUAGES.flatMap(language =>
+      (['short', 'long'] as const).flatMap(weekday => {
+        const { format } = new Intl.DateTimeFormat(language, { weekday })
+        return Array.from({ length: 7 }, (_, day) => format(new Date(2000, 0, day + 1)).toLowerCase())
+      }),
+    ),
+  )
+  return weekdays.has(text.toLowerCase())
+}
+
 /** "31 Dec", "December 31", "14:30" and "2 hours ago", also amid other words. */
 export const isDate = (line: string): boolean =>
   dateWords().test(line) ||

@@ -160,6 +160,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<div class="picker">${select('12', '12', '1')}${grid('[14]', '[*15]')}</div>`,
     `<div class="picker">${select('1', '12', '1')}${grid('[14]', '[15]')}</div>`,
   ],
+  'a day in a strip': [
+    '[<b>Wed</b> <i>30</i>][*<b>Thu</b> <i>31</i>]',
+    '[*<b>Thu</b> <i>31</i>][<b>Fri</b> <i>1</i>]',
+    '[<b>Wed</b> <i>6</i>][<b>Thu</b> <i>7</i>]',
+  ],
   'a day that is there twice': [
     `<b>December 2026</b>${table('[30] | [1] | [2]', '[28] | [29] | [*30]')}`,
     `<b>December 2026</b>${table('[30] | [1] | [2]', '[28] | [29] | [*30]')}`,
