@@ -9,9 +9,8 @@ const CONTROLS = `button, [role="button"], [role="tab"], ${VALUES}`
 const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type="${type}"]`).join()
 const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
-/** Where the user has chosen what stands below. What opens a menu can say what was last chosen there. */
-const CHOICES =
-  'summary, [aria-expanded="true"]:not([aria-haspopup]), [role="tab"][aria-selected="true"], select'
+/** What has opened what stands below, or where it was chosen. */
+const CHOICES = 'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], select'
 const UNCHOSEN = 'option:not(:checked)'
 /** What stands around the content of each page. */
 export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
@@ -159,7 +158,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     if (name) titles.push(...saidAbove(name))
     at = part.parentElement ?? part
   }
-  for (; rank > 1 && !at.matches(`body, ${LAYER}`) && at.parentElement; at = at.parentElement) {
+  for (; !at.matches(`body, ${LAYER}`) && at.parentElement; at = at.parentElement) {
     const isNearest = titles.length === 0
     let marked = titlesBeside(at, 'previousElementSibling', rank)
     // A message can stand below its buttons.

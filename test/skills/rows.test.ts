@@ -88,6 +88,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<h1>api</h1>${select('Staging', 'Staging', 'Production')}<p>4 commits behind</p>[*Deploy]`,
     `<h1>api</h1>${select('Production', 'Staging', 'Production')}<p>2 commits behind</p>[Deploy]`,
   ],
+  "on the page of one of the user's shops": [
+    '<div><button aria-haspopup="menu">Test shop ▾</button></div><div><h1>Settings</h1>[*Close shop]</div>',
+    '<div><button aria-haspopup="menu">Test shop ▾</button></div><div><h1>Settings</h1>[*Close shop]</div>',
+    '<div><button aria-haspopup="menu">Main shop ▾</button></div><div><h1>Settings</h1>[Close shop]</div>',
+  ],
   'the only one on the page of an order': [
     order('<h1>Order #1001</h1>'),
     order('<h1>Order #1001</h1>'),
