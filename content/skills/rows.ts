@@ -15,6 +15,8 @@ type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot'>
 const MAX_LENGTH = 300
 /** The spot of a row that only a number or a date tells from the others: the user may have meant the newest. */
 const FIRST = 'first'
+/** To tell the rows of a longer list without elements around them would take seconds. */
+const MAX_ROWS = 300
 /** A part of the page that says more is not about one thing. */
 const MAX_TEXTS = 10
 
@@ -70,17 +72,18 @@ function describeAmong(
   const from = namesOnControls(row, controls).findIndex(isOwn)
   const say = (each: Element) =>
     saidBy(each, controls, from < 0 ? [] : namesOnControls(each, controls).slice(from))
+  const told = others.map(other => ({ other, lines: say(other) }))
   const [lasting = '', all = ''] = say(row)
   if (all === '') return undefined
   // "api" can stand under "Staging" and under "Production".
   const isAlone = (said: string, kind: Kind) =>
-    !others.some(other => say(other).includes(said) && groupOf(other, kind) === groupOf(row, kind))
+    !told.some(({ other, lines }) => lines.includes(said) && groupOf(other, kind) === groupOf(row, kind))
   const isNamed = lasting !== '' && isAlone(lasting, 'row')
   // Of days, and of rows that say the same, all that is written above tells which these are.
   if (!isNamed && !isAlone(all, 'day')) return undefined
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
-  const texts = new Set(others.flatMap(other => say(other)[1]!.split('\n')))
+  const texts = new Set(told.flatMap(({ lines }) => lines[1]!.split('\n')))
   const isWorded = all.split('\n').some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line))
   const isNewest = !isWorded && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
@@ -132,8 +135,8 @@ export function describeRow(element: Element): RowMarks {
   }
   // Some lists have no element around each of their rows.
   const row = titlesAbove(element, 'row').join('\n')
-  if (!isLone && row && !likes.some(each => titlesAbove(each, 'row').join('\n') === row))
-    return { row, up: '0' }
+  const isSame = (each: Element) => titlesAbove(each, 'row').join('\n') === row
+  if (!isLone && row && (likes.length > MAX_ROWS || !likes.some(isSame))) return { row, up: '0' }
   if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
   const group = groupOf(element, isDay(element) ? 'day' : 'thing')
   return group ? { group } : {}
@@ -153,6 +156,7 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
   if (!recorded) return elements.filter(isInGroup)
   const controls = new Set([...elements, ...likesOf(element)])
   const levels = Math.max(0, Number(up))
+  if (levels === 0 && controls.size > MAX_ROWS) return []
   const [name] = recorded.split('\n')
   // The replay has written into some by now.
   const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)

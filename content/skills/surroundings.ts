@@ -53,7 +53,10 @@ function cellsFromAbove(row: Element): Element[] {
 /** What a row says and shows outside of its controls. */
 export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] {
   const isControl = (each: Element) => controls.has(each) || each.matches(CONTROLS)
-  const lines = [...cellsFromAbove(row), row].flatMap(part => linesOf(part, isControl))
+  // "Hooli · 5 min ago" are two.
+  const lines = [...cellsFromAbove(row), row].flatMap(part =>
+    linesOf(part, isControl).flatMap(line => line.split(/ [·•|] /)),
+  )
   const pictures = [...row.querySelectorAll('img')].map(each => each.alt || (each.getAttribute('src') ?? ''))
   const shown = pictures.map(each => oneLine(each).slice(-LINE_LENGTH)).filter(Boolean)
   return [...new Set([...lines, ...shown])]
@@ -119,26 +122,29 @@ const isOfField = (part: Node) =>
 
 const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || LOWEST
 
-/** The heading and the choice that a part is or has, unless those are of one thing in a list. */
-function titlesIn(part: Element): Element[] {
-  if (part.matches(TITLES)) return [part]
+/** Whether a title within a part is that of one thing in a list. */
+function isInList(title: Element, part: Element): boolean {
   const { previousElementSibling: before, nextElementSibling: next } = part
-  if ([before, next].some(each => each && isPeer(each, part))) return []
-  const isOfPart = (title: Element) => {
-    let at = title.parentElement
-    while (at && at !== part && !isListed(at) && !hasPeers(at)) at = at.parentElement
-    return at === part
-  }
-  return [HEADINGS, CHOICES].flatMap(kind => part.querySelector(kind) ?? []).filter(isOfPart)
+  if (title === part) return false
+  if ([before, next].some(each => each && isPeer(each, part))) return true
+  let at = title.parentElement
+  while (at && at !== part && !isListed(at) && !hasPeers(at)) at = at.parentElement
+  return at !== part
 }
 
 /** The titles beside a part that it stands under, as in a table of contents, the nearest first. */
 function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextElementSibling', below: number) {
   const titles: Element[] = []
+  let rank = below
   for (let at = part[side]; at; at = at[side]) {
-    if (isPeer(at, part) || isLayer(at)) continue
-    for (const title of titlesIn(at))
-      if (title.matches(CHOICES) || rankOf(title) < Math.min(below, ...titles.map(rankOf))) titles.push(title)
+    const own = at.matches(TITLES) ? [at] : [HEADINGS, CHOICES].flatMap(kind => at!.querySelector(kind) ?? [])
+    for (const title of own) {
+      // A long list has thousands of others.
+      if (!title.matches(CHOICES) && rankOf(title) >= rank) continue
+      if (isPeer(at, part) || isLayer(at) || isInList(title, at)) continue
+      rank = Math.min(rank, rankOf(title))
+      titles.push(title)
+    }
   }
   return titles
 }

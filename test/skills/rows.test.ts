@@ -56,6 +56,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     table('Taken | 09:00 | ', 'Free | 14:00 | [*Book]'),
     table('Free | 09:00 | [Book]', 'Taken | 14:00 | '),
   ],
+  'a name and an age in one text': [
+    '<article><b>Refund</b><p>Hooli · 5 min ago</p>[*Take]</article>',
+    '<article><b>Refund</b><p>Hooli · 3d ago</p>[*Take]</article>',
+    '<article><b>Refund</b><p>Initech · 5 min ago</p>[Take]</article>',
+  ],
   'a count on another button of the row': [
     list('Fix login [Comments (3)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
