@@ -5,11 +5,15 @@ import { oneLine } from './describe.ts'
 const SHORT_MONTHS = 'jan|feb|mar|apr|may|jun|jul|aug|sept?|o[ck]t|nov|de[cz]'
 const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl']
 const TIMES = ['second', 'minute', 'hour', 'day', 'week', 'month', 'year'] as const
-let known: RegExp | undefined
+const UNIT = `(?:m?s|[mhdwy]|mo|mins?|hrs?|(?:${TIMES.join('|')})s?)(?!\\p{L})`
 
-/** As the engine writes dates. */
-function dateWords(): RegExp {
-  if (known) return known
+const days = (weekday: 'short' | 'long') =>
+  LANGUAGES.flatMap(language => {
+    const { format } = new Intl.DateTimeFormat(language, { weekday })
+    return Array.from({ length: 7 }, (_, day) => format(new Date(2000, 0, day + 1)).toLowerCase())
+  })
+
+function readPatterns() {
   const months = LANGUAGES.flatMap(language => {
     const { format } = new Intl.DateTimeFormat(language, { month: 'long' })
     return Array.from({ length: 12 }, (_, month) => format(new Date(2000, month)))
@@ -18,36 +22,51 @@ function dateWords(): RegExp {
     const age = new Intl.RelativeTimeFormat(language)
     return [1, 2].flatMap(count => TIMES.map(time => age.format(-count, time).replace(/\d/, '\\d+')))
   })
-  const month = `(?:${[SHORT_MONTHS, ...months].join('|')})(?!\\p{L})`
+  const near = LANGUAGES.flatMap(language => {
+    const age = new Intl.RelativeTimeFormat(language, { numeric: 'auto' })
+    return [...[-1, 0, 1].map(days => age.format(days, 'day')), age.format(-1, 'week'), age.format(-1, 'month')]
+  })
+  const weekdays = [...days('long'), ...days('short')]
+  const month = `(?<!\\p{L})(?:${[SHORT_MONTHS, ...months].join('|')})(?!\\p{L})\\.?`
   const dates = [
-    '(?<!\\p{L})up (?:\\d|about)',
-    '\\d ?(?:[smhdwy]|mo|min) ago',
-    `(?<!\\p{L})${month}\\.? \\d`,
-    `\\d\\.? (?:de )?${month}`,
-    ...ages,
+    '(?<!\\p{L})up (?:about an?|\\d+) ?\\p{L}+',
+    `(?:(?<!\\p{L})(?:about )?(?:an?|a few) |(?:(?<!\\p{L})about )?\\d+ ?)${UNIT} ago`,
+    `${month} \\d+(?:, \\d{4})?`,
+    `\\d+\\.? (?:de )?${month}(?: (?:de )?\\d{4})?`,
+    `(?:${ages.join('|')})(?!\\p{L})`,
+    '\\d+:\\d\\d(?::\\d\\d)?(?: ?[ap]m)?',
+    '\\d{4}-\\d\\d-\\d\\d',
+    '\\d+/\\d\\d?/\\d\\d+',
+    '(?<![\\d.])\\d\\d?\\.\\d\\d?\\.(?:\\d{2,4})?(?![\\d.])',
   ]
-  known = new RegExp(dates.join('|'), 'iu')
-  return known
-}
-
-let weekdays: Set<string> | undefined
-
-export function isWeekday(text: string): boolean {
-  weekdays ??= new Set(
-    LANGUAGES.flatMap(language =>
-      (['short', 'long'] as const).flatMap(weekday => {
-        const { format } = new Intl.DateTimeFormat(language, { weekday })
-        return Array.from({ length: 7 }, (_, day) => format(new Date(2000, 0, day + 1)).toLowerCase())
-      }),
+  const passing = [
+    `(?<!\\p{L})(?:${['just now', ...near].join('|')})(?!\\p{L})`,
+    `(?<![\\p{L}\\d])\\d+ ?${UNIT}`,
+    '\\d+ ?%',
+  ]
+  return {
+    weekdays: new Set(weekdays),
+    date: new RegExp(`(?:(?<!\\p{L})(?:${weekdays.join('|')})\\.?,? )?(?:${dates.join('|')})`, 'giu'),
+    month: new RegExp(
+      `^(?:\\p{L}+: )?${month}(?:,? (?:de )?(?:\\d{4}|[’']\\d\\d))?[^\\p{L}\\d]*$`,
+      'iu',
     ),
-  )
-  return weekdays.has(text.toLowerCase())
+    passing: new RegExp(passing.join('|'), 'giu'),
+  }
 }
+
+let known: ReturnType<typeof readPatterns> | undefined
+/** Most pages never need them. */
+const patterns = () => (known ??= readPatterns())
+
+export const isWeekday = (text: string): boolean => patterns().weekdays.has(text.toLowerCase())
 
 /** "31 Dec", "December 31", "14:30" and "2 hours ago", also amid other words. */
-export const isDate = (line: string): boolean =>
-  dateWords().test(line) ||
-  /\d:\d\d|\d{4}-\d\d-\d\d|\d\/\d\d?\/\d\d|(?<![\d.])\d\d?\.\d\d?\.(?:\d{2,4})?(?![\d.])/.test(line)
+export const isDate = (line: string): boolean => line.search(patterns().date) >= 0
+
+/** "December", "Dec ’26" and "Month: December 2026", but not "Dec 30". */
+export const isMonth = (line: string): boolean => patterns().month.test(line)
+
 export const isPrice = (line: string): boolean => /\p{Sc}/u.test(line)
 
 const STATES = [
@@ -73,3 +92,12 @@ export const isLasting = (line: string): boolean =>
 /** "Cart (2)", or a price, means the same with another number. */
 export const withoutCount = (text: string): string =>
   oneLine(text.replace(/\(\d+\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
+
+/** "3 comments", but not "Room 12 is free" */
+const COUNT = /(?<![\p{L}\d#_./-]|\p{Lu}\p{L}* )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu
+
+/** "bo, 3 hours ago" is still bo's tomorrow. */
+export function withoutNews(line: string): string {
+  const { date, passing } = patterns()
+  return withoutCount(oneLine(line.replace(date, '').replace(passing, '').replace(COUNT, '')))
+}

@@ -1,7 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText } from './describe.ts'
-import { isDate, isLasting, isState } from './kindsOfText.ts'
+import { isDate, isLasting, isState, withoutNews } from './kindsOfText.ts'
 import { FRAME, isBefore, type Kind, namesOnControls, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
 
 /**
@@ -34,6 +34,9 @@ const isDay = (element: Element) => /^\d\d?$/.test(ownText(element))
 
 const isName = (line: string) => isLasting(line) && !isState(line)
 
+/** Whether something is told by what a text says beside its dates and counts. */
+const isLeft = (line: string) => (/\p{L}/u.test(line) || isLasting(line)) && !isState(line)
+
 /**
  * What a row says beside its controls: its name with all that lasts, and all of it. "10:30" is a part of the name in
  * "10:30 Elm", but "Free 10:30" has none.
@@ -44,8 +47,9 @@ function saidBy(
   [onControl = ''] = namesOnControls(row, controls),
 ): string[] {
   const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
-  const name = words.findIndex(isName)
-  const lasting = words.filter((line, index) => index < name || isName(line))
+  const named = words.findIndex(isName) + 1
+  const behind = named > 0 ? words.slice(named).map(withoutNews).filter(isLeft) : []
+  const lasting = [...words.slice(0, named), ...behind]
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 

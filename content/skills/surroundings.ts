@@ -1,6 +1,6 @@
 import { FIELDS, HEADINGS, hasPeers, isAction, isAlike, isBox, isListed, LISTED } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isDate, isLasting, withoutCount } from './kindsOfText.ts'
+import { isDate, isLasting, isMonth, withoutCount } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
@@ -11,6 +11,8 @@ const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
 /** What has opened what stands below, or where it was chosen. */
 const CHOICES = 'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], select'
+/** A list that only orders the others, or says how many a page has. */
+const ORDERS = /sort|order.?by|per.?page|page.?size/i
 const UNCHOSEN = 'option:not(:checked)'
 /** What stands around the content of each page. */
 export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
@@ -83,6 +85,19 @@ export function namesOnControls(row: Element, controls: ReadonlySet<Element>): s
   return others.map(each => withoutCount(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
 }
 
+function isChoice(each: Element): boolean {
+  if (!(each instanceof HTMLSelectElement)) return each.matches(CHOICES)
+  const names = [each.name, each.id, each.className, each.ariaLabel, each.labels[0]?.textContent]
+  return !ORDERS.test(names.join(' '))
+}
+
+/** The month or the year above the days of a calendar can stand in a field. */
+const datesInFields = (part: Element) =>
+  [part, ...part.querySelectorAll('input')]
+    .filter(each => each.matches(`${WRITTEN}, [type="number"]`))
+    .map(heldBy)
+    .filter(value => isMonth(value) || /^\d{4}$/.test(value))
+
 /** A notice about cookies is gone tomorrow. */
 const isLayer = (part: Element) => part.matches(LAYER) || getComputedStyle(part).position === 'fixed'
 
@@ -91,8 +106,9 @@ function saidAbove(part: Node, kind: Kind = 'row'): string[] {
   if (part instanceof Text) return [oneLine(part.data)].filter(Boolean)
   const isPart = part instanceof Element && !part.matches(FRAME) && !isLayer(part)
   if (!isPart || (kind !== 'day' && part.querySelector(LISTED))) return []
-  const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !each.matches(CHOICES)
-  return isLeftOut(part) ? [] : linesOf(part, isLeftOut)
+  const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !isChoice(each)
+  const lines = isLeftOut(part) ? [] : linesOf(part, isLeftOut)
+  return kind === 'day' ? [...lines, ...datesInFields(part)] : lines
 }
 
 /**
@@ -137,8 +153,10 @@ function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextEleme
   const titles: Element[] = []
   let rank = below
   for (let at = part[side]; at; at = at[side]) {
-    const own = at.matches(TITLES) ? [at] : [HEADINGS, CHOICES].flatMap(kind => at!.querySelector(kind) ?? [])
+    const within = [at.querySelector(HEADINGS), [...at.querySelectorAll(CHOICES)].find(isChoice)]
+    const own = at.matches(TITLES) ? [at].filter(each => each.matches(HEADINGS) || isChoice(each)) : within
     for (const title of own) {
+      if (!title) continue
       // A long list has thousands of others.
       if (!title.matches(CHOICES) && rankOf(title) >= rank) continue
       if (isPeer(at, part) || isLayer(at) || isInList(title, at)) continue
@@ -183,8 +201,10 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       .filter(each => kind !== 'thing' || !isOfField(each))
       .map(each => saidAbove(each, isNearest && kind === 'thing' ? 'row' : kind))
       .filter(({ length }) => length > 0 && length <= MAX_TEXTS)
-    if (kind === 'day') titles.push(...texts.flat())
-    else if (rank > 2 && (isNearest || kind === 'thing'))
+    if (kind === 'day') {
+      // Above the month and its year stands what is no part of the calendar.
+      if (!(titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join()))) titles.push(...texts.flat())
+    } else if (rank > 2 && (isNearest || kind === 'thing'))
       titles.push(...(texts[0] ?? []).filter(line => isLasting(line) && !COUNT.test(line)))
   }
   return [...new Set(titles.map(withoutCount))].filter(Boolean)

@@ -40,6 +40,11 @@ const order = (title: string) =>
 const pane = (title: string) =>
   `<div class="pane"><div class="title">${title}</div><p>Hi!</p>[*Archive]</div>`
 
+const task = (text: string) => `<article><b>Refund</b><p>${text}</p>[*Take]</article>`
+const beside = (recorded: string, same: string, other: string): Record<string, [string, ...string[]]> => ({
+  [`beside "${recorded}"`]: [task(recorded), task(same), task(other).replace('*', '')],
+})
+
 /** A page, and the same page on other days. Where that has no "*", the agent must go on. */
 const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   'in another order, with other prices, dates and counts': [
@@ -56,11 +61,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     table('Taken | 09:00 | ', 'Free | 14:00 | [*Book]'),
     table('Free | 09:00 | [Book]', 'Taken | 14:00 | '),
   ],
-  'a name and an age in one text': [
-    '<article><b>Refund</b><p>Hooli · 5 min ago</p>[*Take]</article>',
-    '<article><b>Refund</b><p>Hooli · 3d ago</p>[*Take]</article>',
-    '<article><b>Refund</b><p>Initech · 5 min ago</p>[Take]</article>',
-  ],
+  ...beside('Hooli · 5 min ago', 'Hooli · 3d ago', 'Initech · 5 min ago'),
+  ...beside('bo, 3 hours ago', 'bo, yesterday', 'eve, 3 hours ago'),
+  ...beside('#318 opened 3 hours ago by bo', '#318 opened 2 days ago by bo', '#319 opened 3 hours ago by bo'),
+  ...beside('Hooli, Wed, Dec 30, 2 notes', 'Hooli, Sat, Jan 2, 3 notes', 'Initech, Wed, Dec 30, 2 notes'),
+  ...beside('for room 12', 'for room 12', 'for room 13'),
   'a count on another button of the row': [
     list('Fix login [Comments (3)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
@@ -92,6 +97,14 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<h1>api</h1>${select('Staging', 'Staging', 'Production')}<p>2 commits behind</p>[*Deploy]`,
     `<h1>api</h1>${select('Staging', 'Staging', 'Production')}<p>4 commits behind</p>[*Deploy]`,
     `<h1>api</h1>${select('Production', 'Staging', 'Production')}<p>2 commits behind</p>[Deploy]`,
+  ],
+  'a tab, whichever is open': [
+    `<h1>api</h1>${tabs('Logs', 'Logs', 'Builds').replace('>Builds', ' data-it>Builds')}`,
+    `<h1>api</h1>${tabs('Builds', 'Logs', 'Builds').replace('>Builds', ' data-it>Builds')}`,
+  ],
+  'in a list that is sorted otherwise': [
+    `<label>Sort by ${select('Name', 'Name', 'Newest')}</label>${list('Bo [*Greet]', 'Cy [Greet]')}`,
+    `<label>Sort by ${select('Newest', 'Name', 'Newest')}</label>${list('Cy [Greet]', 'Bo [*Greet]')}`,
   ],
   "on the page of one of the user's shops": [
     '<div><button aria-haspopup="menu">Test shop ▾</button></div><div><h1>Settings</h1>[*Close shop]</div>',
@@ -164,6 +177,15 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   'a day, by a month on a button': [
     `<div class="picker">[December 2026 ▾]${grid('[14]', '[*15]')}</div>`,
     `<div class="picker">[January 2027 ▾]${grid('[14]', '[15]')}</div>`,
+  ],
+  'a day, by a month in a field': [
+    `<div class="picker"><input value="December 2026">${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker"><input value="December 2026">${grid('[14]', '[*15]')}</div>`,
+    `<div class="picker"><input value="January 2027">${grid('[14]', '[15]')}</div>`,
+  ],
+  'a day, whatever stands above its calendar': [
+    `<p>21 days left</p><p>Wed, Dec 30</p><div class="picker">[‹]<b>December 2026</b>${grid('[14]', '[*15]')}</div>`,
+    `<p>20 days left</p><p>Thu, Dec 31</p><div class="picker">[‹]<b>December 2026</b>${grid('[14]', '[*15]')}</div>`,
   ],
   'a day, by a month in a list of numbers': [
     `<div class="picker">${select('12', '12', '1')}${grid('[14]', '[*15]')}</div>`,
