@@ -24,7 +24,11 @@ function readPatterns() {
   })
   const near = LANGUAGES.flatMap(language => {
     const age = new Intl.RelativeTimeFormat(language, { numeric: 'auto' })
-    return [...[-1, 0, 1].map(days => age.format(days, 'day')), age.format(-1, 'week'), age.format(-1, 'month')]
+    return [
+      ...[-1, 0, 1].map(days => age.format(days, 'day')),
+      age.format(-1, 'week'),
+      age.format(-1, 'month'),
+    ]
   })
   const weekdays = [...days('long'), ...days('short')]
   const month = `(?<!\\p{L})(?:${[SHORT_MONTHS, ...months].join('|')})(?!\\p{L})\\.?`
@@ -47,10 +51,7 @@ function readPatterns() {
   return {
     weekdays: new Set(weekdays),
     date: new RegExp(`(?:(?<!\\p{L})(?:${weekdays.join('|')})\\.?,? )?(?:${dates.join('|')})`, 'giu'),
-    month: new RegExp(
-      `^(?:\\p{L}+: )?${month}(?:,? (?:de )?(?:\\d{4}|[’']\\d\\d))?[^\\p{L}\\d]*$`,
-      'iu',
-    ),
+    month: new RegExp(`^(?:\\p{L}+: )?${month}(?:,? (?:de )?(?:\\d{4}|[’']\\d\\d))?[^\\p{L}\\d]*$`, 'iu'),
     passing: new RegExp(passing.join('|'), 'giu'),
   }
 }

@@ -13,7 +13,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import { findStep, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames } from './steps.ts'
+import { askedNames, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 export interface ReplayFailure extends StepFailure {
@@ -37,7 +37,8 @@ async function runSteps(
   skill: Skill,
   params: SkillValues,
 ): Promise<ReplayFailure | undefined> {
-  const { name, steps } = skill
+  const { name } = skill
+  const steps = skill.steps.map(step => withValues(step, params))
   emit({ kind: 'action', label: `Skill "${name}": started` })
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!

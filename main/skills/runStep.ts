@@ -22,6 +22,8 @@ const FIND_LIMIT = 8000
 const FIND_PAUSE = 400
 /** A form or a notice may be drawn after the rest of its page. */
 const LATE_PART = 3000
+/** For the rest of an answer, as far as a script reads it. */
+const READ_TIME = 1000
 /** For what scrolling to an element sets off. */
 const SCROLL_PAUSE = 250
 
@@ -122,7 +124,7 @@ async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<vo
   const begun = Date.now()
   try {
     await act()
-    await call.settle(undefined, requests.any)
+    await call.settle(undefined, () => requests.any(READ_TIME))
   } finally {
     requests.stop()
   }

@@ -4,7 +4,7 @@ import type { Skill, SkillForm } from '../../messages/skills.ts'
 import { userDataPath } from '../util/program.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
 import { newId, openList, withFields } from './savedList.ts'
-import { cleanStep, STEP_LIMIT } from './steps.ts'
+import { keptSteps, STEP_LIMIT } from './steps.ts'
 import { skillSummary } from './texts.ts'
 
 export const skills = openList<Skill>(
@@ -29,9 +29,8 @@ export async function saveSkill(form: SkillForm | undefined): Promise<void> {
   const name = cleanName(form.name)
   if (!name) throw new Error('Give the skill a name.')
   const ask = isRecord(form.ask) ? form.ask : {}
-  const steps = form.steps
-    .slice(0, STEP_LIMIT)
-    .flatMap(entry => cleanStep(entry?.step, ask[entry?.index]) ?? [])
+  const reviewed = form.steps.slice(0, STEP_LIMIT)
+  const steps = keptSteps(reviewed.map(entry => ({ step: entry?.step, askFor: ask[entry?.index] })))
   if (steps.length < 2) throw new Error('Nothing was recorded besides opening the page.')
   const fields = { name, steps, unattended: form.unattended === true }
   await change(all =>

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
-import { addStep, cleanStep, laterSteps, STEP_LIMIT } from './steps.ts'
+import { addStep, cleanStep, keptSteps, laterSteps, STEP_LIMIT, withValues } from './steps.ts'
 
 const LONG_ADDRESS = `https://shop.test/?${'a'.repeat(9000)}`
 const el = { tag: 'input', css: '#a' }
@@ -24,6 +24,23 @@ test('a step is rebuilt from what may be kept of it', () => {
     ],
   ]
   for (const [sent, askFor, kept] of cases) assert.deepEqual(cleanStep(sent, askFor), kept)
+})
+
+test('what later steps say of a value that is asked each time follows the value, which is kept nowhere', () => {
+  const later = { tag: 'a', text: 'Open A-10 (1)', group: 'Order A-10 (1)\nA-10 (12)', href: '/?q=A-10+(1)' }
+  const steps = [
+    { t: 'type', el, value: 'A-10 (1)' },
+    { t: 'click', el: later },
+  ]
+  const [typed, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
+  assert.deepEqual(typed, { t: 'type', el, param: 'Order' })
+  const kept = { tag: 'a', text: 'Open {Order}', group: 'Order {Order}\nA-10 (12)' }
+  assert.deepEqual(click, { t: 'click', el: kept })
+  const run = withValues(click!, { Order: '$& {Order}' })
+  assert.deepEqual(run, {
+    t: 'click',
+    el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
+  })
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {

@@ -1,6 +1,6 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import { type SkillStep, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
 
 export const STEP_LIMIT = 200
 
@@ -38,6 +38,48 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
   return param ? { t, el, param } : { t, el, value: textOf(value, 5000) }
 }
+
+/** What a page says of an element can hold what was typed before it: "Order A-1001". */
+const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
+/** A shorter value stands in many a text by chance. */
+const MIN_LENGTH = 3
+
+function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
+  if (!('el' in step)) return step
+  const el = { ...step.el }
+  for (const field of SAID) if (typeof el[field] === 'string') el[field] = change(el[field])
+  return { ...step, el }
+}
+
+/** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
+function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
+  const literal = value.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const words = new RegExp(`(?<![\\p{L}\\d])${literal}(?![\\p{L}\\d])`, 'gu')
+  const told = withTexts(step, text => text.replace(words, () => `{${name}}`))
+  const inAddress = encodeURIComponent(value)
+  const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
+  if ('el' in told && isIn(told.el.href)) delete told.el.href
+  return told
+}
+
+/** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
+export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
+  const asked: [value: string, name: string][] = []
+  return sent.flatMap(({ step, askFor }) => {
+    const kept = cleanStep(step, askFor)
+    if (!kept) return []
+    const value = isRecord(step) && !step.sensitive ? textOf(step.value, 5000).trim() : ''
+    const name = askedName(kept)
+    if (name && value.length >= MIN_LENGTH) asked.push([value, name])
+    return asked.reduce((told, [each, its]) => withoutValue(told, each, its), kept)
+  })
+}
+
+/** A step as it is in a run with these values. */
+export const withValues = (step: SkillStep, values: SkillValues): SkillStep =>
+  withTexts(step, text =>
+    text.replace(/\{([^{}]+)\}/g, (all, name) => (Object.hasOwn(values, name) ? values[name]! : all)),
+  )
 
 /** What the user would call the value of a field. */
 export const fieldName = ({ label, aria, ph, name }: StepTarget): string => label ?? aria ?? ph ?? name ?? ''

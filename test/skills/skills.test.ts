@@ -525,6 +525,26 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
   }
 })
 
+test('a title with the value that is asked each time follows it, and nothing waits for an answer that no script reads', async () => {
+  const page = await beginRecording('/find')
+  await typeInto(page, 'input', 'A-1001')
+  browser.press('Tab')
+  await page.until(`document.querySelector('h1').innerText === 'Order A-1001'`)
+  for (const count of [3, 4]) {
+    await page.click('button')
+    await counts(count)
+  }
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Print')
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /A-1001/)
+  await run('Print', { Number: 'A-1002' })
+  const begun = Date.now()
+  await says('action: Skill "Print": done')
+  assert.ok(Date.now() - begun < 15_000, 'each click would wait for ten seconds')
+  await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
+})
+
 test('a form that lacks something is not taken for sent', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
