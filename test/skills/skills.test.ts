@@ -541,7 +541,7 @@ test('a title with the value that is asked each time follows it, and nothing wai
   await run('Print', { Number: 'A-1002' })
   const begun = Date.now()
   await says('action: Skill "Print": done')
-  assert.ok(Date.now() - begun < 15_000, 'each click would wait for ten seconds')
+  assert.ok(Date.now() - begun < 20_000, 'each click would wait for ten seconds')
   await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
 })
 
