@@ -14,6 +14,7 @@ import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests } from '../page/openRequests.ts'
 import { callInPage } from '../util/pageScript.ts'
+import { hasAskedForFiles } from '../windows/chooseFiles.ts'
 import { askedName, laterSteps } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 
@@ -128,6 +129,8 @@ async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<vo
   } finally {
     requests.stop()
   }
+  // The next step would send the form without it.
+  if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
   const field = await ask(call, 'refusingField').catch(swallow)
   if (field) throw new Error(`the form was not sent, because ${describeTarget(field)} is missing or wrong`)
   const error = await ask(call, 'errorSince', begun).catch(swallow)

@@ -7,6 +7,11 @@ import { showOpenDialog } from './dialogs.ts'
 /** Another window that shows the page makes its document anew. */
 const INPUT_IS_GONE = ['hidden', 'shown', 'document-gone', 'destroyed'] as const
 
+const lastAsked = new WeakMap<PageView, number>()
+
+export const hasAskedForFiles = (page: PageView, since: number): boolean =>
+  (lastAsked.get(page) ?? 0) >= since
+
 /**
  * Lets the user choose files for a page while it is in front. One that isn't shown hears of a cancel, as in every
  * browser of the engine.
@@ -16,6 +21,7 @@ export async function chooseFiles(
   page: PageView,
   frameId: string,
 ): Promise<string[]> {
+  lastAsked.set(page, Date.now())
   if (!page.window) return []
   const gone = new AbortController()
   const end = () => gone.abort()

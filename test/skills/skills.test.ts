@@ -587,6 +587,23 @@ test('a form that the page or its server refuses is not taken for sent', async (
   }
 })
 
+test('where the page asks for a file, the agent takes over with the chooser before the user', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <button onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Add a photo</button>
+    <button onclick="fetch('/posted')">Post</button>\``)
+  const steps = ['Add a photo', 'Post'].map(text => ({ step: { t: 'click', el: { tag: 'button', text } } }))
+  await invoke(browser, 'skills:save', { name: 'Photo', steps })
+  claude.plan = [{ text: 'Which photo?' }]
+  await run('Photo', {})
+  await says('error: Step 1 did not match the page (the page asks for a file). The agent is taking over.')
+  await says('assistant: Which photo?')
+  await browser.until(`document.querySelector('.file-chooser')`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.file-chooser')`)
+  assert.deepEqual(shop.requests, [])
+})
+
 test('what shows only under the mouse is pointed at', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
