@@ -88,7 +88,9 @@ function describeAmong(
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
   const texts = new Set(told.flatMap(({ lines }) => lines[0]!.split('\n')))
-  const isWorded = lasting.split('\n').some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line))
+  const isWorded = lasting
+    .split('\n')
+    .some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line))
   const isNewest = !isWorded && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
   const group = groupOf(row, !isNamed || spot || isDay(element) ? 'day' : isOne ? 'thing' : 'row')
