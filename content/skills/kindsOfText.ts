@@ -97,8 +97,9 @@ export const withoutCount = (text: string): string =>
 /** "3 comments", but not "Room 12 is free" */
 const COUNT = /(?<![\p{L}\d#_./-]|\p{Lu}\p{L}* )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu
 
-/** "bo, 3 hours ago" is still bo's tomorrow. */
+/** What a text says beside its dates, ages, prices and counts: "bo, 3 hours ago" is still bo's tomorrow. */
 export function withoutNews(line: string): string {
   const { date, passing } = patterns()
-  return withoutCount(oneLine(line.replace(date, '').replace(passing, '').replace(COUNT, '')))
+  const rest = withoutCount(oneLine(line.replace(date, '').replace(passing, '').replace(COUNT, '')))
+  return /\p{L}/u.test(rest) || isLasting(rest) ? rest : ''
 }

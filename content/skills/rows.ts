@@ -34,9 +34,6 @@ const isDay = (element: Element) => /^\d\d?$/.test(ownText(element))
 
 const isName = (line: string) => isLasting(line) && !isState(line)
 
-/** Whether something is told by what a text says beside its dates and counts. */
-const isLeft = (line: string) => (/\p{L}/u.test(line) || isLasting(line)) && !isState(line)
-
 /**
  * What a row says beside its controls: its name with all that lasts, and all of it. "10:30" is a part of the name in
  * "10:30 Elm", but "Free 10:30" has none.
@@ -48,7 +45,13 @@ function saidBy(
 ): string[] {
   const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
   const named = words.findIndex(isName) + 1
-  const behind = named > 0 ? words.slice(named).map(withoutNews).filter(isLeft) : []
+  const behind =
+    named > 0
+      ? words
+          .slice(named)
+          .map(withoutNews)
+          .filter(line => line && !isState(line))
+      : []
   const lasting = [...words.slice(0, named), ...behind]
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }

@@ -1,6 +1,6 @@
 import { FIELDS, HEADINGS, hasPeers, isAction, isAlike, isBox, isListed, LISTED } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isDate, isLasting, isMonth, withoutCount } from './kindsOfText.ts'
+import { isDate, isLasting, isMonth, withoutCount, withoutNews } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
@@ -18,7 +18,6 @@ const UNCHOSEN = 'option:not(:checked)'
 export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
 /** What the titles of a part are for: a row of a list, a thing that a page is about, or a day, which needs its month. */
 export type Kind = 'row' | 'thing' | 'day'
-const TITLES = `${HEADINGS}, ${CHOICES}`
 /** The rank of a title that is no heading. */
 const LOWEST = 7
 /** What is no title. */
@@ -154,9 +153,7 @@ function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextEleme
   let rank = below
   for (let at = part[side]; at; at = at[side]) {
     const within = [at.querySelector(HEADINGS), [...at.querySelectorAll(CHOICES)].find(isChoice)]
-    const own = at.matches(TITLES) ? [at].filter(each => each.matches(HEADINGS) || isChoice(each)) : within
-    for (const title of own) {
-      if (!title) continue
+    for (const title of at.matches(HEADINGS) || isChoice(at) ? [at] : within.flatMap(each => each ?? [])) {
       // A long list has thousands of others.
       if (!title.matches(CHOICES) && rankOf(title) >= rank) continue
       if (isPeer(at, part) || isLayer(at) || isInList(title, at)) continue
@@ -193,8 +190,9 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       if (kind !== 'row' || rankOf(title) > 1)
         titles.push(
           linesOf(title, each => each.matches(UNCHOSEN))
-            .filter(isLasting)
-            .join(' '),
+            .map(withoutNews)
+            .join(' ')
+            .trim(),
         )
     // Many a title is not marked as one.
     const texts = headOf(at)
@@ -205,7 +203,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       // Above the month and its year stands what is no part of the calendar.
       if (!(titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join()))) titles.push(...texts.flat())
     } else if (rank > 2 && (isNearest || kind === 'thing'))
-      titles.push(...(texts[0] ?? []).filter(line => isLasting(line) && !COUNT.test(line)))
+      titles.push(...(texts[0] ?? []).filter(line => !COUNT.test(line)).map(withoutNews))
   }
   return [...new Set(titles.map(withoutCount))].filter(Boolean)
 }

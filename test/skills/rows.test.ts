@@ -130,6 +130,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<div class="split">${list('<a href="/3">New</a>', '<a href="/1">Hello</a>')}${pane('Hello')}</div>`,
     `<div class="split">${list('<a href="/3">New</a>', '<a href="/1">Hello</a>')}${pane('New').replace('*', '')}</div>`,
   ],
+  'a message about a day': [
+    pane('Lunch on Jan 5'),
+    pane('Lunch on Jan 5'),
+    pane('Party on Jan 5').replace('*', ''),
+  ],
   'a message below its buttons': [
     '<div class="pane"><div>[Back][*Archive]</div><div><h2>Lunch</h2><p>Hi!</p></div></div>',
     '<div class="pane"><div>[Back][*Archive]</div><div><h2>Lunch</h2><p>Hi!</p><p>See you</p></div></div>',
