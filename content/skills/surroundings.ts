@@ -10,7 +10,8 @@ const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type
 const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
 /** What has opened what stands below, or where it was chosen. */
-const CHOICES = 'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], select'
+const CHOICES =
+  'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], [aria-current="page"], select'
 /** A list that only orders the others, or says how many a page has. */
 const ORDERS = /sort|order.?by|per.?page|page.?size/i
 const UNCHOSEN = 'option:not(:checked)'

@@ -111,6 +111,10 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     '<div><button aria-haspopup="menu">Test shop ▾</button></div><div><h1>Settings</h1>[*Close shop]</div>',
     '<div><button aria-haspopup="menu">Main shop ▾</button></div><div><h1>Settings</h1>[Close shop]</div>',
   ],
+  'on the page of one of several children': [
+    '<nav><a href="/mia" aria-current="page">Mia</a><a href="/tom">Tom</a></nav><h1>Today</h1>[*Report ill]',
+    '<nav><a href="/mia">Mia</a><a href="/tom" aria-current="page">Tom</a></nav><h1>Today</h1>[Report ill]',
+  ],
   'the only one on the page of an order': [
     order('<h1>Order #1001</h1>'),
     order('<h1>Order #1001</h1>'),
