@@ -29,8 +29,8 @@ const KINDS: Kind[] = ['row', 'thing', 'day']
 /** What is written above a row, or above a control that has none. */
 const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
 
-/** A day of a calendar says nothing else. */
-const isDay = (element: Element) => /^\d\d?$/.test(ownText(element))
+/** A day of a calendar, or a time to book, says nothing else. */
+const isDay = (element: Element) => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
 
 const isName = (line: string) => isLasting(line) && !isState(line)
 
@@ -85,7 +85,7 @@ function describeAmong(
   // "api" can stand under "Staging" and under "Production".
   const isAlone = (said: string, kind: Kind) =>
     !told.some(({ other, lines }) => lines.includes(said) && groupOf(other, kind) === groupOf(row, kind))
-  const isNamed = lasting !== '' && isAlone(lasting, 'row')
+  const isNamed = lasting !== '' && !isDay(element) && isAlone(lasting, 'row')
   // Of days, and of rows that say the same, all that is written above tells which these are.
   if (!isNamed && !isAlone(all, 'day')) return undefined
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
@@ -96,7 +96,7 @@ function describeAmong(
     .some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line))
   const isNewest = !isWorded && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
-  const group = groupOf(row, !isNamed || spot || isDay(element) ? 'day' : isOne ? 'thing' : 'row')
+  const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
   return {
     row: isNamed ? lasting : all,
     up: String(up),

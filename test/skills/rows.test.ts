@@ -211,6 +211,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<b>December 2026</b>${table('[30] | [1] | [2]', '[28] | [29] | [*30]')}`,
     `<b>June 2027</b>${table('[30] | [1] | [2]', '[28] | [29] | [30]')}`,
   ],
+  'a time, on its day only': [
+    list('<b>Dr. Lang</b><p>Tue, 5 Jan</p>[9:20]', '<b>Dr. Weber</b><p>Mon, 4 Jan</p>[*9:20][9:40]'),
+    list('<b>Dr. Weber</b><p>Mon, 4 Jan</p>[8:00][*9:20]', '<b>Dr. Lang</b><p>Tue, 5 Jan</p>[9:20]'),
+    list('<b>Dr. Lang</b><p>Tue, 6 Jul</p>[9:20]', '<b>Dr. Weber</b><p>Wed, 7 Jul</p>[9:20][9:40]'),
+  ],
   'things without an element around each': [
     '<h3>Pot</h3><p>5 €</p>[Add]<h3>Cup</h3><p>5 €</p>[*Add]',
     '<h3>Cup</h3><p>6 €</p>[*Add]<h3>Pan</h3><p>5 €</p>[Add]',
