@@ -92,7 +92,7 @@ export const isLasting = (line: string): boolean =>
 
 /** "Cart (2)", or a price, means the same with another number. */
 export const withoutCount = (text: string): string =>
-  oneLine(text.replace(/\(\d+\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
+  oneLine(text.replace(/\(\d[\d.,]*\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
 
 /** "3 comments", but not "Room 12 is free" */
 const COUNT = /(?<![\p{L}\d#_./-]|\p{Lu}\p{L}* )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu

@@ -67,7 +67,7 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   ...beside('Hooli, Wed, Dec 30, 2 notes', 'Hooli, Sat, Jan 2, 3 notes', 'Initech, Wed, Dec 30, 2 notes'),
   ...beside('for room 12', 'for room 12', 'for room 13'),
   'a count on another button of the row': [
-    list('Fix login [Comments (3)] [*Done]', 'Typo [Comments (1)] [Done]'),
+    list('Fix login [Comments (1,204)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
   ],
   'the same name in two lists': [
