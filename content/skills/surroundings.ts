@@ -182,6 +182,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
   }
   for (; !at.matches(`body, ${LAYER}`) && at.parentElement; at = at.parentElement) {
     const isNearest = titles.length === 0
+    const isAbovePage = rank === 1
     let marked = titlesBeside(at, 'previousElementSibling', rank)
     // A message can stand below its buttons.
     if (isAction(part) && kind === 'thing' && marked.length === 0)
@@ -201,8 +202,9 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       .map(each => saidAbove(each, isNearest && kind === 'thing' ? 'row' : kind))
       .filter(({ length }) => length > 0 && length <= MAX_TEXTS)
     if (kind === 'day') {
-      // Above the month and its year stands what is no part of the calendar.
-      if (!(titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join()))) titles.push(...texts.flat())
+      // Above the month with its year, and above the page's title, stands what is no part of the calendar.
+      const isTold = titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join())
+      if (!isTold && !isAbovePage) titles.push(...texts.flat())
     } else if (rank > 2 && (isNearest || kind === 'thing'))
       titles.push(...(texts[0] ?? []).filter(line => !COUNT.test(line)).map(withoutNews))
   }
