@@ -94,8 +94,8 @@ export const isLasting = (line: string): boolean =>
 export const withoutCount = (text: string): string =>
   oneLine(text.replace(/\(\d[\d.,]*\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
 
-/** "3 comments", but not "Room 12 is free" */
-const COUNT = /(?<![\p{L}\d#_./-]|\p{Lu}\p{L}* )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu
+/** "3 comments", but not "room 12 is free" */
+const COUNT = /(?<![\p{L}\d#_./-]|\p{L} )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu
 
 /** What a text says beside its dates, ages, prices and counts: "bo, 3 hours ago" is still bo's tomorrow. */
 export function withoutNews(line: string): string {

@@ -65,7 +65,7 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   ...beside('bo, 3 hours ago', 'bo, yesterday', 'eve, 3 hours ago'),
   ...beside('#318 opened 3 hours ago by bo', '#318 opened 2 days ago by bo', '#319 opened 3 hours ago by bo'),
   ...beside('Hooli, Wed, Dec 30, 2 notes', 'Hooli, Sat, Jan 2, 3 notes', 'Initech, Wed, Dec 30, 2 notes'),
-  ...beside('for room 12', 'for room 12', 'for room 13'),
+  ...beside('room 12 on floor 2', 'room 12 on floor 2', 'room 13 on floor 2'),
   'a count on another button of the row': [
     list('Fix login [Comments (1,204)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
