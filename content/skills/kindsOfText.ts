@@ -84,7 +84,7 @@ export const isState = (line: string): boolean => STATE.test(line)
 
 /** "Room 12", "web-1", "#12", "4711" and "10.0.0.1" are names, but "3 left", "from 12 €" and "4.5" are not. */
 const isNumberedName = (line: string) =>
-  /\p{Lu}|\p{L}[-_./]?\d|#\d/u.test(line) || (/\d{4}|\d\.\d+\.\d/.test(line) && !isPrice(line))
+  /\p{Lu}|\p{L}[-_./]?\d|#\d/u.test(line) || (/(?<![(\d])\d{4}|\d\.\d+\.\d/.test(line) && !isPrice(line))
 
 /** Whether a text says the same tomorrow, as far as its form tells. */
 export const isLasting = (line: string): boolean =>
