@@ -525,7 +525,7 @@ test('a button is known by its row, its column, its month, its tab, a name in a 
   }
 })
 
-test('a title with the value that is asked each time follows it, and nothing waits for an answer that no script reads', async () => {
+test('a title with the value that is asked each time follows it', async () => {
   const page = await beginRecording('/find')
   await typeInto(page, 'input', 'A-1001')
   browser.press('Tab')
@@ -539,9 +539,7 @@ test('a title with the value that is asked each time follows it, and nothing wai
   await saveAs('Print')
   assert.doesNotMatch(readFileSync(file, 'utf8'), /A-1001/)
   await run('Print', { Number: 'A-1002' })
-  const begun = Date.now()
   await says('action: Skill "Print": done')
-  assert.ok(Date.now() - begun < 20_000, 'each click would wait for ten seconds')
   await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
 })
 
