@@ -4,12 +4,14 @@ import type { Watcher } from '../../messages/watchers.ts'
 import { judge, parsePrice } from './conditions.ts'
 
 test('a price is the first amount with a currency, or else the first number of a text', () => {
-  const cases: [string, number | undefined][] = [
+  const cases: [string, number | undefined, limit?: number][] = [
     ['$1,299.99', 1299.99],
     ['1 299', 1299],
     ['1\u00a0299\u202f000 kr', 1_299_000],
     ['12.50', 12.5],
-    ['1.299', 1.299],
+    ['1.299', 1.299, 1.2],
+    ['DAX 18.532', 18_532, 18_000],
+    ['152.532 JPY', 152.532, 150],
     ['1.299 €', 1299],
     ['1.299,– €', 1299],
     ['ab 1.299 – 1.499 Euro', 1299],
@@ -22,12 +24,12 @@ test('a price is the first amount with a currency, or else the first number of a
     ['12.999 Kč', 12_999],
     ['NOK 12.990', 12_990],
     ['1.299 CHF', 1299],
-    ['3.499 USD/gal', 3.499],
-    ['1.299 km', 1.299],
+    ['3.499 USD/gal', 3.499, 3],
+    ['1.299 km', 1.299, 5],
     ['R$ 12.990', 12_990],
-    ['$1.299', 1.299],
-    ['1.299 €/l', 1.299],
-    ['1,789 € / l', 1.789],
+    ['$1.299', 1.299, 1],
+    ['1.299 €/l', 1.299, 1.2],
+    ['1,789 € / l', 1.789, 1.7],
     ['1.250 €/Monat', 1250],
     ['1.299.000', 1_299_000],
     ['99,50 €', 99.5],
@@ -36,13 +38,15 @@ test('a price is the first amount with a currency, or else the first number of a
     ['₹1,29,999', 129_999],
     ['1.299,00 €', 1299],
     ['1.234.567,89', 1_234_567.89],
-    ['1234,567', 1234],
+    ['1234,567', 1234.567],
+    ['1,0832', 1.0832],
     ['Save 20% now 1,499', 20],
     ['Qty 2\n100 items', 2],
     ['no digits at all', undefined],
     ['Cart (0) $0.00\nTeapot 3000\n4.5 stars\n$49.99\nor 12 x $4.50', 49.99],
     ['4.5\n€49.99 €59.99', 49.99],
     ['0,00 €', 0],
+    ['-100%\n0,00€', 0],
     ['Rated 4.5 €1.299', 1299],
     ['Save 20% now 1 499,50 kr', 1499.5],
     ['FAQ 24\nUSB 3\n1.299.99 €', 1299.99],
@@ -50,6 +54,9 @@ test('a price is the first amount with a currency, or else the first number of a
     ['2 for 1\n49.– CHF', 49],
     ['Wine 2019\n149€99', 149.99],
     ['49€ 59€', 49],
+    ['2 for\n80 €incl. VAT', 80],
+    ['3点 12,800円(税込)', 12_800],
+    ['Balance -€20', -20],
     ['-€20€80', 80],
     ['−7.5 °C', -7.5],
     ['–7 °C', -7],
@@ -58,7 +65,7 @@ test('a price is the first amount with a currency, or else the first number of a
     ['-20 €\n80 €', 80],
     ['iPhone 15\nfrom 899 – 999 €', 899],
   ]
-  for (const [text, number] of cases) assert.equal(parsePrice(text), number, text)
+  for (const [text, number, limit] of cases) assert.equal(parsePrice(text, limit), number, text)
 })
 
 /** What a new watcher says at each of a row of readings. */

@@ -6,60 +6,39 @@ export const PAGE_CHANGED = 'The page changed: '
 const CODES =
   'AED|ARS|AUD|BAM|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KES|KRW|MKD|MXN|MYR|' +
   'NGN|NOK|NZD|PKR|PLN|PYG|RON|RSD|RUB|SAR|SEK|SGD|THB|TWD|UAH|USD|UYU|VND|ZAR'
-/** A currency's sign or code. "$1.299" can be one and a bit, as can a price for a litre. */
-const MONEY = String.raw`(?<!\p{L})(?:(?!\$)\p{Sc}|${CODES}|R\$|TL|Rp|[Ee]uro?|[Kk]r|[Kk]č|zł|лв|грн|Ft|[Ll]ei|din|đ)(?!\p{L})`
-const PER_LITRE = String.raw`\s?/\s?(?:[lL](?:it(?:er|re))?|ltr|gal|kWh)\b`
-const THOUSANDS = String.raw`([1-9]\d{0,2}(?:\.\d{3})+)`
-const RANGE = String.raw`(?:\s?[-–—]\s?[\d.]+)?`
-/** What stands on the next line is another number. */
-const SPACE = String.raw`[^\S\n\v\f\r\u2028\u2029]`
-const CURRENCY = String.raw`(?:\$|${MONEY})`
-/** An empty cart costs nothing, and stands above the price. */
-const NOT_ZERO = String.raw`(?!0+(?:[.,]0+)?(?![.,]?\d))`
-const DIGITS = String.raw`\d(?:[\d.,'’]|${SPACE}(?=\d{3}(?!\d))){0,20}[-–—]?`
-/**
- * Where an amount with its currency begins. A sign that touches the next number belongs to that. "-€20" is what a sale
- * takes off.
- */
-const AMOUNT = new RegExp(
-  String.raw`(?<![-−–])${CURRENCY}${SPACE}?${NOT_ZERO}\d|(?<![-−–\d.,])${NOT_ZERO}${DIGITS}${RANGE}${SPACE}?${CURRENCY}(?!\d)`,
-  'u',
+const CURRENCY = String.raw`(?:[\p{Sc}円元원]|(?<!\p{L})(?:${CODES}|TL|Rp|[Ee]ur(?:os?)?|[Kk]r|[Kk]č|zł|лв|грн|Ft|[Ll]ei|din|đ)(?!\p{L}))`
+/** A country sets off all thousands by the same mark, and India some in twos. */
+const THOUSANDS = String.raw`[1-9]\d{0,2}(?<mark>[.,'’ ])(?:\d{2,3}\k<mark>){0,5}\d{3}(?!\d)`
+/** Between a number and its currency: "899 – 999 €" and "49,– €". */
+const TAIL = String.raw`(?: ?[-–—] ?\d[\d.,]*(?: \d{3})*|[.,]?[-–—])?`
+/** A currency that touches the next number belongs to that. */
+const NUMBER = new RegExp(
+  String.raw`(?<minus>(?<![\p{L}\d])[-−–])?(?<sign>${CURRENCY} ?)?(?<whole>${THOUSANDS}|\d+)(?:[.,](?<rest>\d+))?(?<unit>${TAIL} ?${CURRENCY}(?!\d))?`,
+  'gu',
 )
 
-const FOR_A_LITRE = new RegExp(String.raw`^\D*(\d+)(?=[.,]\d+\s?${MONEY}${PER_LITRE})`, 'u')
-/** The whole part of the first number, with its thousands set off as one country or another does. */
-const WHOLE_PARTS = [
-  FOR_A_LITRE,
-  // "1.299" alone can be one and a bit: more must speak for thousands.
-  new RegExp(String.raw`^\D*${MONEY}\s?${THOUSANDS}(?!\d|${PER_LITRE})`, 'u'),
-  new RegExp(
-    String.raw`^\D*${THOUSANDS}(?=,\d|\.\d\d(?!\d)|[.,:][-–—]|${RANGE}\s?${MONEY}(?!${PER_LITRE}))`,
-    'u',
-  ),
-  /^\D*([1-9]\d{0,2}(?:\.\d{3}){2,})(?!\d)/,
-  /^\D*(\d{1,2}(?:,\d{2})+,\d{3})(?!\d)/,
-  new RegExp(String.raw`^\D*([1-9]\d{0,2}(?:(?:[,'’]|${SPACE})\d{3})+|\d+)`),
-]
-const FRACTION = /^(?:\.(\d+)|,(\d{1,2})(?!\d))/
-const ANY_FRACTION = /^[.,](\d+)/
-
 /** "49€99" is how France writes 49.99. */
-const CENTS_AFTER_SIGN = /(?<!€\s?[\d.,]*)(?<=\d)€(\d\d)(?![\d.,]|\s?€)/g
+const CENTS_AFTER_SIGN = /(?<!€\s?[\d.,]{0,20})(?<=\d)€(\d\d)(?![\d.,]|\s?€)/g
 
-/** The first amount with a currency in a text, or else the first number. */
-export function parsePrice(wholeText: string): number | undefined {
-  const plainText = wholeText.replace(CENTS_AFTER_SIGN, ',$1 €')
-  const text = plainText.slice(Math.max(0, plainText.search(AMOUNT)))
-  for (const pattern of WHOLE_PARTS) {
-    const [upTo, whole] = pattern.exec(text) ?? []
-    if (!upTo || !whole) continue
-    const fraction = whole === '0' || pattern === FOR_A_LITRE ? ANY_FRACTION : FRACTION
-    const [, afterPoint, afterComma] = fraction.exec(text.slice(upTo.length)) ?? []
-    // "-7 °C" is below zero, and "10-20" a range.
-    const sign = /(?:^|\s)[-−–]$/.test(upTo.slice(0, -whole.length)) ? '-' : ''
-    return Number(`${sign}${whole.replace(/\D/g, '')}.${afterPoint ?? afterComma ?? 0}`)
-  }
-  return undefined
+type Found = Record<string, string | undefined>
+/** "-€20" is what a sale takes off. */
+const isAmount = ({ minus, sign, unit }: Found) => Boolean(sign || unit) && !minus
+/** An empty cart above the price costs nothing. */
+const isSome = ({ whole = '', rest = '' }: Found) => /[1-9]/.test(whole + rest)
+
+/**
+ * The first amount with a currency in a text, or else the first number. "1.299" is a thousand in one country, and one and
+ * a bit in another: it is what lies nearer to the number that it is to be compared with.
+ */
+export function parsePrice(text: string, limit = Number.POSITIVE_INFINITY): number | undefined {
+  const plainText = text.replace(/\p{Zs}|\t/gu, ' ').replace(CENTS_AFTER_SIGN, ',$1 €')
+  const numbers = Array.from(plainText.matchAll(NUMBER), ({ groups = {} }) => groups)
+  const amounts = numbers.filter(isAmount)
+  const { minus, whole, rest } = amounts.find(isSome) ?? amounts[0] ?? numbers[0] ?? {}
+  if (!whole) return undefined
+  const value = Number(`${minus ? '-' : ''}${whole.replace(/\D/g, '')}.${rest ?? 0}`)
+  const small = rest ? value : Number(whole.replace(',', '.'))
+  return value * small > limit ** 2 ? small : value
 }
 
 /** As a reader sees it: pages have spaces, quotes and hyphens of many kinds. */
@@ -98,7 +77,7 @@ function evaluate(watcher: Watcher, text: string): Reading {
   if (isNumberMode(mode)) {
     // Where a price was picked, "4.5 stars" or "-20%" is another part that has come into its place.
     const isOther = hasCurrency(watcher.selectorText) && !hasCurrency(text)
-    const value = isOther ? undefined : parsePrice(text)
+    const value = isOther ? undefined : parsePrice(text, number ?? undefined)
     if (value === undefined)
       return { holds: false, value: null, problem: 'No number found in the watched part.' }
     return { holds: number !== null && (mode === 'below' ? value < number : value > number), value }
@@ -136,8 +115,11 @@ export function judge(watcher: Watcher, text: string, now = Date.now()): Partial
 }
 
 /** Whether a page that could not load its data would say the same. */
-export const isExcusable = (watcher: Watcher, text: string): boolean =>
-  isNews(watcher, text) && !(watcher.mode === 'appears' && judge(watcher, text).lastHit)
+export function isExcusable(watcher: Watcher, text: string): boolean {
+  const { lastHit, lastError } = judge(watcher, text)
+  const isData = isNumberMode(watcher.mode) ? !lastError : watcher.mode === 'appears' && lastHit
+  return isNews(watcher, text) && !isData
+}
 
 /** Whether a reading says something else than the last one, as it also does until a page has got its data. */
 export function isNews(watcher: Watcher, text: string): boolean {

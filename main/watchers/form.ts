@@ -17,12 +17,10 @@ const MAX_ADDRESS = 2000
 const oneOf = <Value>(allowed: readonly Value[], sent: unknown, usual: Value) =>
   allowed.find(each => each === sent) ?? usual
 
-/** What is no plain number is written like the price. "1.000" is whichever of its meanings is nearer to that. */
-function asNumber(typed: string, price: number | undefined): number | undefined {
-  if (/^\s*\d/.test(typed) && Number.isNaN(Number(typed))) return parsePrice(typed)
-  const number = Number.parseFloat(typed)
-  const isThousands = /^\s*[1-9]\d{0,2}\.\d{3}\s*$/.test(typed) && price !== undefined && price > number * 30
-  return isThousands ? number * 1000 : number
+/** It is written like the picked price. What a litre costs is one and a bit. */
+function asNumber(typed: string, picked: string): number | undefined {
+  if (!/^\s*-?\d(?!\d*e\d)/i.test(typed)) return Number.parseFloat(typed)
+  return parsePrice(typed, parsePrice(picked, /\/\s?(?:l|gal|kwh)/i.test(picked) ? 1 : undefined))
 }
 
 const isBlank = (text: string) => text.trim() === ''
@@ -36,7 +34,7 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
   const text = textOf(form.text, 200)
   if (isTextMode(mode) && isBlank(text)) throw new Error('Type the text to look for.')
   const number = isNumberMode(mode)
-    ? (asNumber(String(form.number), parsePrice(String(form.selectorText))) ?? Number.NaN)
+    ? (asNumber(String(form.number), String(form.selectorText)) ?? Number.NaN)
     : null
   if (number !== null && !Number.isFinite(number))
     throw new Error('Type the price or number to compare with.')
