@@ -50,6 +50,8 @@ export interface Watcher extends WatcherSettings {
   lastValue?: string | number | null
   /** Of the text that the next check of a "changes" watcher compares with. */
   lastHash?: string | null
+  /** Whether the latest reading was of the address itself, and not of a page to which that led. */
+  isDirect?: boolean
   /** Whether the condition held at the latest reading. */
   lastHit?: boolean
   lastFired?: number

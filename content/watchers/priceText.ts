@@ -54,8 +54,9 @@ function jointOf({ text: before, end }: Piece, { text, start }: Piece): string {
   if (!isInLine || gap >= end.height / 2) return isInLine && !/\d\|\d/.test(pair) ? ' ' : '\n'
   const isSmallOrRaised = start.height < end.height * 0.9 || start.bottom < end.bottom - 1
   const [, digits] = (isSmallOrRaised && /\d\|(\d\d?)[^\p{L}\d]*$/u.exec(pair)) || []
-  // One digit is the number of a footnote.
-  if (digits) return digits.length === 2 ? '.' : ' '
+  // One digit is the number of a footnote, but for the 9 at the end of a fuel's price.
+  if (digits?.length === 1) return /[.,]\d\d\|9/.test(pair) ? '' : ' '
+  if (digits) return '.'
   const isOnePrice = /\d\|[.,\p{Sc}]|[.,]\|\d|(?<!\d ?)\p{Sc}\|\d/u.test(pair)
   // What follows "49 €" at once is a footnote, or another price.
   const isApart = gap >= 1 || /\s\||\|\s|\p{Sc}\|\d/u.test(`${before}|${text}`)

@@ -1,20 +1,29 @@
 import type { PickedPart } from '../../messages/watchers.ts'
 import { HEADINGS, isListed, LISTED } from '../skills/controls.ts'
-import { ancestor, corvCssPath, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
+import {
+  ancestor,
+  corvCssPath,
+  LINE_LENGTH,
+  linesOf,
+  ofSameTag,
+  oneLine,
+  ownText,
+} from '../skills/describe.ts'
 import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
 import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
+const PAGE_MARK = '0 '
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 
-/** The first class says what an element is, and the others what it is like for now. */
+/** The first class says what an element is, and the others what it is like for now. One with a number names a post. */
 function kindOf(element: Element, alike: readonly Element[]): string {
   const [kind = ''] = element.classList
   const isOwn =
-    /^[a-z][\w-]*$/i.test(kind) && alike.every(each => each === element || !each.classList.contains(kind))
+    /^[a-z][a-z_-]*$/i.test(kind) && alike.every(each => each === element || !each.classList.contains(kind))
   return isOwn ? `.${kind}` : ''
 }
 
@@ -59,12 +68,28 @@ function boxOf(element: Element): Element {
 
 const hasPrice = (part: Element) => isPrice(ownText(part))
 
-/** The texts that can tell a part's row from others, those first that stay the longest. */
+/** Where a link leads away to, without what follows a "?": that can be another at each visit. */
+const pathOf = (link: Element | null) =>
+  link instanceof HTMLAnchorElement && !['/', location.pathname].includes(link.pathname)
+    ? link.pathname.slice(-LINE_LENGTH)
+    : ''
+
+const linksIn = (row: Element) => [row, ...row.querySelectorAll('a')].filter(pathOf)
+
+/** What tells a row from others. */
+const marksIn = (row: Element) => [...linesOf(row), ...linksIn(row).map(pathOf)]
+
+/** What can tell a part's row from others, that first which stays the longest. */
 function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const isPriced = hasPrice(part)
   // A price is that of the thing beside it. Another text is news about what stands before it, or else the row's own name.
   const texts = textsIn(row, part, each => !isPriced && isBefore(part, each))
-  const names = [...headingIn(row, part), ...texts.filter(isLastingName)]
+  const names = headingIn(row, part)
+  const own = pathOf(part.closest('a') ?? part.querySelector('a'))
+  const isOfRow = (link: Element) => isPriced || (isBefore(link, part) && pathOf(link) !== own)
+  // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
+  if (isOneOfMany) names.push(...linksIn(row).filter(isOfRow).map(pathOf))
+  names.push(...texts.filter(isLastingName))
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = isPriced && (names.length > 0 || isListed(row))
   if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
@@ -75,7 +100,7 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
 
 /** As few of the lines as no other row has all of; none when even all of them don't tell it. */
 function tellingLines(lines: string[], others: readonly Element[]): string[] {
-  let alike = others.map(other => linesOf(other))
+  let alike = others.map(marksIn)
   if (alike.length === 0) return lines.slice(0, 1)
   const telling = lines.filter(line => {
     const left = alike.filter(its => its.includes(line))
@@ -107,10 +132,21 @@ function isHeadline(part: Element): boolean {
   return Boolean(part.closest(HEADINGS) || part.querySelector(HEADINGS)) || (!isState(text) && isSaid())
 }
 
+const pageTitles = () => [...document.querySelectorAll('h1')]
+
+/** The mark of what the page is about: a price under another title is that of another thing. */
+function markOfPage(part: Element): string {
+  const title = pageTitles().findLast(each => isBefore(each, part))
+  const name = title && linesOf(title).find(isLastingName)
+  return name ? PAGE_MARK + name : ''
+}
+
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
 function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
   const isPriced = hasPrice(part)
-  let place = { selector: isPriced ? corvCssPath(part, levelOf) : pathToPlace(part), row: '' }
+  let place = isPriced
+    ? { selector: corvCssPath(part, levelOf), row: markOfPage(part) }
+    : { selector: pathToPlace(part), row: '' }
   // A headline is watched for the next one in its place.
   if (!isPriced && isHeadline(part)) return place
   let path = levelOf(part)
@@ -161,12 +197,16 @@ function partAt(selector: string, row: string): Element | null {
   const inList = path.splice(-1 - Math.max(...marks.map(({ up }) => up)))
   const list = document.querySelector(path.join(' > '))
   const parts = [...(list?.querySelectorAll(`:scope > ${inList.join(' > ')}`) ?? [])].filter(part =>
-    marks.every(({ up, line }) => linesOf(ancestor(part, up)!).includes(line)),
+    marks.every(({ up, line }) => marksIn(ancestor(part, up)!).includes(line)),
   )
   return parts.length === 1 ? parts[0]! : null
 }
 
 export function findPart(selector: string, row: string): Element | null {
+  if (row.startsWith(PAGE_MARK)) {
+    const name = row.slice(PAGE_MARK.length)
+    return pageTitles().some(each => oneLine(each.textContent).includes(name)) ? findPart(selector, '') : null
+  }
   for (const way of waysTo(selector)) {
     const part = partAt(way, row)
     if (part) return part

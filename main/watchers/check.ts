@@ -15,9 +15,9 @@ async function readAndJudge(asked: Watcher): Promise<void> {
   if (!watcher) return
   // Edited meanwhile: this reading must not become the baseline of another page.
   if (!watchesSame(asked, watcher)) return readAndJudge(watcher)
-  const result =
-    typeof reading === 'string'
-      ? judge(watcher, reading)
+  const result: Partial<Watcher> =
+    'text' in reading
+      ? { ...judge(watcher, reading.text), isDirect: reading.isDirect }
       : { lastCheck: Date.now(), lastError: reading.problem }
   await watchers.note(watcher.id, result)
   if (result.lastMessage) alertUser(watcher, result.lastMessage)

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
-import { isNumberMode, WATCHER_PAGE_SCRIPT, type WatcherSettings } from '../../messages/watchers.ts'
+import { isNumberMode, WATCHER_PAGE_SCRIPT, type Watcher } from '../../messages/watchers.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -26,23 +26,36 @@ const ANSWER_LIMIT = 10_000
 /** What comes with these is the server's excuse, not the page: any text would seem to have disappeared. */
 const isExcuse = (status: number) => status >= 400 && status !== 404 && status !== 410
 
+type Watched = Pick<Watcher, 'url' | 'selector' | 'row' | 'width' | 'mode' | 'isDirect' | 'lastValue'>
+
+export interface PageReading {
+  text: string
+  isDirect: boolean
+}
+
 const SIGN_IN_ADDRESS = /\b(?:log-?in|sign-?in|sso|auth)\b/i
 const ASKS_FOR_LOGIN = `[...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
   .some(field => field.checkVisibility())`
 
-/** Once a login has ended, many a site leads from the page to its sign-in, with which any text would disappear. */
-const isLedToSignIn = async (page: PageView, url: string) =>
-  new URL(page.url).pathname !== new URL(url).pathname &&
-  (SIGN_IN_ADDRESS.test(page.url) ||
-    (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
-      true)
+const asksForLogin = async (page: PageView) =>
+  SIGN_IN_ADDRESS.test(page.url) ||
+  (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
+    true
 
-const pathOf = (address: string) => new URL(address).pathname.replace(/\/*$/, '/')
+function placeOf(address: string): string {
+  const { host, pathname } = new URL(address)
+  return host.replace(/^www\./, '') + pathname.replace(/\/*$/, '')
+}
 
-/** What a shop does once it no longer has a thing. */
-function isLedToOverview(page: PageView, url: string): boolean {
-  const [from, to] = [pathOf(url), pathOf(page.url)]
-  return from !== to && from.startsWith(to)
+/**
+ * Whether a page is at its own address. Once a login has ended, or a shop no longer has a thing, that leads to another one,
+ * with which any text would disappear. But the address of the latest release has always led on.
+ */
+async function arrivesDirectly(page: PageView, { url, isDirect }: Watched): Promise<boolean> {
+  if (placeOf(page.url) === placeOf(url)) return true
+  if (await asksForLogin(page)) throw new Error('The site wants you to sign in again.')
+  if (isDirect) throw new Error(`The site leads to ${page.url} instead.`)
+  return false
 }
 
 /** Follows all loads of a page. The result waits for the present one, and fails when that has brought no page. */
@@ -71,8 +84,6 @@ function followLoads(page: PageView, isOtherPage: (status: number) => boolean): 
   }
 }
 
-type Watched = Pick<WatcherSettings, 'url' | 'selector' | 'row' | 'width' | 'mode'>
-
 /** Which texts are to be doubted. */
 export interface Doubts {
   /** Read again, once the page has had more time. */
@@ -81,12 +92,12 @@ export interface Doubts {
   isExcusable(text: string): boolean
 }
 
-async function readPage(
-  page: PageView,
-  { url, selector, row, mode }: Watched,
-  doubts: Doubts,
-): Promise<string> {
-  const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [{ selector, row, mode }])
+async function readPage(page: PageView, watched: Watched, doubts: Doubts): Promise<PageReading> {
+  const { url, selector, row, mode, lastValue } = watched
+  const read = (part: string) => {
+    const call = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [{ selector: part, row, mode }])
+    return withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, call), READ_LIMIT)
+  }
   page.inspector.tellRequests(true)
   await page.whenReady()
   // On another page, any number would be taken for the price, and what stands in the part's place for the part.
@@ -101,16 +112,20 @@ async function readPage(
     while (requests.any() && Date.now() < deadline) await sleep(DRAW_TIME)
     // It may have sent itself elsewhere meanwhile.
     await loaded()
-    if (await isLedToSignIn(page, url)) throw new Error('The site wants you to sign in again.')
-    if (isLedToOverview(page, url)) throw new Error(`The site leads to ${page.url} instead.`)
-    const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readPart)
-    const text = await withinLimit(reading, READ_LIMIT)
+    const isDirect = await arrivesDirectly(page, watched)
+    let text = await read(selector)
+    // A text that disappears can take its part with it. The page must not say it elsewhere then.
+    if (text === null && mode === 'gone' && lastValue) {
+      const whole = await read('')
+      if (doubts.isNews(String(whole))) text = whole
+    }
     if (text === undefined) throw new Error('The page did not answer.')
     const isBlank = text === '' && !selector
     const isLast = pause === SECOND_WAIT
     const failure = isLast && doubts.isExcusable(String(text)) && requests.failure()
     if (failure) throw new Error(`The site could not load the page's data: ${failure}`)
-    if (text !== null && !isBlank && (isLast || !doubts.isNews(String(text)))) return String(text)
+    if (text !== null && !isBlank && (isLast || !doubts.isNews(String(text))))
+      return { text: String(text), isDirect }
   }
   throw new Error(
     selector
@@ -120,7 +135,7 @@ async function readPage(
 }
 
 /** The text of a page, or of a part of it, as the signed-in user would see it. Fails with what the problem is. */
-export async function loadHidden(watched: Watched, doubts: Doubts): Promise<string> {
+export async function loadHidden(watched: Watched, doubts: Doubts): Promise<PageReading> {
   const open = windows.byLastUse()
   const window = open.find(({ state }) => state !== 'minimized') ?? open[0]
   if (!window) throw new Error('No window is open.')

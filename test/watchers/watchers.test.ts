@@ -24,6 +24,8 @@ let price = '1.299,00 €'
 let news = 'Nothing new'
 let orders: string[][] = []
 let parts: string[] = []
+/** Where an address leads for now. */
+let leads: Record<string, string> = { '/account': '/login' }
 let onSlow = () => {}
 const served: string[] = []
 
@@ -85,6 +87,7 @@ async function save(path: string, form: Partial<WatcherForm> = {}): Promise<stri
 async function pick(page: TabPage, part: string): Promise<PickedPart> {
   const picked = invoke<PickedPart>(browser, 'watchers:pick')
   await page.until(`document.querySelector(':popover-open')`)
+  await page.evaluate(`document.querySelector('${part}').scrollIntoView({ block: 'center' })`)
   await page.click(part)
   return picked
 }
@@ -130,18 +133,14 @@ before(async () => {
       response.setHeader('Content-Type', 'text/javascript')
       return void response.end(SERVICE)
     }
-    response.writeHead(
-      { '/locked': 401, '/account': 302, '/down': 503, '/shop/pot': 302, '/404': 404 }[url] ?? 200,
-      {
-        'Content-Type': 'text/html; charset=utf-8',
-        'Cache-Control': 'max-age=3600',
-        ...(url === '/sign-in' && { 'Set-Cookie': 'user=ada' }),
-        ...(url === '/account' && { Location: '/login' }),
-        ...(url === '/shop/pot' && { Location: '/shop' }),
-        ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="x"' }),
-        ...(url.endsWith('.zip') && { 'Content-Disposition': 'attachment' }),
-      },
-    )
+    response.writeHead(leads[url] ? 302 : ({ '/locked': 401, '/down': 503, '/404': 404 }[url] ?? 200), {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Cache-Control': 'max-age=3600',
+      ...(url === '/sign-in' && { 'Set-Cookie': 'user=ada' }),
+      ...(leads[url] && { Location: leads[url] }),
+      ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="x"' }),
+      ...(url.endsWith('.zip') && { 'Content-Disposition': 'attachment' }),
+    })
     response.end(`<!doctype html><title>${url}</title><body>${pages[url] ?? url}`)
   })
   const steps = [
@@ -259,7 +258,6 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
     save('/news', { ...gone, selector: '#stock' }),
     save('/404', { mode: 'below', number: '500' }),
     save('/404', { ...gone, selector: 'body' }),
-    save('/shop/pot', gone),
   ])
   const watchers = await Promise.all(ids.map(checked))
   assert.deepEqual(
@@ -275,11 +273,22 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
       ],
       ['The server answered 404 Not Found', undefined],
       ['The server answered 404 Not Found', undefined],
-      [`The site leads to ${site.address}/shop instead.`, undefined],
     ],
   )
   assert.ok(
     (await texts(browser, '.watcher-problem')).includes('Checked just now. Problem: ERR_CONNECTION_REFUSED'),
+  )
+})
+
+test('an address that comes to lead elsewhere is a problem, and one that always did leads to news', async () => {
+  leads = { '/latest': '/v1' }
+  const ids = await Promise.all([save('/shop/pot', { mode: 'gone', text: 'pot' }), save('/latest')])
+  await Promise.all(ids.map(checked))
+  leads = { '/latest': '/v2', '/shop/pot': '/queue' }
+  await Promise.all(ids.map(id => invoke(browser, 'watchers:checkNow', id)))
+  assert.deepEqual(
+    stored().map(({ lastError, lastMessage }) => lastError ?? lastMessage),
+    [`The site leads to ${site.address}/queue instead.`, 'The page changed: /v2'],
   )
 })
 
@@ -320,6 +329,8 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   const soldOut = '<button disabled>Sold out</button>'
   const release = (version: string, author: string) => `<section><h2 id="v-${version}">Version ${version}</h2>
     <i>${author}</i> <a>Version ${version}</a></section>`
+  const tile = (name: string, price: string, badge = '') =>
+    `<div><a href="/${name}"><img></a><i>${badge}</i><i>Maker</i><div>${name}</div><b>${price}</b></div>`
   const cases: [string, string, string, Partial<WatcherForm>, string | undefined][] = [
     [
       '<b>Shoe</b><p><span>€100</span></p>',
@@ -432,6 +443,21 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       { mode: 'changes' },
       'The page changed: Version 5',
     ]),
+    [
+      tile('Cup', '€100', 'Bestseller') + tile('Pot', '€50'),
+      'b',
+      tile('Pot', '€50', 'Bestseller') + tile('Lid', '€5'),
+      below,
+      undefined,
+    ],
+    [
+      '<p>1,95<sup>9</sup> €</p>',
+      'p',
+      '<p>1,65<sup>9</sup> €</p>',
+      { ...below, number: '1,70' },
+      'Now 1.659 (below 1.7).',
+    ],
+    ['<h1>Mug</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
   ]
   const widget = '<iframe srcdoc="<script>onclick = () => { parent.isBought = true }</script>"></iframe>'
   parts = [...cases.map(([before]) => before), widget]
