@@ -6,7 +6,7 @@ import {
 } from '../../messages/watchers.ts'
 import { isVisible, ownText, renderedText } from '../skills/describe.ts'
 import { priceText } from './priceText.ts'
-import { findPart } from './row.ts'
+import { coreOf, findPart } from './row.ts'
 
 const MAX_TEXT = 200_000
 
@@ -35,7 +35,8 @@ const script: WatcherPageScript = {
     const part = partOf(selector, row)
     if (!part) return selector ? null : ''
     const drawn = renderedText(part)
-    const text = drawn && isNumberMode(mode) ? priceText(part) : drawn || (selector && ownText(part))
+    const text =
+      drawn && isNumberMode(mode) ? priceText(coreOf(part, selector)) : drawn || (selector && ownText(part))
     const lines = isTextMode(mode) ? [text, ...textOnButtons(part)] : [text]
     return lines.join('\n').trim().slice(0, MAX_TEXT)
   },

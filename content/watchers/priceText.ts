@@ -14,6 +14,17 @@ function isStruckOut(element: Element): boolean {
   return false
 }
 
+/** Some shops draw the line through the old price themselves. */
+function hasDrawnLine(element: Element): boolean {
+  const box = element.getBoundingClientRect()
+  return ['::before', '::after'].some(line => {
+    const { content, position, top, width, height } = getComputedStyle(element, line)
+    if (content !== '""' || position !== 'absolute' || Number.parseFloat(height) >= 4) return false
+    const place = Number.parseFloat(top) / box.height
+    return place > 0.25 && place < 0.75 && Number.parseFloat(width) > box.width / 2
+  })
+}
+
 /**
  * "Original price was: €100" can stand beside the price for screen readers alone: in a box of a pixel, clipped to
  * nothing, or far beside the page.
@@ -40,7 +51,7 @@ function piecesOf(element: Element): Piece[] {
     const places = range.getClientRects()
     const [start, end] = [places[0], places[places.length - 1]]
     if (!start || !end || getComputedStyle(parentElement).visibility !== 'visible') continue
-    if (/\d/.test(data) && isStruckOut(parentElement)) continue
+    if (/\d/.test(data) && (isStruckOut(parentElement) || hasDrawnLine(parentElement))) continue
     pieces.push({ text: data.replace(/\s+/g, ' '), start, end })
   }
   return pieces

@@ -53,17 +53,38 @@ function waysTo(path: string): Set<string> {
 /** "$129.99" and "−7°", which many a site draws in pieces. */
 const isOnePrice = (text: string) => /^[-−–]\d|\p{Sc}/u.test(text) && /^[^\s\p{L}]+$/u.test(text)
 
-/** The box that a text fills: what lies in it can be another element as soon as the text is another. */
-function boxOf(element: Element): Element {
+/**
+ * The element that says a whole price, and the box that its text fills: what lies in that can be another element as soon
+ * as the text is another.
+ */
+function boxOf(element: Element): { core: Element; box: Element } {
   let text = drawnText(element)
+  let core = element
   let box = element
   for (let at = element.parentElement; text && at && at !== document.body; at = at.parentElement) {
     const whole = drawnText(at)
     if (box.matches(`${LISTED}, td`) || (whole !== text && !isOnePrice(whole))) break
     box = at
+    if (whole !== text) core = at
     text = whole
   }
-  return box
+  return { core, box }
+}
+
+/** Follows the path to a box. Within a path all levels stand right below each other. */
+const INNER_PATH = /(?<!>) (?!>)/
+
+function pathWithin(box: Element, core: Element): string {
+  const levels: string[] = []
+  for (let at = core; at !== box && at.parentElement; at = at.parentElement) levels.unshift(levelOf(at))
+  return levels.join(' > ')
+}
+
+/** Beside the price that was picked, another amount can come into its box. */
+export function coreOf(box: Element, selector: string): Element {
+  const [, path] = selector.split(INNER_PATH)
+  const cores = path ? [...waysTo(path)].map(way => box.querySelector(`:scope > ${way}`)) : []
+  return cores.find(core => core && isPrice(drawnText(core))) ?? box
 }
 
 const hasPrice = (part: Element) => isPrice(ownText(part))
@@ -176,8 +197,9 @@ function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
 
 /** The part of the page that the user means by an element. */
 export function describePart(element: Element): PickedPart {
-  const part = boxOf(element)
-  const { selector, row } = placeOf(part)
+  const { core, box: part } = boxOf(element)
+  const { selector: place, row } = placeOf(part)
+  const selector = `${place} ${pathWithin(part, core)}`.trimEnd()
   return {
     selector: selector.length > MAX_SELECTOR ? byPlace(selector) : selector,
     row,
@@ -207,7 +229,7 @@ export function findPart(selector: string, row: string): Element | null {
     const name = row.slice(PAGE_MARK.length)
     return pageTitles().some(each => oneLine(each.textContent).includes(name)) ? findPart(selector, '') : null
   }
-  for (const way of waysTo(selector)) {
+  for (const way of waysTo(selector.split(INNER_PATH)[0]!)) {
     const part = partAt(way, row)
     if (part) return part
   }

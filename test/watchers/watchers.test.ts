@@ -327,7 +327,10 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   const below = { mode: 'below', number: '90' } as const
   const evening = (day: string, state: string) => `<tr><td>${day} May<td>Berlin<td>${state}</tr>`
   const soldOut = '<button disabled>Sold out</button>'
-  const release = (version: string, author: string) => `<section><h2 id="v-${version}">Version ${version}</h2>
+  const release = (
+    version: string,
+    author: string,
+  ) => `<section class="post-${version} post"><h2 id="v-${version}">Version ${version}</h2>
     <i>${author}</i> <a>Version ${version}</a></section>`
   const tile = (name: string, price: string, badge = '') =>
     `<div><a href="/${name}"><img></a><i>${badge}</i><i>Maker</i><div>${name}</div><b>${price}</b></div>`
@@ -443,6 +446,29 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       { mode: 'changes' },
       'The page changed: Version 5',
     ]),
+    [
+      '<b>Shoe</b><div>€100</div>',
+      'div',
+      `<b>Shoe</b><div><s class="drawn">€100</s> €88</div>
+        <style>.drawn { position: relative; text-decoration: none }
+          .drawn::after { position: absolute; inset: 45% 0 auto; border-top: 1px solid; content: "" }</style>`,
+      below,
+      'Now 88 (below 90).',
+    ],
+    [
+      '<div><p>No appointments</p></div>',
+      'p',
+      '<div><button>09:10</button></div>',
+      { mode: 'gone', text: 'no appointments' },
+      '"no appointments" is no longer on the page.',
+    ],
+    [
+      '<b>Shoe</b><div><p class="price">€100</p></div>',
+      'p',
+      '<b>Shoe</b><div><p>€5 cashback</p><p class="price">€100</p></div>',
+      below,
+      undefined,
+    ],
     [
       tile('Cup', '€100', 'Bestseller') + tile('Pot', '€50'),
       'b',
