@@ -99,7 +99,7 @@ export const watcherMessages = {
 /** What a check calls in its page. */
 export interface WatcherPageScript {
   /** The text of the selected part, or of the whole page; null when the part is not there. */
-  read(part: Pick<WatcherSettings, 'selector' | 'row' | 'mode'>): string | null
+  read(part: Pick<WatcherSettings, 'selector' | 'row' | 'mode'> & { wasRead: boolean }): string | null
 }
 
 /** Its name in the agent's world. */

@@ -6,13 +6,18 @@ import {
 } from '../../messages/watchers.ts'
 import { isVisible, ownText, renderedText } from '../skills/describe.ts'
 import { priceText } from './priceText.ts'
-import { coreOf, findPart } from './row.ts'
+import { coreOf, findAround, findPart } from './row.ts'
 
 const MAX_TEXT = 200_000
 
-function partOf(selector: string, row: string): Element | null {
+type Watched = Parameters<WatcherPageScript['read']>[0]
+
+function partOf({ selector, row = '', mode, wasRead }: Watched): Element | null {
+  if (!selector) return document.body
   try {
-    return selector ? findPart(selector, row) : document.body
+    const part = findPart(selector, row)
+    // A text can take its part with it as it goes. Then what stood around that must not say it any more.
+    return part || !wasRead || mode !== 'gone' ? part : findAround(selector, row)
   } catch {
     return null
   }
@@ -30,9 +35,10 @@ function drawAll(): void {
 
 /** Not part of the script that every page gets: a check brings it along. */
 const script: WatcherPageScript = {
-  read({ selector, row = '', mode }) {
+  read(watched) {
+    const { selector, mode } = watched
     drawAll()
-    const part = partOf(selector, row)
+    const part = partOf(watched)
     if (!part) return selector ? null : ''
     const drawn = renderedText(part)
     const text =

@@ -15,7 +15,7 @@ import { drawnText } from './priceText.ts'
 import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
-const PAGE_MARK = '0 '
+const PAGE_MARK = 'h1 '
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 
@@ -32,6 +32,12 @@ function levelOf(element: Element): string {
   const place = alike.indexOf(element) + 1
   // The root stands in no element.
   return tagOf(element) + kindOf(element, alike) + (place > 0 ? `:nth-of-type(${place})` : '')
+}
+
+function pathWithin(box: Element, part: Element): string {
+  const levels: string[] = []
+  for (let at = part; at !== box && at.parentElement; at = at.parentElement) levels.unshift(levelOf(at))
+  return levels.join(' > ')
 }
 
 const byPlace = (path: string) => path.replace(/\.[\w-]+/g, '')
@@ -71,18 +77,12 @@ function boxOf(element: Element): { core: Element; box: Element } {
   return { core, box }
 }
 
-/** Follows the path to a box. Within a path all levels stand right below each other. */
-const INNER_PATH = /(?<!>) (?!>)/
-
-function pathWithin(box: Element, core: Element): string {
-  const levels: string[] = []
-  for (let at = core; at !== box && at.parentElement; at = at.parentElement) levels.unshift(levelOf(at))
-  return levels.join(' > ')
-}
+/** The path to a box, and the one from there to its core: within a path all levels stand right below each other. */
+const pathsOf = (selector: string) => selector.split(/(?<!>) (?!>)/) as [string, string?]
 
 /** Beside the price that was picked, another amount can come into its box. */
 export function coreOf(box: Element, selector: string): Element {
-  const [, path] = selector.split(INNER_PATH)
+  const [, path] = pathsOf(selector)
   const cores = path ? [...waysTo(path)].map(way => box.querySelector(`:scope > ${way}`)) : []
   return cores.find(core => core && isPrice(drawnText(core))) ?? box
 }
@@ -137,13 +137,9 @@ const isNamedForNow = (element: Element) =>
   element.matches(`:is(${HEADINGS})[id]`) || /\d/.test(element.getAttribute('id') ?? '')
 
 function pathToPlace(part: Element): string {
-  let path = corvCssPath(part, levelOf)
-  let levels = ''
-  for (let at = part; at.parentElement; at = at.parentElement) {
-    levels = levelOf(at) + (levels && ` > ${levels}`)
-    if (isNamedForNow(at)) path = `${corvCssPath(at.parentElement, levelOf)} > ${levels}`
-  }
-  return path
+  let top: Element | undefined
+  for (let at = part; at.parentElement; at = at.parentElement) if (isNamedForNow(at)) top = at.parentElement
+  return top ? `${corvCssPath(top, levelOf)} > ${pathWithin(top, part)}` : corvCssPath(part, levelOf)
 }
 
 /** Also of a link whose heading is for screen readers alone. */
@@ -229,9 +225,18 @@ export function findPart(selector: string, row: string): Element | null {
     const name = row.slice(PAGE_MARK.length)
     return pageTitles().some(each => oneLine(each.textContent).includes(name)) ? findPart(selector, '') : null
   }
-  for (const way of waysTo(selector.split(INNER_PATH)[0]!)) {
+  for (const way of waysTo(pathsOf(selector)[0])) {
     const part = partAt(way, row)
     if (part) return part
   }
   return null
+}
+
+/** What a part stood in: its row, if that was one of a list. */
+export function findAround(selector: string, row: string): Element | null {
+  if (!row || row.startsWith(PAGE_MARK)) return document.body
+  const marks = row.split('\n')
+  const levels = Math.min(...marks.map(mark => Number.parseInt(mark, 10)))
+  const path = pathsOf(selector)[0].split(' > ').slice(0, -levels).join(' > ')
+  return findPart(path, marks.map(mark => mark.replace(/^\d+/, up => `${Number(up) - levels}`)).join('\n'))
 }

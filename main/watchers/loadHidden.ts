@@ -94,10 +94,8 @@ export interface Doubts {
 
 async function readPage(page: PageView, watched: Watched, doubts: Doubts): Promise<PageReading> {
   const { url, selector, row, mode, lastValue } = watched
-  const read = (part: string) => {
-    const call = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [{ selector: part, row, mode }])
-    return withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, call), READ_LIMIT)
-  }
+  const part = { selector, row, mode, wasRead: Boolean(lastValue) }
+  const readPart = callInPage('watchers', `${WATCHER_PAGE_SCRIPT}.read`, [part])
   page.inspector.tellRequests(true)
   await page.whenReady()
   // On another page, any number would be taken for the price, and what stands in the part's place for the part.
@@ -113,12 +111,8 @@ async function readPage(page: PageView, watched: Watched, doubts: Doubts): Promi
     // It may have sent itself elsewhere meanwhile.
     await loaded()
     const isDirect = await arrivesDirectly(page, watched)
-    let text = await read(selector)
-    // A text that disappears can take its part with it. The page must not say it elsewhere then.
-    if (text === null && mode === 'gone' && lastValue) {
-      const whole = await read('')
-      if (doubts.isNews(String(whole))) text = whole
-    }
+    const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readPart)
+    const text = await withinLimit(reading, READ_LIMIT)
     if (text === undefined) throw new Error('The page did not answer.')
     const isBlank = text === '' && !selector
     const isLast = pause === SECOND_WAIT

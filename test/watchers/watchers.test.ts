@@ -463,6 +463,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       '"no appointments" is no longer on the page.',
     ],
     [
+      '<p><i>39</i> <u><b>Sold out</b></u></p><p><i>40</i> <u>Sold out</u></p>',
+      'b',
+      '<p><i>39</i></p><p><i>40</i> <u>Sold out</u></p>',
+      { mode: 'gone', text: 'sold out' },
+      '"sold out" is no longer on the page.',
+    ],
+    [
       '<b>Shoe</b><div><p class="price">€100</p></div>',
       'p',
       '<b>Shoe</b><div><p>€5 cashback</p><p class="price">€100</p></div>',
