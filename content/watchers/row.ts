@@ -15,6 +15,7 @@ import { drawnText } from './priceText.ts'
 import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
+const MAX_LINKS = 3
 const PAGE_MARK = 'h1 '
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
@@ -89,10 +90,10 @@ export function coreOf(box: Element, selector: string): Element {
 
 const hasPrice = (part: Element) => isPrice(ownText(part))
 
-/** Where a link leads away to, without what follows a "?": that can be another at each visit. */
+/** Where a link leads away to, without what follows a "?" or holds a "=": that can be another at each visit. */
 const pathOf = (link: Element | null) =>
   link instanceof HTMLAnchorElement && !['/', location.pathname].includes(link.pathname)
-    ? link.pathname.slice(-LINE_LENGTH)
+    ? link.pathname.replace(/\/[^/]*=[^/]*/g, '').slice(-LINE_LENGTH)
     : ''
 
 const linksIn = (row: Element) => [row, ...row.querySelectorAll('a')].filter(pathOf)
@@ -107,9 +108,10 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const texts = textsIn(row, part, each => !isPriced && isBefore(part, each))
   const names = headingIn(row, part)
   const own = pathOf(part.closest('a') ?? part.querySelector('a'))
-  const isOfRow = (link: Element) => isPriced || (isBefore(link, part) && pathOf(link) !== own)
+  const isOfRow = (link: Element) => isBefore(link, part) && (isPriced || pathOf(link) !== own)
   // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
-  if (isOneOfMany) names.push(...linksIn(row).filter(isOfRow).map(pathOf))
+  if (isOneOfMany && names.length === 0)
+    names.push(...new Set(linksIn(row).filter(isOfRow).slice(-MAX_LINKS).map(pathOf)))
   names.push(...texts.filter(isLastingName))
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = isPriced && (names.length > 0 || isListed(row))
@@ -119,13 +121,15 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   return names
 }
 
-/** As few of the lines as no other row has all of; none when even all of them don't tell it. */
+/** All links, and as few of the texts, as no other row has together; none when even all of them don't tell it. */
 function tellingLines(lines: string[], others: readonly Element[]): string[] {
-  let alike = others.map(marksIn)
+  const all = others.map(marksIn)
+  let alike = all
   if (alike.length === 0) return lines.slice(0, 1)
   const telling = lines.filter(line => {
     const left = alike.filter(its => its.includes(line))
-    const tells = left.length < alike.length
+    const isLink = line.startsWith('/') && all.some(its => !its.includes(line))
+    const tells = isLink || left.length < alike.length
     alike = left
     return tells
   })
@@ -151,11 +155,11 @@ function isHeadline(part: Element): boolean {
 
 const pageTitles = () => [...document.querySelectorAll('h1')]
 
-/** The mark of what the page is about: a price under another title is that of another thing. */
+/** The mark of what the page is about, and no greeting: a price under another title is that of another thing. */
 function markOfPage(part: Element): string {
   const title = pageTitles().findLast(each => isBefore(each, part))
   const name = title && linesOf(title).find(isLastingName)
-  return name ? PAGE_MARK + name : ''
+  return name && document.title.includes(name) ? PAGE_MARK + name : ''
 }
 
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
@@ -232,11 +236,15 @@ export function findPart(selector: string, row: string): Element | null {
   return null
 }
 
-/** What a part stood in: its row, if that was one of a list. */
+/** What a part stood in: its row, if that was one of a list, or else the page, if what was around the part is there. */
 export function findAround(selector: string, row: string): Element | null {
-  if (!row || row.startsWith(PAGE_MARK)) return document.body
+  const path = pathsOf(selector)[0].split(' > ')
+  if (!row || row.startsWith(PAGE_MARK)) {
+    const around = path.slice(0, -1).join(' > ') || 'body'
+    return document.querySelector(around) && document.body
+  }
   const marks = row.split('\n')
   const levels = Math.min(...marks.map(mark => Number.parseInt(mark, 10)))
-  const path = pathsOf(selector)[0].split(' > ').slice(0, -levels).join(' > ')
-  return findPart(path, marks.map(mark => mark.replace(/^\d+/, up => `${Number(up) - levels}`)).join('\n'))
+  const rowPath = path.slice(0, -levels).join(' > ')
+  return findPart(rowPath, marks.map(mark => mark.replace(/^\d+/, up => `${Number(up) - levels}`)).join('\n'))
 }

@@ -28,7 +28,7 @@ const isSome = ({ whole = '', rest = '' }: Found) => /[1-9]/.test(whole + rest)
 
 /**
  * The first amount with a currency in a text, or else the first number. "1.299" is a thousand in one country, and one and
- * a bit in another: it is what lies nearer to the number that it is to be compared with.
+ * a bit in another: it is the latter where the number that it is to be compared with is alike.
  */
 export function parsePrice(text: string, limit = Number.POSITIVE_INFINITY): number | undefined {
   const plainText = text.replace(/\p{Zs}|\t/gu, ' ').replace(CENTS_AFTER_SIGN, ',$1 €')
@@ -38,7 +38,7 @@ export function parsePrice(text: string, limit = Number.POSITIVE_INFINITY): numb
   if (!whole) return undefined
   const value = Number(`${minus ? '-' : ''}${whole.replace(/\D/g, '')}.${rest ?? 0}`)
   const small = rest ? value : Number(whole.replace(',', '.'))
-  return value * small > limit ** 2 ? small : value
+  return small * 3 > limit && small < limit * 3 ? small : value
 }
 
 /** As a reader sees it: pages have spaces, quotes and hyphens of many kinds. */

@@ -333,7 +333,7 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   ) => `<section class="post-${version} post"><h2 id="v-${version}">Version ${version}</h2>
     <i>${author}</i> <a>Version ${version}</a></section>`
   const tile = (name: string, price: string, badge = '') =>
-    `<div><a href="/${name}"><img></a><i>${badge}</i><i>Maker</i><div>${name}</div><b>${price}</b></div>`
+    `<div><i>${badge}</i><a href="/makers/${name.length}">Maker</a><a href="/${name}/at=${badge}">${name}</a><b>${price}</b></div>`
   const cases: [string, string, string, Partial<WatcherForm>, string | undefined][] = [
     [
       '<b>Shoe</b><p><span>€100</span></p>',
@@ -476,13 +476,16 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       below,
       undefined,
     ],
-    [
-      tile('Cup', '€100', 'Bestseller') + tile('Pot', '€50'),
+    ...[
+      [tile('Lid', '€9', 'Bestseller'), undefined],
+      [tile('Lid', '€9', 'Bestseller') + tile('Cup', '€80'), 'Now 80 (below 90).'],
+    ].map(([after, message]): [string, string, string, Partial<WatcherForm>, string | undefined] => [
+      tile('Cup', '€100', 'Bestseller') + tile('Plate', '€50'),
       'b',
-      tile('Pot', '€50', 'Bestseller') + tile('Lid', '€5'),
+      `${after}${tile('Plate', '€50')}`,
       below,
-      undefined,
-    ],
+      message,
+    ]),
     [
       '<p>1,95<sup>9</sup> €</p>',
       'p',
@@ -490,7 +493,7 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       { ...below, number: '1,70' },
       'Now 1.659 (below 1.7).',
     ],
-    ['<h1>Mug</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
+    ['<h1>parts</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
   ]
   const widget = '<iframe srcdoc="<script>onclick = () => { parent.isBought = true }</script>"></iframe>'
   parts = [...cases.map(([before]) => before), widget]
