@@ -1,3 +1,4 @@
+import { STATUS_CODES } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
@@ -33,6 +34,7 @@ export interface PageReading {
   isDirect: boolean
 }
 
+const STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`
 const SIGN_IN_ADDRESS = /\b(?:log-?in|sign-?in|sso|auth)\b/i
 const ASKS_FOR_LOGIN = `[...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
   .some(field => field.checkVisibility())`
@@ -62,9 +64,9 @@ async function arrivesDirectly(page: PageView, { url, isDirect }: Watched): Prom
 function followLoads(page: PageView, isOtherPage: (status: number) => boolean): () => Promise<void> {
   let hasArrived = false
   let failure: string | undefined
-  page.on('did-navigate', (_url, status, statusText) => {
+  page.on('did-navigate', () => {
     hasArrived = true
-    failure = isOtherPage(status) ? `The server answered ${status} ${statusText}`.trim() : undefined
+    failure = undefined
   })
   page.on('did-fail-load', (code, description, _url, isMainFrame) => {
     // What ends a load that has failed already says nothing new.
@@ -81,6 +83,12 @@ function followLoads(page: PageView, isOtherPage: (status: number) => boolean): 
       await sleep(POLL)
     }
     if (failure) throw new Error(failure)
+    // On a busy computer the page's arrival is told without it.
+    const status = Number(
+      await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, STATUS), READ_LIMIT),
+    )
+    if (isOtherPage(status))
+      throw new Error(`The server answered ${status} ${STATUS_CODES[status] ?? ''}`.trim())
   }
 }
 
