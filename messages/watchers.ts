@@ -52,6 +52,8 @@ export interface Watcher extends WatcherSettings {
   lastHash?: string | null
   /** Whether the latest reading was of the address itself, and not of a page to which that led. */
   isDirect?: boolean
+  /** Whether the page's own site had refused it something by then. */
+  hasFailures?: boolean
   /** Whether the condition held at the latest reading. */
   lastHit?: boolean
   lastFired?: number

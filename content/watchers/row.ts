@@ -17,6 +17,9 @@ import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 const MAX_SELECTOR = 500
 const MAX_LINKS = 3
 const PAGE_MARK = 'h1 '
+const OR = '\t'
+/** Of a link, where a site has no headings. */
+const TITLES = ':is(a, a *, :has(> a))[class*="title" i]'
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 
@@ -98,8 +101,14 @@ const pathOf = (link: Element | null) =>
 
 const linksIn = (row: Element) => [row, ...row.querySelectorAll('a')].filter(pathOf)
 
+/** Its address can be another at each visit, and a badge can come into its words: a link is known by either. */
+const markOf = (link: Element) => `${pathOf(link)}${OR}${ownText(link).slice(0, LINE_LENGTH)}`
+
 /** What tells a row from others. */
-const marksIn = (row: Element) => [...linesOf(row), ...linksIn(row).map(pathOf)]
+const marksIn = (row: Element) => [...linesOf(row), ...linksIn(row).flatMap(link => markOf(link).split(OR))]
+
+const has = (marks: readonly string[], mark: string) =>
+  mark.split(OR).some(each => each !== '' && marks.includes(each))
 
 /** What can tell a part's row from others, that first which stays the longest. */
 function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
@@ -108,16 +117,17 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const texts = textsIn(row, part, each => !isPriced && isBefore(part, each))
   const names = headingIn(row, part)
   const own = pathOf(part.closest('a') ?? part.querySelector('a'))
-  const isOfRow = (link: Element) => isBefore(link, part) && (isPriced || pathOf(link) !== own)
+  const links = linksIn(row).filter(link => isBefore(link, part) && (isPriced || pathOf(link) !== own))
+  const saying = links.filter(ownText)
   // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
   if (isOneOfMany && names.length === 0)
-    names.push(...new Set(linksIn(row).filter(isOfRow).slice(-MAX_LINKS).map(pathOf)))
+    names.push(...(saying.length > 0 ? saying : links).slice(-MAX_LINKS).map(markOf))
   names.push(...texts.filter(isLastingName))
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = isPriced && (names.length > 0 || isListed(row))
   if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
   // Appointments can differ in nothing but their dates, and sizes in a number.
-  if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)))
+  if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)), ...links.map(pathOf))
   return names
 }
 
@@ -127,8 +137,8 @@ function tellingLines(lines: string[], others: readonly Element[]): string[] {
   let alike = all
   if (alike.length === 0) return lines.slice(0, 1)
   const telling = lines.filter(line => {
-    const left = alike.filter(its => its.includes(line))
-    const isLink = line.startsWith('/') && all.some(its => !its.includes(line))
+    const left = alike.filter(its => has(its, line))
+    const isLink = line.includes(OR) && all.some(its => !has(its, line))
     const tells = isLink || left.length < alike.length
     alike = left
     return tells
@@ -150,7 +160,9 @@ function pathToPlace(part: Element): string {
 function isHeadline(part: Element): boolean {
   const text = ownText(part)
   const isSaid = () => [...document.querySelectorAll(HEADINGS)].some(each => ownText(each) === text)
-  return Boolean(part.closest(HEADINGS) || part.querySelector(HEADINGS)) || (!isState(text) && isSaid())
+  const isTitle =
+    part.closest(HEADINGS) || part.querySelector(`${HEADINGS}, ${TITLES}`) || part.matches(TITLES)
+  return Boolean(isTitle) || (!isState(text) && isSaid())
 }
 
 const pageTitles = () => [...document.querySelectorAll('h1')]
@@ -219,7 +231,7 @@ function partAt(selector: string, row: string): Element | null {
   const inList = path.splice(-1 - Math.max(...marks.map(({ up }) => up)))
   const list = document.querySelector(path.join(' > '))
   const parts = [...(list?.querySelectorAll(`:scope > ${inList.join(' > ')}`) ?? [])].filter(part =>
-    marks.every(({ up, line }) => marksIn(ancestor(part, up)!).includes(line)),
+    marks.every(({ up, line }) => has(marksIn(ancestor(part, up)!), line)),
   )
   return parts.length === 1 ? parts[0]! : null
 }
@@ -236,13 +248,18 @@ export function findPart(selector: string, row: string): Element | null {
   return null
 }
 
-/** What a part stood in: its row, if that was one of a list, or else the page, if what was around the part is there. */
+/** The nearest box that is still there. Further up, one that only its place tells can be that of another page. */
+function boxAround(levels: string[]): Element | null {
+  let box = document.querySelector(levels.join(' > ') || 'body')
+  while (!box && levels.pop() && levels.length > 0)
+    if (/[#.]/.test(levels.at(-1)!)) box = document.querySelector(levels.join(' > '))
+  return box
+}
+
+/** What a part stood in: its row, if that was one of a list, or else the box around it. */
 export function findAround(selector: string, row: string): Element | null {
   const path = pathsOf(selector)[0].split(' > ')
-  if (!row || row.startsWith(PAGE_MARK)) {
-    const around = path.slice(0, -1).join(' > ') || 'body'
-    return document.querySelector(around) && document.body
-  }
+  if (!row || row.startsWith(PAGE_MARK)) return boxAround(path.slice(0, -1))
   const marks = row.split('\n')
   const levels = Math.min(...marks.map(mark => Number.parseInt(mark, 10)))
   const rowPath = path.slice(0, -levels).join(' > ')

@@ -17,7 +17,7 @@ async function readAndJudge(asked: Watcher): Promise<void> {
   if (!watchesSame(asked, watcher)) return readAndJudge(watcher)
   const result: Partial<Watcher> =
     'text' in reading
-      ? { ...judge(watcher, reading.text), isDirect: reading.isDirect }
+      ? { ...judge(watcher, reading.text), isDirect: reading.isDirect, hasFailures: reading.hasFailures }
       : { lastCheck: Date.now(), lastError: reading.problem }
   await watchers.note(watcher.id, result)
   if (result.lastMessage) alertUser(watcher, result.lastMessage)

@@ -54,7 +54,7 @@ export function readForm(form: WatcherForm, skills: readonly Skill[]): WatcherSe
     name: textOf(String(form.name ?? '').trim(), 80) || 'Watcher',
     url: form.url,
     selector: typeof form.selector === 'string' ? textOf(form.selector, 500) : '',
-    row: form.row ? textOf(form.row, 1000) : undefined,
+    row: form.row ? textOf(form.row, 2000) : undefined,
     width: Number(form.width) || undefined,
     selectorText: typeof form.selectorText === 'string' ? textOf(form.selectorText, 200) : '',
     mode,

@@ -27,11 +27,13 @@ const ANSWER_LIMIT = 10_000
 /** What comes with these is the server's excuse, not the page: any text would seem to have disappeared. */
 const isExcuse = (status: number) => status >= 400 && status !== 404 && status !== 410
 
-type Watched = Pick<Watcher, 'url' | 'selector' | 'row' | 'width' | 'mode' | 'isDirect' | 'lastValue'>
+type Watched = Pick<
+  Watcher,
+  'url' | 'selector' | 'row' | 'width' | 'mode' | 'isDirect' | 'hasFailures' | 'lastValue'
+>
 
-export interface PageReading {
+export interface PageReading extends Pick<Watcher, 'isDirect' | 'hasFailures'> {
   text: string
-  isDirect: boolean
 }
 
 const STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`
@@ -124,10 +126,12 @@ async function readPage(page: PageView, watched: Watched, doubts: Doubts): Promi
     if (text === undefined) throw new Error('The page did not answer.')
     const isBlank = text === '' && !selector
     const isLast = pause === SECOND_WAIT
-    const failure = isLast && doubts.isExcusable(String(text)) && requests.failure()
-    if (failure) throw new Error(`The site could not load the page's data: ${failure}`)
+    const failure = requests.failure()
+    // What fails at each visit is not what brings the text.
+    if (failure && isLast && !watched.hasFailures && doubts.isExcusable(String(text)))
+      throw new Error(`The site could not load the page's data: ${failure}`)
     if (text !== null && !isBlank && (isLast || !doubts.isNews(String(text))))
-      return { text: String(text), isDirect }
+      return { text: String(text), isDirect, hasFailures: Boolean(failure) }
   }
   throw new Error(
     selector

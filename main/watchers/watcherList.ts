@@ -13,7 +13,7 @@ import { corvProfile, userDataPath } from '../util/program.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
 import { readForm, watchesSame } from './form.ts'
 
-const NO_BASELINE = { lastHash: null, lastHit: false, lastValue: null, isDirect: false }
+const NO_BASELINE = { lastHash: null, lastHit: false, lastValue: null, isDirect: false, hasFailures: false }
 
 export const watchers = openList<Watcher>(
   join(userDataPath, 'watchers.json'),

@@ -292,6 +292,16 @@ test('an address that comes to lead elsewhere is a problem, and one that always 
   )
 })
 
+test('a request that fails at every visit hides no news', async () => {
+  const failing = `<script>fetch('/down')</script>`
+  parts = [`In stock${failing}`]
+  const id = await save('/parts', { mode: 'gone', text: 'in stock' })
+  await checked(id)
+  parts = [`Sold out${failing}`]
+  await invoke(browser, 'watchers:checkNow', id)
+  assert.equal(stored()[0]?.lastMessage, '"in stock" is no longer on the page.')
+})
+
 test('a part of a list is found beside its name, whatever comes in above it, and never taken from another row', async () => {
   const pot = ['Teapot', 'Packed']
   const cup = ['Cup', 'Delivered']
@@ -332,8 +342,11 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
     author: string,
   ) => `<section class="post-${version} post"><h2 id="v-${version}">Version ${version}</h2>
     <i>${author}</i> <a>Version ${version}</a></section>`
-  const tile = (name: string, price: string, badge = '') =>
-    `<div><i>${badge}</i><a href="/makers/${name.length}">Maker</a><a href="/${name}/at=${badge}">${name}</a><b>${price}</b></div>`
+  const tile = (name: string, price: string, badge = '', path = name) =>
+    `<div><i>${badge}</i><a href="/makers/${name.length}">Maker ${name.length}</a>
+      <a href="/${path}"><i>${badge}</i> ${name}</a><b>${price}</b></div>`
+  const teaser = (topic: string, title: string) =>
+    `<div><i>${topic}</i> <a href="/${title}"><u class="teaser-title">${title}</u></a></div>`
   const cases: [string, string, string, Partial<WatcherForm>, string | undefined][] = [
     [
       '<b>Shoe</b><p><span>€100</span></p>',
@@ -463,6 +476,20 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       '"no appointments" is no longer on the page.',
     ],
     [
+      '<div class="dates"><div><p>Fully booked</p><p>Try later</p></div></div>',
+      'p',
+      '<div class="dates"><button>09:10</button></div>',
+      { mode: 'gone', text: 'fully booked' },
+      '"fully booked" is no longer on the page.',
+    ],
+    [
+      teaser('Traffic', 'New tram') + teaser('Culture', 'Museum'),
+      'u',
+      teaser('Culture', 'Fireworks') + teaser('Traffic', 'New tram'),
+      { mode: 'changes' },
+      'The page changed: Fireworks',
+    ],
+    [
       '<p><i>39</i> <u><b>Sold out</b></u></p><p><i>40</i> <u>Sold out</u></p>',
       'b',
       '<p><i>39</i></p><p><i>40</i> <u>Sold out</u></p>',
@@ -479,6 +506,7 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
     ...[
       [tile('Lid', '€9', 'Bestseller'), undefined],
       [tile('Lid', '€9', 'Bestseller') + tile('Cup', '€80'), 'Now 80 (below 90).'],
+      [tile('Cup', '€79', 'Bestseller', 'out/4711'), 'Now 79 (below 90).'],
     ].map(([after, message]): [string, string, string, Partial<WatcherForm>, string | undefined] => [
       tile('Cup', '€100', 'Bestseller') + tile('Plate', '€50'),
       'b',
