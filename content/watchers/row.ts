@@ -18,8 +18,8 @@ const MAX_SELECTOR = 500
 const MAX_LINKS = 3
 const PAGE_MARK = 'h1 '
 const OR = '\t'
-/** Of a link, where a site has no headings. */
-const TITLES = ':is(a, a *, :has(> a))[class*="title" i]'
+/** Many a site has no headings for them. */
+const TITLES = `${HEADINGS}, :is(a, a *, :has(> a))[class*="title" i]`
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 
@@ -91,7 +91,8 @@ export function coreOf(box: Element, selector: string): Element {
   return cores.find(core => core && isPrice(drawnText(core))) ?? box
 }
 
-const hasPrice = (part: Element) => isPrice(ownText(part))
+/** Also "1.649", as fuel and exchange rates are listed. */
+const hasPrice = (part: Element) => isPrice(ownText(part)) || /^\d+[.,]\d{2,4}$/.test(ownText(part))
 
 /** Where a link leads away to, without what follows a "?" or holds a "=": that can be another at each visit. */
 const pathOf = (link: Element | null) =>
@@ -118,10 +119,10 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const names = headingIn(row, part)
   const own = pathOf(part.closest('a') ?? part.querySelector('a'))
   const links = linksIn(row).filter(link => isBefore(link, part) && (isPriced || pathOf(link) !== own))
-  const saying = links.filter(ownText)
+  const worded = links.filter(ownText)
   // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
   if (isOneOfMany && names.length === 0)
-    names.push(...(saying.length > 0 ? saying : links).slice(-MAX_LINKS).map(markOf))
+    names.push(...(worded.length > 0 ? worded : links).slice(-MAX_LINKS).map(markOf))
   names.push(...texts.filter(isLastingName))
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = isPriced && (names.length > 0 || isListed(row))
@@ -160,9 +161,7 @@ function pathToPlace(part: Element): string {
 function isHeadline(part: Element): boolean {
   const text = ownText(part)
   const isSaid = () => [...document.querySelectorAll(HEADINGS)].some(each => ownText(each) === text)
-  const isTitle =
-    part.closest(HEADINGS) || part.querySelector(`${HEADINGS}, ${TITLES}`) || part.matches(TITLES)
-  return Boolean(isTitle) || (!isState(text) && isSaid())
+  return Boolean(part.closest(TITLES) || part.querySelector(TITLES)) || (!isState(text) && isSaid())
 }
 
 const pageTitles = () => [...document.querySelectorAll('h1')]

@@ -521,6 +521,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       { ...below, number: '1,70' },
       'Now 1.659 (below 1.7).',
     ],
+    [
+      '<p><b>1.649</b> Jett</p><p><b>1.699</b> Aril</p>',
+      'b',
+      '<p><b>1.599</b> Aril</p><p><b>1.649</b> Jett</p>',
+      { ...below, number: '1.6' },
+      undefined,
+    ],
     ['<h1>parts</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
   ]
   const widget = '<iframe srcdoc="<script>onclick = () => { parent.isBought = true }</script>"></iframe>'
