@@ -10,12 +10,13 @@ import {
   ownText,
 } from '../skills/describe.ts'
 import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
-import { isBefore } from '../skills/surroundings.ts'
+import { isBefore, wordsOf } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
 import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
 const MAX_LINKS = 3
+const MAX_WORDING = 300
 const PAGE_MARK = 'h1 '
 const OR = '\t'
 /** Many a site has no headings for them. */
@@ -84,11 +85,14 @@ function boxOf(element: Element): { core: Element; box: Element } {
 /** The path to a box, and the one from there to its core: within a path all levels stand right below each other. */
 const pathsOf = (selector: string) => selector.split(/(?<!>) (?!>)/) as [string, string?]
 
+const partsAt = (box: Element, path: string) =>
+  [...waysTo(path)].flatMap(way => box.querySelector(`:scope > ${way}`) ?? [])
+
 /** Beside the price that was picked, another amount can come into its box. */
 export function coreOf(box: Element, selector: string): Element {
   const [, path] = pathsOf(selector)
-  const cores = path ? [...waysTo(path)].map(way => box.querySelector(`:scope > ${way}`)) : []
-  return cores.find(core => core && isPrice(drawnText(core))) ?? box
+  const cores = path ? partsAt(box, path) : []
+  return cores.find(core => isPrice(drawnText(core))) ?? box
 }
 
 /** Also "1.649", as fuel and exchange rates are listed. */
@@ -102,14 +106,20 @@ const pathOf = (link: Element | null) =>
 
 const linksIn = (row: Element) => [row, ...row.querySelectorAll('a')].filter(pathOf)
 
-/** Its address can be another at each visit, and a badge can come into its words: a link is known by either. */
-const markOf = (link: Element) => `${pathOf(link)}${OR}${ownText(link).slice(0, LINE_LENGTH)}`
+/** All that a row says and shows, but for what is another tomorrow. */
+const wordingOf = (row: Element) =>
+  wordsOf(row, new Set())
+    .filter(text => ![isPrice, isDate, isState].some(isOther => isOther(text)))
+    .join(' ')
+    .slice(0, MAX_WORDING)
 
-/** What tells a row from others. */
-const marksIn = (row: Element) => [...linesOf(row), ...linksIn(row).flatMap(link => markOf(link).split(OR))]
-
-const has = (marks: readonly string[], mark: string) =>
-  mark.split(OR).some(each => each !== '' && marks.includes(each))
+/** Its links tell a row by where they lead, or by its whole wording: some sites make the addresses anew for each visit. */
+function says(row: Element, line: string): boolean {
+  const [paths = '', wording] = line.split(OR)
+  if (wording === undefined) return linesOf(row).includes(line)
+  const its = linksIn(row).map(pathOf)
+  return paths.split(' ').every(path => its.includes(path)) || (wording !== '' && wordingOf(row) === wording)
+}
 
 /** What can tell a part's row from others, that first which stays the longest. */
 function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
@@ -119,28 +129,25 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const names = headingIn(row, part)
   const own = pathOf(part.closest('a') ?? part.querySelector('a'))
   const links = linksIn(row).filter(link => isBefore(link, part) && (isPriced || pathOf(link) !== own))
-  const worded = links.filter(ownText)
+  const paths = links.slice(-MAX_LINKS).map(pathOf).join(' ')
   // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
-  if (isOneOfMany && names.length === 0)
-    names.push(...(worded.length > 0 ? worded : links).slice(-MAX_LINKS).map(markOf))
+  if (paths && names.length === 0) names.push(paths + OR + wordingOf(row))
   names.push(...texts.filter(isLastingName))
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = isPriced && (names.length > 0 || isListed(row))
   if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
   // Appointments can differ in nothing but their dates, and sizes in a number.
-  if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)), ...links.map(pathOf))
-  return names
+  if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)))
+  return paths ? [...names, paths + OR] : names
 }
 
-/** All links, and as few of the texts, as no other row has together; none when even all of them don't tell it. */
+/** As few of the lines as no other row has all of; none when even all of them don't tell it. */
 function tellingLines(lines: string[], others: readonly Element[]): string[] {
-  const all = others.map(marksIn)
-  let alike = all
-  if (alike.length === 0) return lines.slice(0, 1)
+  if (others.length === 0) return lines.slice(0, 1)
+  let alike = others
   const telling = lines.filter(line => {
-    const left = alike.filter(its => has(its, line))
-    const isLink = line.includes(OR) && all.some(its => !has(its, line))
-    const tells = isLink || left.length < alike.length
+    const left = alike.filter(other => says(other, line))
+    const tells = left.length < alike.length
     alike = left
     return tells
   })
@@ -190,7 +197,7 @@ function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
     row = row.parentElement, up++
   ) {
     const others = ofSameTag(row).filter(each => each !== row)
-    const likes = others.flatMap(other => other.querySelector(`:scope > ${byPlace(path)}`) ?? [])
+    const likes = others.flatMap(other => partsAt(other, path))
     const isOneOfMany = likes.some(like => hasPrice(like) === isPriced)
     const isRow = isOneOfMany || (isListed(row) && !row.querySelector(LISTED))
     const lines = isRow
@@ -230,7 +237,7 @@ function partAt(selector: string, row: string): Element | null {
   const inList = path.splice(-1 - Math.max(...marks.map(({ up }) => up)))
   const list = document.querySelector(path.join(' > '))
   const parts = [...(list?.querySelectorAll(`:scope > ${inList.join(' > ')}`) ?? [])].filter(part =>
-    marks.every(({ up, line }) => has(marksIn(ancestor(part, up)!), line)),
+    marks.every(({ up, line }) => says(ancestor(part, up)!, line)),
   )
   return parts.length === 1 ? parts[0]! : null
 }

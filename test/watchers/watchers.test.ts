@@ -292,16 +292,6 @@ test('an address that comes to lead elsewhere is a problem, and one that always 
   )
 })
 
-test('a request that fails at every visit hides no news', async () => {
-  const failing = `<script>fetch('/down')</script>`
-  parts = [`In stock${failing}`]
-  const id = await save('/parts', { mode: 'gone', text: 'in stock' })
-  await checked(id)
-  parts = [`Sold out${failing}`]
-  await invoke(browser, 'watchers:checkNow', id)
-  assert.equal(stored()[0]?.lastMessage, '"in stock" is no longer on the page.')
-})
-
 test('a part of a list is found beside its name, whatever comes in above it, and never taken from another row', async () => {
   const pot = ['Teapot', 'Packed']
   const cup = ['Cup', 'Delivered']
@@ -547,6 +537,16 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
     stored().map(({ lastMessage }) => lastMessage),
     cases.map(([, , , , message]) => message),
   )
+})
+
+test('a request that fails at every visit hides no news', async () => {
+  const failing = `<script>fetch('/down')</script>`
+  parts = [`In stock${failing}`]
+  const id = await save('/parts', { mode: 'gone', text: 'in stock' })
+  await checked(id)
+  parts = [`Sold out${failing}`]
+  await invoke(browser, 'watchers:checkNow', id)
+  assert.equal(stored()[0]?.lastMessage, '"in stock" is no longer on the page.')
 })
 
 test('a reading from before an edit is no baseline', async () => {
