@@ -9,10 +9,10 @@ import {
   oneLine,
   ownText,
 } from '../skills/describe.ts'
-import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
+import { isDate, isState } from '../skills/kindsOfText.ts'
 import { isBefore, wordsOf } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
-import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
+import { headingIn, isLastingName, isPrice, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
 const MAX_LINKS = 3
@@ -95,8 +95,8 @@ export function coreOf(box: Element, selector: string): Element {
   return cores.find(core => isPrice(drawnText(core))) ?? box
 }
 
-/** Also "1.649", as fuel and exchange rates are listed. */
-const hasPrice = (part: Element) => isPrice(ownText(part)) || /^\d+[.,]\d{2,4}$/.test(ownText(part))
+/** Or a number alone, as that of votes, or what fuel costs. */
+const hasPrice = (part: Element) => isPrice(ownText(part)) || /^\d+(?:[.,]\d{2,4})?$/.test(ownText(part))
 
 /** Where a link leads away to, without what follows a "?" or holds a "=": that can be another at each visit. */
 const pathOf = (link: Element | null) =>

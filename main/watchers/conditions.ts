@@ -1,12 +1,8 @@
 import { createHash } from 'node:crypto'
-import { isNumberMode, isTextMode, type Watcher } from '../../messages/watchers.ts'
+import { CURRENCY, isNumberMode, isTextMode, type Watcher } from '../../messages/watchers.ts'
 
 export const PAGE_CHANGED = 'The page changed: '
 
-const CODES =
-  'AED|ARS|AUD|BAM|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KES|KRW|MKD|MXN|MYR|' +
-  'NGN|NOK|NZD|PKR|PLN|PYG|RON|RSD|RUB|SAR|SEK|SGD|THB|TWD|UAH|USD|UYU|VND|ZAR'
-const CURRENCY = String.raw`(?:[\p{Sc}円元원]|(?<!\p{L})(?:${CODES}|TL|Rp|[Ee]ur(?:os?)?|[Kk]r|[Kk]č|zł|лв|грн|Ft|[Ll]ei|din|đ)(?!\p{L}))`
 /** A country sets off all thousands by the same mark, and India some in twos. */
 const THOUSANDS = String.raw`[1-9]\d{0,2}(?<mark>[.,'’ ])(?:\d{2,3}\k<mark>){0,5}\d{3}(?!\d)`
 /** Between a number and its currency: "899 – 999 €" and "49,– €". */

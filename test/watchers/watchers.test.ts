@@ -518,6 +518,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       { ...below, number: '1.6' },
       undefined,
     ],
+    [
+      '<p><b>100,00 zł</b> Jett</p><p><b>110,00 zł</b> Aril</p>',
+      'b',
+      '<p><b>80,00 zł</b> Aril</p><p><b>100,00 zł</b> Jett</p>',
+      below,
+      undefined,
+    ],
     ['<h1>parts</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
   ]
   const widget = '<iframe srcdoc="<script>onclick = () => { parent.isBought = true }</script>"></iframe>'
