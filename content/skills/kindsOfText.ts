@@ -1,3 +1,4 @@
+import { CURRENCY } from '../../messages/watchers.ts'
 import { oneLine } from './describe.ts'
 
 /** A row is known by its words, but for those that are others tomorrow: its prices, dates and counts. */
@@ -68,7 +69,8 @@ export const isDate = (line: string): boolean => line.search(patterns().date) >=
 /** "December", "Dec ’26" and "Month: December 2026", but not "Dec 30". */
 export const isMonth = (line: string): boolean => patterns().month.test(line)
 
-export const isPrice = (line: string): boolean => /\p{Sc}/u.test(line)
+const PRICE = new RegExp(String.raw`\p{Sc}|${CURRENCY} ?\d|\d[.,]?[-–]* ?${CURRENCY}`, 'u')
+export const isPrice = (line: string): boolean => PRICE.test(line)
 
 const STATES = [
   'active|inactive|on|off|(?:en|dis)abled|(?:on|off)line|running|stopped|paused|idle|healthy|free|busy|(?:un)?available',

@@ -9,10 +9,10 @@ import {
   oneLine,
   ownText,
 } from '../skills/describe.ts'
-import { isDate, isState } from '../skills/kindsOfText.ts'
+import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
 import { isBefore, wordsOf } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
-import { headingIn, isLastingName, isPrice, textsIn } from './rowTexts.ts'
+import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
 const MAX_SELECTOR = 500
 const MAX_LINKS = 3

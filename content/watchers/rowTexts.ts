@@ -1,11 +1,7 @@
-import { CURRENCY } from '../../messages/watchers.ts'
 import { HEADINGS } from '../skills/controls.ts'
 import { isVisible, linesOf } from '../skills/describe.ts'
-import { isDate, isState } from '../skills/kindsOfText.ts'
+import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
-
-const PRICE = new RegExp(String.raw`\p{Sc}|${CURRENCY} ?\d|\d[.,]?[-–]* ?${CURRENCY}`, 'u')
-export const isPrice = (text: string): boolean => PRICE.test(text)
 
 /** "3 selected", "Inbox (3)", "Worked: 7 h" and "21 °C". */
 const isCount = (line: string): boolean =>
