@@ -7,7 +7,7 @@ import type { PageContext } from './pages/context.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import type { PageView } from './pages/pageView.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
-import { commandNames, raiseReservedKeys, takeFunctionKeys } from './reservedKeys.ts'
+import { commandNames, raiseReservedKeys, takeKeysFromDisplay } from './reservedKeys.ts'
 import { createEngineHelper, type EngineHelper } from './services/engineHelper.ts'
 import { hearExtensionEvents } from './services/extensionEvents.ts'
 import { answerFileInputs, type ChooseFiles } from './services/fileInput.ts'
@@ -91,7 +91,7 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
   // Before it shows a page the start has more urgent work.
   pages.onCreate(page =>
     page.on('did-stop-loading', () => {
-      if (page.window) takeFunctionKeys(page.window, reservedKeys).catch(swallow)
+      if (page.window) takeKeysFromDisplay(page.window, reservedKeys, scriptFolder).catch(swallow)
     }),
   )
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))

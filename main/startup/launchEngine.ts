@@ -1,8 +1,9 @@
 import { fileURLToPath } from 'node:url'
 import { ownedKeys } from '../../ext/keyMap/combination.ts'
-import { reservedCombinations, userKeyMap } from '../../ext/keyMap/keyMap.ts'
+import { OPENS_FIELD, reservedCombinations, userKeyMap } from '../../ext/keyMap/keyMap.ts'
 import { swallow } from '../../platform/debug.ts'
 import { Engine } from '../../platform/engine/engine.ts'
+import type { BoundKey } from '../../platform/inPage/wire.ts'
 import { bindReservedKeys } from '../../platform/reservedKeys.ts'
 import { settings } from '../settings/settings.ts'
 import { chosenUserAgent } from '../settings/userAgent.ts'
@@ -17,8 +18,16 @@ export let engine: Engine
 export let engineStart: Promise<void>
 
 /** The presses that no page gets. The engine takes them only at its start, as a window does the key map. */
-export const reservedKeys = () =>
-  ownedKeys(reservedCombinations(userKeyMap(settings.get('keyMap'))), process.platform === 'darwin')
+export function reservedKeys(): BoundKey[] {
+  const keyMap = userKeyMap(settings.get('keyMap'))
+  const opening = Object.entries(keyMap).flatMap(([action, keys]) => (OPENS_FIELD.has(action) ? keys : []))
+  return reservedCombinations(keyMap).flatMap(combination =>
+    ownedKeys([combination], process.platform === 'darwin').map(key => ({
+      ...key,
+      opensField: opening.includes(combination),
+    })),
+  )
+}
 
 /** Starts Chromium with what it can only be told at its start. */
 export function launchEngine(): void {

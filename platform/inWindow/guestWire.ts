@@ -63,6 +63,8 @@ export interface ElementCommands {
   givenBy(id: string): 'menu' | 'other' | undefined
   /** The user has pressed a button in the guest at this time, in ms since 1970, and so taken the keyboard there. */
   takeKeyboard(id: string, pressedAt: number): void
+  /** Settles when what the user types comes to the interface. */
+  keyboardComes(): Promise<void>
   /** Gives the keyboard to the interface, unless the user has taken it elsewhere already. */
   loseKeyboard(id: string): void
   /** Gives whether the window now holds the mouse for the guest. */

@@ -3,7 +3,7 @@ import { GuestElement } from './guestElement.ts'
 import { reportGuests } from './guestEvents.ts'
 import { type GuestCommands, type GuestEvent, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
-import { claimKeyboard, isLater, isOvertaken, keepFocusFromLateGuests } from './lateFocus.ts'
+import { claimKeyboard, isLater, isOvertaken, keepFocusFromLateGuests, keyboardComes } from './lateFocus.ts'
 import { watchMissedPresses } from './missedPresses.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
@@ -196,6 +196,7 @@ export function ownGuests(
       } else if (isPage(holder) && holder !== element) giveKeyboardAgain(holder)
       else focusKeeper.takeBack()
     },
+    keyboardComes,
     loseKeyboard(id) {
       const element = elementOf(id)
       if (!element || document.activeElement !== element) return

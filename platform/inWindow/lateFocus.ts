@@ -1,5 +1,5 @@
 import { timeOf } from '../shared/engineKeys.ts'
-import { type ControlledFrame, GUEST_TAG, isGuest } from './controlledFrame.ts'
+import { type ControlledFrame, GUEST_TAG, isGuest, isPage } from './controlledFrame.ts'
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
 const FOCUS_SETTLES = 30
@@ -38,6 +38,20 @@ export function keepKeyboard(): void {
   window.focus()
 }
 
+/** The engine answers in the order in which it moves the focus, also for a page that hangs. */
+const whenFocusHasMoved = () =>
+  document
+    .querySelector<ControlledFrame>(GUEST_TAG)
+    ?.getZoom()
+    .catch(() => {})
+
+/** Settles when what the user types comes to the interface. */
+export async function keyboardComes(): Promise<void> {
+  while (isPage(document.activeElement))
+    await new Promise(resolve => addEventListener('focusout', resolve, { once: true }))
+  await whenFocusHasMoved()
+}
+
 /** While one is open, no guest can be used. */
 const modalDialog = () => [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
 
@@ -52,12 +66,8 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
   let answer: Promise<unknown> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  /** The engine answers in the order in which it moves the focus, also for a page that hangs. */
   async function expectLateMoves(): Promise<void> {
-    const asked = document
-      .querySelector<ControlledFrame>(GUEST_TAG)
-      ?.getZoom()
-      .catch(() => {})
+    const asked = whenFocusHasMoved()
     answer = asked
     await asked
     if (answer === asked) answer = undefined

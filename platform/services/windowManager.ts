@@ -59,6 +59,9 @@ export const windowManager = {
       const id = await nativeId(display, window)
       await Promise.all(keys.map(key => display.takeKey(id, key, () => onPress(key), end)))
     }),
+
+  /** The display's own number of a window. */
+  idOf: (window: ManagedWindow): Promise<number | undefined> => act(display => nativeId(display, window)),
 }
 
 const endOf = ({ session }: ManagedWindow) => new Promise<void>(resolve => session.onEnd(() => resolve()))

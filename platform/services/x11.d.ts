@@ -2,15 +2,26 @@
 declare module 'x11' {
   type Callback<Value> = (error: Error | null, value: Value) => void
 
-  interface DisplayEvent {
+  export interface DisplayEvent {
     name: string
     atom?: number
     keycode?: number
     /** The modifiers of a key too. */
     buttons?: number
+    /** Of a key that several programs may hear. */
+    detail?: number
+    mods?: { effective: number }
+    /** The layout in use. */
+    group?: { effective: number }
+    flags?: number
+  }
+
+  export interface InputExtension {
+    XISelectEvents(window: number, masks: { deviceId: number; mask: readonly string[] }): void
   }
 
   export interface Client {
+    require(extension: 'xinput', callback: Callback<InputExtension>): void
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
     GetProperty(
       remove: 0 | 1,
@@ -34,6 +45,13 @@ declare module 'x11' {
       keepsOwner: 0 | 1,
       modifiers: number,
       key: number,
+      pointerMode: 0 | 1,
+      keyboardMode: 0 | 1,
+    ): void
+    GrabKeyboard(
+      window: number,
+      keepsOwner: 0 | 1,
+      time: number,
       pointerMode: 0 | 1,
       keyboardMode: 0 | 1,
     ): void

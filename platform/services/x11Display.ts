@@ -1,4 +1,6 @@
-import type { Client } from 'x11'
+import type { Client, DisplayEvent, InputExtension } from 'x11'
+import { swallow } from '../debug.ts'
+import { withinLimit } from '../timeLimit.ts'
 
 /** What the window manager keeps on the X server, by native window. */
 export interface Display {
@@ -15,14 +17,27 @@ export interface Display {
   keepIcon(window: number, icon: WindowIcon, end: Promise<void>): Promise<void>
   /** Keeps a function key from a window's program, and tells of each press, until `end` settles. */
   takeKey(window: number, key: FunctionKey, onPress: () => void, end: Promise<void>): Promise<void>
+  /**
+   * What is typed after one of these keys, for whichever program, waits for `untilDone`, but not for long. Settles when the
+   * window is gone.
+   */
+  holdAfter(window: number, keys: readonly LetterKey[], untilDone: () => Promise<void>): Promise<void>
 }
 
-export interface FunctionKey {
-  /** 4 for F4 */
-  number: number
+interface Modifiers {
   shift?: boolean
   control?: boolean
   alt?: boolean
+}
+
+export interface FunctionKey extends Modifiers {
+  /** 4 for F4 */
+  number: number
+}
+
+export interface LetterKey extends Modifiers {
+  /** "l" */
+  key: string
 }
 
 export interface WindowIcon {
@@ -32,6 +47,7 @@ export interface WindowIcon {
   pixels: Buffer
 }
 
+const STRUCTURE = 0x2_0000
 const PROPERTY_CHANGE = 0x40_0000
 const UNMAP_NOTIFY = 18
 const FOR_WINDOW_MANAGER = 0x18_0000
@@ -61,7 +77,18 @@ const ALT = 8
 const NUM_LOCK = 16
 /** Neither the mouse nor the other keys wait for us. */
 const AT_ONCE = 1
+/** They wait until we let go. */
+const HELD = 0
 const NOW = 0
+const HOLDS_AT_MOST = 1000
+/** The letters of Western Europe end here. */
+const LAST_LATIN = 0xff
+const ALL_KEYBOARDS = 1
+const IS_REPEATED = 0x1_0000
+
+const heldWith = ({ shift, control, alt }: Modifiers): number =>
+  (shift ? SHIFT : 0) | (control ? CONTROL : 0) | (alt ? ALT : 0)
+const heldIn = (buttons: number): number => buttons & (SHIFT | CONTROL | ALT)
 
 const ANY_TYPE = 0
 const REPLACE = 0
@@ -106,6 +133,14 @@ function describe(client: Client, root: number): Display {
     const value = await read(window, name)
     return value.length >= 4 ? value.readUInt32LE() : undefined
   }
+
+  /** What each key gives: plain and with Shift in the first layout, then in the second. */
+  const readKeys = () =>
+    new Promise<number[][]>((resolve, reject) => {
+      client.GetKeyboardMapping(FIRST_KEY, KEY_COUNT, (error, found) =>
+        error ? reject(error) : resolve(found),
+      )
+    })
 
   return {
     async findByTitle(part) {
@@ -165,16 +200,12 @@ function describe(client: Client, root: number): Display {
       await end
     },
 
-    async takeKey(window, { number, shift, control, alt }, onPress, end) {
-      const symbols = await new Promise<number[][]>((resolve, reject) => {
-        client.GetKeyboardMapping(FIRST_KEY, KEY_COUNT, (error, found) =>
-          error ? reject(error) : resolve(found),
-        )
-      })
+    async takeKey(window, { number, ...modifiers }, onPress, end) {
+      const symbols = await readKeys()
       const key = FIRST_KEY + symbols.findIndex(([plain]) => plain === F0 + number)
-      const held = (shift ? SHIFT : 0) | (control ? CONTROL : 0) | (alt ? ALT : 0)
+      const held = heldWith(modifiers)
       client.on('event', ({ name, keycode, buttons = 0 }) => {
-        if (name !== 'KeyPress' || keycode !== key || (buttons & (SHIFT | CONTROL | ALT)) !== held) return
+        if (name !== 'KeyPress' || keycode !== key || heldIn(buttons) !== held) return
         // The program is to see how the modifiers come up.
         client.UngrabKeyboard(NOW)
         onPress()
@@ -182,6 +213,38 @@ function describe(client: Client, root: number): Display {
       for (const locks of [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK])
         client.GrabKey(window, 0, held | locks, key, AT_ONCE, AT_ONCE)
       await end
+    },
+
+    async holdAfter(window, keys, untilDone) {
+      let symbols = await readKeys()
+
+      async function hear({ name, detail = 0, mods, group, flags = 0 }: DisplayEvent): Promise<void> {
+        if (name === 'MappingNotify') symbols = await readKeys()
+        // Those of a key that is held down come faster than we could let go.
+        if (name !== 'XIKeyPress' || !mods || !group || flags & IS_REPEATED) return
+        const all = symbols[detail - FIRST_KEY] ?? []
+        const letter = all[2 * group.effective] ?? 0
+        // For one of another alphabet the engine takes the Latin one.
+        const letters = letter > LAST_LATIN ? all : [letter]
+        const isMeant = ({ key, ...modifiers }: LetterKey) =>
+          heldWith(modifiers) === heldIn(mods.effective) && letters.includes(key.charCodeAt(0))
+        if (!keys.some(isMeant)) return
+        client.GrabKeyboard(window, 0, NOW, AT_ONCE, HELD)
+        await withinLimit(untilDone(), HOLDS_AT_MOST)
+        client.UngrabKeyboard(NOW)
+      }
+
+      // The window can be gone meanwhile, and with it the hold.
+      client.on('event', event => hear(event).catch(swallow))
+      const input = await new Promise<InputExtension>((resolve, reject) => {
+        client.require('xinput', (error, found) => (error ? reject(error) : resolve(found)))
+      })
+      // The engine hears the keys as well.
+      input.XISelectEvents(window, { deviceId: ALL_KEYBOARDS, mask: ['KeyPress'] })
+      client.ChangeWindowAttributes(window, { eventMask: STRUCTURE })
+      await new Promise<void>(resolve => {
+        client.on('event', ({ name }) => name === 'DestroyNotify' && resolve())
+      })
     },
   }
 }

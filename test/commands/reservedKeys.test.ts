@@ -13,6 +13,7 @@ const pages: Record<string, string> = {
   framed: `<iframe sandbox src="plain" ${FILLING}></iframe>`,
   list: '<select><option>one<option>two</select>',
   hung: `<p ${FILLING} onclick="fetch('hangs'); setTimeout(() => { for (;;); })">text</p>`,
+  leaving: `<p ${FILLING} onclick="location = 'wordless'">text</p>`,
   greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => { event.stopImmediatePropagation(); globalThis.last = event.key }, true)</script>`,
   editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && 'fk'.includes(event.key)) { event.preventDefault(); value += event.key.toUpperCase() }"></textarea>`,
   // Holds up all that follows the Control key until the server lets it go. Requests for one address wait for each other,
@@ -28,6 +29,11 @@ const server = createServer(({ url = '' }, response) => {
   const name = url.slice(1).split('?')[0]!
   asked.push(name)
   if (name === 'loading') return
+  if (name === 'wordless') {
+    response.setHeader('Content-Type', 'text/html')
+    response.flushHeaders()
+    return
+  }
   if (name === 'held') {
     letGo = () => response.end()
     return
@@ -65,6 +71,11 @@ async function pressWhileBusy(...keys: string[]): Promise<void> {
   xdotool('key', '--delay', '0', ...keys)
   await wasAsked('held')
 }
+
+const keepWindowBusy = (milliseconds: number) =>
+  browser.evaluate(
+    `setTimeout(() => { for (const end = Date.now() + ${milliseconds}; Date.now() < end; ); })`,
+  )
 
 /** Each of two Control keys has held up the busy page. */
 async function letGoOfBoth(): Promise<void> {
@@ -230,10 +241,10 @@ for (const [key, field, opensWith] of [
   })
 }
 
-test('a paste among the letters after ctrl+l in a busy page reaches the field in its place', async () => {
+test('a paste among the letters after ctrl+k in a busy page reaches the field in its place', async () => {
   const page = await open('busy')
   await browser.evaluate(`navigator.clipboard.writeText('pasted')`)
-  await pressWhileBusy('ctrl+l', 'q', 'ctrl+v', 'z')
+  await pressWhileBusy('ctrl+k', 'q', 'ctrl+v', 'z')
   await letGoOfBoth()
   await fieldHolds('#tab-editor-input', 'qpastedz')
   assert.equal(await page.evaluate(`document.querySelector('textarea').value`), '')
@@ -243,6 +254,8 @@ test('a paste among the letters after ctrl+l in a busy page reaches the field in
 
 test('what is typed after ctrl+a takes the place of what a busy page still had', async () => {
   await open('busy')
+  // The letters don't wait so long for it.
+  await keepWindowBusy(1500)
   await pressWhileBusy('ctrl+l', 'q', 'ctrl+a')
   await browser.until(IS_EDITING)
   browser.type('xz')
@@ -253,6 +266,33 @@ test('what is typed after ctrl+a takes the place of what a busy page still had',
   await letGoOfBoth()
   await browser.until(`held.includes('qxz')`)
   await fieldHolds('#tab-editor-input', 'xz')
+  browser.press('Escape')
+  await closeTab()
+})
+
+for (const key of ['ctrl+l', 'ctrl+t', 'ctrl+n']) {
+  test(`what is typed after ${key} waits for a busy window, and is not lost in a page without words`, async () => {
+    await open('leaving')
+    await browser.findPage('/wordless')
+    await keepWindowBusy(250)
+    xdotool('key', '--delay', '20', key, 'q', 'x', 'z')
+    await fieldHolds('#tab-editor-input', 'qxz')
+    if (key === 'ctrl+t') browser.press('ctrl+w')
+    if (key === 'ctrl+n') browser.press('ctrl+bracketleft')
+    await hasTabs(2)
+    await closeTab()
+  })
+}
+
+test('the keyboard goes on after ctrl+l while the program is stopped', async () => {
+  const page = await open('plain')
+  await page.evaluate(`addEventListener('keydown', ({ key }) => { if (key === 'F9') heardAt = Date.now() })`)
+  process.kill(browser.processId!, 'SIGSTOP')
+  xdotool('key', 'ctrl+l', 'F9', 'sleep', '0.5')
+  const goesOn = Date.now()
+  process.kill(browser.processId!, 'SIGCONT')
+  await page.until(`globalThis.heardAt < ${goesOn}`)
+  await browser.until(IS_EDITING)
   browser.press('Escape')
   await closeTab()
 })
