@@ -1,6 +1,6 @@
 /** The part of the package that the window manager's module uses. */
 declare module 'x11' {
-  type Callback<Value> = (error: Error | null, value: Value) => void
+  export type Callback<Value> = (error: Error | null, value: Value) => void
 
   export interface DisplayEvent {
     name: string
@@ -20,8 +20,17 @@ declare module 'x11' {
     XISelectEvents(window: number, masks: { deviceId: number; mask: readonly string[] }): void
   }
 
+  export interface KeyboardControls {
+    repeatDelay: number
+  }
+
+  export interface KeyboardExtension {
+    GetControls(keyboard: number, callback: Callback<KeyboardControls>): void
+  }
+
   export interface Client {
     require(extension: 'xinput', callback: Callback<InputExtension>): void
+    require(extension: 'xkb', callback: Callback<KeyboardExtension>): void
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
     GetProperty(
       remove: 0 | 1,

@@ -1,6 +1,6 @@
-import type { Client, DisplayEvent, InputExtension } from 'x11'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Callback, Client, DisplayEvent, InputExtension, KeyboardControls, KeyboardExtension } from 'x11'
 import { swallow } from '../debug.ts'
-import { withinLimit } from '../timeLimit.ts'
 
 /** What the window manager keeps on the X server, by native window. */
 export interface Display {
@@ -80,7 +80,9 @@ const AT_ONCE = 1
 /** They wait until we let go. */
 const HELD = 0
 const NOW = 0
-const HOLDS_AT_MOST = 1000
+const ORDINARY_KEYBOARD = 0x100
+/** How long before a key that is held down would repeat we let go. */
+const IN_TIME = 100
 /** The letters of Western Europe end here. */
 const LAST_LATIN = 0xff
 const ALL_KEYBOARDS = 1
@@ -96,6 +98,11 @@ const REPLACE = 0
 const WHOLE_PROPERTY = 100_000
 /** For the window manager: the wish comes from an ordinary program. */
 const FROM_PROGRAM = 1
+
+const ask = <Value>(call: (done: Callback<Value>) => void) =>
+  new Promise<Value>((resolve, reject) => {
+    call((error, value) => (error ? reject(error) : resolve(value)))
+  })
 
 export async function withDisplay<Result>(act: (display: Display) => Promise<Result>): Promise<Result> {
   const { default: x11 } = await import('x11')
@@ -115,10 +122,7 @@ export async function withDisplay<Result>(act: (display: Display) => Promise<Res
 }
 
 function describe(client: Client, root: number): Display {
-  const atom = (name: string) =>
-    new Promise<number>((resolve, reject) => {
-      client.InternAtom(false, name, (error, found) => (error ? reject(error) : resolve(found)))
-    })
+  const atom = (name: string) => ask<number>(done => client.InternAtom(false, name, done))
 
   async function read(window: number, name: string): Promise<Buffer> {
     const property = await atom(name)
@@ -135,12 +139,7 @@ function describe(client: Client, root: number): Display {
   }
 
   /** What each key gives: plain and with Shift in the first layout, then in the second. */
-  const readKeys = () =>
-    new Promise<number[][]>((resolve, reject) => {
-      client.GetKeyboardMapping(FIRST_KEY, KEY_COUNT, (error, found) =>
-        error ? reject(error) : resolve(found),
-      )
-    })
+  const readKeys = () => ask<number[][]>(done => client.GetKeyboardMapping(FIRST_KEY, KEY_COUNT, done))
 
   return {
     async findByTitle(part) {
@@ -230,15 +229,18 @@ function describe(client: Client, root: number): Display {
           heldWith(modifiers) === heldIn(mods.effective) && letters.includes(key.charCodeAt(0))
         if (!keys.some(isMeant)) return
         client.GrabKeyboard(window, 0, NOW, AT_ONCE, HELD)
-        await withinLimit(untilDone(), HOLDS_AT_MOST)
+        // The display does not see the key come up meanwhile: once it repeats, it would go on for ever.
+        const beforeRepeat = ask<KeyboardControls>(done =>
+          keyboard.GetControls(ORDINARY_KEYBOARD, done),
+        ).then(({ repeatDelay }) => sleep(repeatDelay - IN_TIME))
+        await Promise.race([untilDone(), beforeRepeat]).catch(swallow)
         client.UngrabKeyboard(NOW)
       }
 
+      const keyboard = await ask<KeyboardExtension>(done => client.require('xkb', done))
       // The window can be gone meanwhile, and with it the hold.
       client.on('event', event => hear(event).catch(swallow))
-      const input = await new Promise<InputExtension>((resolve, reject) => {
-        client.require('xinput', (error, found) => (error ? reject(error) : resolve(found)))
-      })
+      const input = await ask<InputExtension>(done => client.require('xinput', done))
       // The engine hears the keys as well.
       input.XISelectEvents(window, { deviceId: ALL_KEYBOARDS, mask: ['KeyPress'] })
       client.ChangeWindowAttributes(window, { eventMask: STRUCTURE })
