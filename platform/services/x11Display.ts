@@ -81,6 +81,8 @@ const AT_ONCE = 1
 const HELD = 0
 const NOW = 0
 const ORDINARY_KEYBOARD = 0x100
+/** Longer, and the user would notice that the mouse stands still. */
+const HOLDS_AT_MOST = 300
 /** How long before a key that is held down would repeat we let go. */
 const IN_TIME = 100
 /** The letters of Western Europe end here. */
@@ -228,11 +230,12 @@ function describe(client: Client, root: number): Display {
         const isMeant = ({ key, ...modifiers }: LetterKey) =>
           heldWith(modifiers) === heldIn(mods.effective) && letters.includes(key.charCodeAt(0))
         if (!keys.some(isMeant)) return
-        client.GrabKeyboard(window, 0, NOW, AT_ONCE, HELD)
+        // A click would else come with the Ctrl that has been let go of meanwhile.
+        client.GrabKeyboard(window, 0, NOW, HELD, HELD)
         // The display does not see the key come up meanwhile: once it repeats, it would go on for ever.
         const beforeRepeat = ask<KeyboardControls>(done =>
           keyboard.GetControls(ORDINARY_KEYBOARD, done),
-        ).then(({ repeatDelay }) => sleep(repeatDelay - IN_TIME))
+        ).then(({ repeatDelay }) => sleep(Math.min(HOLDS_AT_MOST, repeatDelay - IN_TIME)))
         await Promise.race([untilDone(), beforeRepeat]).catch(swallow)
         client.UngrabKeyboard(NOW)
       }
