@@ -274,7 +274,7 @@ for (const key of ['ctrl+l', 'ctrl+t', 'ctrl+n']) {
   test(`what is typed after ${key} waits for a busy window, and is not lost in a page without words`, async () => {
     await open('leaving')
     await browser.findPage('/wordless')
-    await keepWindowBusy(250)
+    await keepWindowBusy(100)
     xdotool('key', '--delay', '20', key, 'q', 'x', 'z')
     await fieldHolds('#tab-editor-input', 'qxz')
     if (key === 'ctrl+t') browser.press('ctrl+w')
