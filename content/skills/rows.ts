@@ -45,14 +45,8 @@ function saidBy(
 ): string[] {
   const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
   const named = words.findIndex(isName) + 1
-  const behind =
-    named > 0
-      ? words
-          .slice(named)
-          .map(withoutNews)
-          .filter(line => line && !isState(line))
-      : []
-  const lasting = [...words.slice(0, named), ...behind]
+  const behind = words.slice(named || words.length).map(withoutNews)
+  const lasting = [...words.slice(0, named), ...behind.filter(line => line && !isState(line))]
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 

@@ -165,6 +165,12 @@ function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextEleme
   return titles
 }
 
+const wordingOf = (title: Element) =>
+  linesOf(title, each => each.matches(UNCHOSEN))
+    .map(withoutNews)
+    .join(' ')
+    .trim()
+
 /**
  * What stands above a part of the page and says what it belongs to, the nearest first. The page's title tells a `thing`
  * from others, but above a `row` of a list it can as well greet the user. For a `day` each word counts: one is its month.
@@ -188,14 +194,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     if (isAction(part) && kind === 'thing' && marked.length === 0)
       marked = titlesBeside(at, 'nextElementSibling', rank)
     rank = Math.min(rank, ...marked.map(rankOf))
-    for (const title of marked)
-      if (kind !== 'row' || rankOf(title) > 1)
-        titles.push(
-          linesOf(title, each => each.matches(UNCHOSEN))
-            .map(withoutNews)
-            .join(' ')
-            .trim(),
-        )
+    titles.push(...marked.filter(title => kind !== 'row' || rankOf(title) > 1).map(wordingOf))
     // Many a title is not marked as one.
     const texts = headOf(at)
       .filter(each => kind !== 'thing' || !isOfField(each))
