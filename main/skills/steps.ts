@@ -1,6 +1,7 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 
 export const STEP_LIMIT = 200
 
@@ -53,8 +54,7 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
 
 /** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
 function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
-  const literal = value.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-  const words = new RegExp(`(?<![\\p{L}\\d])${literal}(?![\\p{L}\\d])`, 'gu')
+  const words = new RegExp(`(?<![\\p{L}\\d])${literal(value)}(?![\\p{L}\\d])`, 'gu')
   const told = withTexts(step, text => text.replace(words, () => `{${name}}`))
   const inAddress = encodeURIComponent(value)
   const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)

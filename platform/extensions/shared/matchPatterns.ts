@@ -1,7 +1,8 @@
 const PATTERN = /^(\*|https?|wss?|ftp|chrome-extension):\/\/([^/]*)(\/.*)?$/is
 const MAX_KNOWN = 5000
 
-const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+/** The source of a regular expression that finds just this text. */
+export const literal = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
 /** A text in which "*" stands for any run of characters, as the source of a regular expression. */
 export const wildcards = (text: string): string => text.split(/\*+/).map(literal).join('.*')
