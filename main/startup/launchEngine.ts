@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { ownedKeys } from '../../ext/keyMap/combination.ts'
+import { isOwned, keyOf } from '../../ext/keyMap/combination.ts'
 import { OPENS_FIELD, reservedCombinations, userKeyMap } from '../../ext/keyMap/keyMap.ts'
 import { swallow } from '../../platform/debug.ts'
 import { Engine } from '../../platform/engine/engine.ts'
@@ -21,12 +21,9 @@ export let engineStart: Promise<void>
 export function reservedKeys(): BoundKey[] {
   const keyMap = userKeyMap(settings.get('keyMap'))
   const opening = Object.entries(keyMap).flatMap(([action, keys]) => (OPENS_FIELD.has(action) ? keys : []))
-  return reservedCombinations(keyMap).flatMap(combination =>
-    ownedKeys([combination], process.platform === 'darwin').map(key => ({
-      ...key,
-      opensField: opening.includes(combination),
-    })),
-  )
+  return reservedCombinations(keyMap)
+    .filter(isOwned)
+    .map(each => ({ ...keyOf(each, process.platform === 'darwin'), opensField: opening.includes(each) }))
 }
 
 /** Starts Chromium with what it can only be told at its start. */

@@ -18,8 +18,8 @@ export interface Display {
   /** Keeps a function key from a window's program, and tells of each press, until `end` settles. */
   takeKey(window: number, key: FunctionKey, onPress: () => void, end: Promise<void>): Promise<void>
   /**
-   * What is typed after one of these keys, for whichever program, waits for `untilDone`, but not for long. Settles when the
-   * window is gone.
+   * What is typed and clicked after one of these keys, in whichever program, waits for `untilDone`, but not for long.
+   * Settles when the window is gone.
    */
   holdAfter(window: number, keys: readonly LetterKey[], untilDone: () => Promise<void>): Promise<void>
 }
