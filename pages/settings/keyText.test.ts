@@ -18,7 +18,7 @@ test('combinations are shown with the names that the keys have there', () => {
 test('typed combinations are stored in the words of the key map', () => {
   const cases: [string, KeyboardPlatform, string | string[] | undefined][] = [
     ['Shift+Ctrl+P', 'windows', 'shift+mod+p'],
-    ['Shift+Cmd+P', 'mac', 'shift+mod+p'],
+    ['Shift + Cmd+ P', 'mac', 'shift+mod+p'],
     ['ctrl+tab', 'mac', 'ctrl+tab'],
     ['alt+control+left, f5,', 'linux', ['option+mod+left', 'f5']],
     ['win+e', 'linux', 'super+e'],

@@ -19,7 +19,8 @@ export function parseKeyInput(text: string, platform: KeyboardPlatform): string 
   const combinations = text
     .toLowerCase()
     .split(/[,\n]/)
-    .map(part => part.trim())
+    // Keys are often written "Ctrl + L".
+    .map(part => part.replace(/\s*\+\s*/g, '+').trim())
     .filter(part => part !== '')
     .map(part =>
       platform === 'mac'
