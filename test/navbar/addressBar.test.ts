@@ -433,7 +433,7 @@ test('own tiles and the background are there after a restart', async () => {
   await browser.click('.ntp-add-tile button')
   browser.type('Mine')
   browser.press('Tab')
-  browser.type(`http://localhost:${port}/mine`)
+  browser.type(`localhost:${port}/mine`)
   browser.press('Return')
   await browser.until(`document.querySelector('.ntp-tile[title^="Mine"]')`)
   await browser.click('#ntp-image-picker')

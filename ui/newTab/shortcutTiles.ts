@@ -1,7 +1,9 @@
 import { make } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
+import { isLocalHost } from '../util/domains.ts'
 import { settings } from '../util/settings/settings.ts'
+import { urlParser } from '../util/urlParser.ts'
 import {
   getShortcuts,
   isShortcutAddress,
@@ -65,10 +67,11 @@ function makeTile(shortcut: Shortcut): HTMLElement {
   return tile
 }
 
-/** A typed address needs no scheme. */
+/** A typed address needs no scheme. What stands before a port is none. */
 function completeAddress(typed: string): string {
   const address = typed.trim()
-  return address && !/^[a-z][a-z\d+.-]*:/i.test(address) ? `https://${address}` : address
+  if (!address || /^[a-z][a-z\d+.-]*:(?!\d)/i.test(address)) return address
+  return `${isLocalHost(urlParser.getDomain(address)) ? 'http' : 'https'}://${address}`
 }
 
 function findFault(name: string, url: string): string | undefined {
