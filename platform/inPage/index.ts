@@ -27,7 +27,7 @@ import { type FrameStart, START } from './wire.ts'
  */
 
 const names = globalThis as unknown as Record<string, unknown>
-const { boundKeys, channel } = names[START] as FrameStart
+const { boundKeys, channel, secret } = names[START] as FrameStart
 delete names[START]
 
 const isTopFrame = window === window.top
@@ -35,7 +35,7 @@ const isTopFrame = window === window.top
 keepListeners()
 watchHeldKeys()
 keepFocusOfFrame(shareFocus())
-watchKeys(boundKeys)
+watchKeys(boundKeys, secret)
 keepWheelFromEngine()
 watchContextMenu()
 answerForPasswords()

@@ -1,11 +1,22 @@
+import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
 import { beginsCharacterEntry, endCharacterEntry } from '../shared/characterEntry.ts'
-import { afterPage, cancelAtEnd, keepFromEngine, keyInputOf, plainKey } from '../shared/engineKeys.ts'
+import {
+  afterPage,
+  cancelAtEnd,
+  keepFromEngine,
+  keyInputOf,
+  plainKey,
+  writesCharacter,
+} from '../shared/engineKeys.ts'
 import { isModifier } from '../shared/heldKeys.ts'
 import { watchReservedPresses } from '../shared/reservedPresses.ts'
 import { isProgramsKey } from './keyboardLoan.ts'
 import { receive, send } from './line.ts'
 import { keepTypedAhead } from './typedAhead.ts'
-import type { BoundKey } from './wire.ts'
+import type { BoundKey, FromConsole } from './wire.ts'
+
+/** A page goes sooner once the next one's answer is there. */
+const LAST_MOMENT = 2000
 
 const MOUSE_KEYS: Record<number, string> = { 3: 'BrowserBack', 4: 'BrowserForward' }
 
@@ -15,9 +26,17 @@ function isForPage({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return !((altKey || ctrlKey || metaKey) && /^Arrow(?:Left|Right)$/.test(key))
 }
 
+/** It can be a shortcut, and writes nothing. */
+const isCommand = (event: KeyboardEvent) =>
+  event.type === 'keydown' &&
+  (event.ctrlKey || event.metaKey) &&
+  !isModifier(event.key) &&
+  !writesCharacter(event)
+
 /** Reports each key, and keeps from the engine and the page's fields what the browser has bound. */
-export function watchKeys(atStart: readonly BoundKey[]): void {
+export function watchKeys(atStart: readonly BoundKey[], secret: string): void {
   let boundKeys = atStart
+  let lastPress: KeyInput | undefined
   const reservedPresses = watchReservedPresses()
   const typedAhead = keepTypedAhead()
   receive('boundKeys', ({ keys }) => {
@@ -36,7 +55,9 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
 
   function report(event: KeyboardEvent, bound?: BoundKey): void {
     if (isProgramsKey(event)) return
-    send({ type: 'key', input: keyInputOf(event) })
+    const input = keyInputOf(event)
+    send({ type: 'key', input })
+    if (bound || isCommand(event)) lastPress = input
     if (bound?.opensField) typedAhead.begin()
   }
 
@@ -73,6 +94,11 @@ export function watchKeys(atStart: readonly BoundKey[]): void {
     })
   }
 
+  // Once the next page's answer is there, the engine cuts the line.
+  addEventListener('pagehide', event => {
+    if (!event.isTrusted || !lastPress || Date.now() - lastPress.at > LAST_MOMENT) return
+    console.debug(secret + JSON.stringify({ type: 'lastPress', input: lastPress } satisfies FromConsole))
+  })
   // A page can make events of its own; only the user's press may run a command.
   addEventListener('keydown', event => event.isTrusted && onKeyDown(event), true)
   addEventListener('keyup', event => event.isTrusted && onKeyUp(event), true)

@@ -1,5 +1,5 @@
 import { afterPage, isEngineKey, keyInputOf } from '../shared/engineKeys.ts'
-import type { FromSandboxed } from './wire.ts'
+import type { FromConsole } from './wire.ts'
 
 /**
  * In a document that may run no scripts, the listeners of the layer's own world are never called. Those of a script
@@ -9,7 +9,7 @@ import type { FromSandboxed } from './wire.ts'
 
 declare const secret: string
 
-const send = (message: FromSandboxed) => console.debug(secret + JSON.stringify(message))
+const send = (message: FromConsole) => console.debug(secret + JSON.stringify(message))
 
 function onKeyDown(event: KeyboardEvent): void {
   if (!event.isTrusted || !isEngineKey(event)) return

@@ -8,6 +8,8 @@ export type FromFrame =
   /** A message of the program's content script, with the origin that its document really has. */
   | { type: 'message'; name: string; data?: unknown; origin: string }
   | { type: 'key'; input: KeyInput }
+  /** Told once more as the page goes: the next one's answer may have cut the line before. */
+  | { type: 'lastPress'; input: KeyInput }
   /** A character that reached the page although the keyboard was on its way to the interface. */
   | { type: 'typedAhead'; text: string }
   /** The document has no element yet, or has its first one. */
@@ -52,8 +54,8 @@ export type FromFrame =
   | { type: 'otherApplication'; url: string }
   | { type: 'pageWorld'; message: FromWorld; hasGesture: boolean }
 
-/** What a document that may run no scripts can still tell. */
-export type FromSandboxed = Extract<FromFrame, { type: 'key' | 'title' }>
+/** What a document can tell by the console alone: one that may run no scripts, or whose place the next one takes. */
+export type FromConsole = Extract<FromFrame, { type: 'key' | 'title' | 'lastPress' }>
 
 export type ToFrame =
   /** The frame's line is there; what it had to say before follows now. */
@@ -190,6 +192,8 @@ export interface BoundKey {
 }
 
 export interface FrameStart {
+  /** Marks what is for us in the console. */
+  secret: string
   /** Of the page's own world. */
   channel: string
   boundKeys: readonly BoundKey[]

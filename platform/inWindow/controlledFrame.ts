@@ -35,10 +35,6 @@ export interface HeadersReceivedEvent extends Event {
   setResponseHeaders(headers: Headers): void
 }
 
-export interface ConsoleEvent extends Event {
-  message: string
-}
-
 export interface LoadEvent extends Event {
   url: string
   isTopLevel: boolean

@@ -1,5 +1,5 @@
 import type { ConsoleLine } from '../../messages/tabs/pageEvents.ts'
-import type { FromSandboxed } from '../inPage/wire.ts'
+import type { FromConsole } from '../inPage/wire.ts'
 import type { LockedInput } from '../pageWorld/wire.ts'
 import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
 import type { Typing } from '../shared/typing.ts'
@@ -10,7 +10,7 @@ export type GuestEvent =
   | { type: 'failed'; url: string; isMainFrame: boolean; code: number; reason: string }
   | { type: 'audible'; isAudible: boolean }
   | { type: 'fullscreen'; isOn: boolean }
-  | { type: 'sandboxed'; message: FromSandboxed }
+  | { type: 'byConsole'; message: FromConsole }
   | { type: 'console'; lines: ConsoleLine[] }
   | { type: 'consoleFlood'; isTorrent: boolean }
   | { type: 'lockedInput'; input: LockedInput }

@@ -7,7 +7,6 @@ import { claimKeyboard, isLater, isOvertaken, keepFocusFromLateGuests, keyboardC
 import { watchMissedPresses } from './missedPresses.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
-import { watchSandboxed } from './sandboxed.ts'
 import type { FromPage, Rectangle } from './wire.ts'
 
 /**
@@ -109,6 +108,13 @@ export function ownGuests(
     }
     const guest = new GuestElement(partition, bounds)
     guests.set(id, guest)
+    // First, as the id is for nobody who reads what the page writes there.
+    guest.on('consolemessage', event => {
+      const { message } = event
+      if (!message.startsWith(id)) return
+      event.stopImmediatePropagation()
+      tell(id, { type: 'byConsole', message: JSON.parse(message.slice(id.length)) })
+    })
     report(guest, event => tell(id, event))
     layer.append(guest.element)
     return guest
@@ -218,9 +224,9 @@ export function ownGuests(
     setMuted: (id, isMuted) => elementOf(id)?.setAudioMuted(isMuted),
     setRunsScripts: (id, runsScripts) => guests.get(id)?.setRunsScripts(runsScripts),
     async watchSandboxed(id, script) {
-      const element = elementOf(id)
-      if (!element) return
-      await watchSandboxed(element, script, message => tell(id, { type: 'sandboxed', message }))
+      const code = `{ const secret = '${id}'; ${script} }`
+      const details = { code, allFrames: true, matchAboutBlank: true, runAt: 'document_start' }
+      await elementOf(id)?.executeScript(details)
     },
 
     ...answers,

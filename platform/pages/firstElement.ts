@@ -2,8 +2,8 @@ import { swallow } from '../debug.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
 
-/** In most pages it is there sooner, and the keyboard need not go to and fro. */
-const COMES_SOON = 100
+/** In most pages it is there sooner, also on a busy computer, and the keyboard need not go to and fro. */
+const COMES_SOON = 20
 
 /**
  * A server can answer long before its page comes. Until that has an element the engine drops every key for it, or runs a

@@ -85,8 +85,8 @@ export function keepLivePages(
     return `{const ${WORLD_START}=${JSON.stringify(start)};${scripts.pageWorld}}`
   }
 
-  const source = () => {
-    const start: FrameStart = { boundKeys, channel }
+  const source = ({ id }: Guest) => {
+    const start: FrameStart = { boundKeys, channel, secret: id }
     return `globalThis.${START}=${JSON.stringify(start)};${scripts.isolated}`
   }
 
@@ -96,14 +96,20 @@ export function keepLivePages(
     { isAdopted = false, isHeld = false, standing }: GuestKind,
   ): { page: LivePage; isSet: Promise<void> } {
     const { session, targetId } = guest
-    const frames = new Frames(engine, targetId, internalPages, source, each => {
-      each.tell('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageWorldSource(guest),
-        runImmediately: true,
-      })
-      worlds.serve(each, guest.partition, isAdopted && each === session)
-      onSession(each)
-    })
+    const frames = new Frames(
+      engine,
+      targetId,
+      internalPages,
+      () => source(guest),
+      each => {
+        each.tell('Page.addScriptToEvaluateOnNewDocument', {
+          source: pageWorldSource(guest),
+          runImmediately: true,
+        })
+        worlds.serve(each, guest.partition, isAdopted && each === session)
+        onSession(each)
+      },
+    )
     for (const [name, message] of standing ?? []) frames.tellAll(name, message, true)
     live.set(guest, frames)
     notePrinting(frames)

@@ -51,6 +51,8 @@ export class FrameMessages {
   menu: ClickedPlace | undefined
   /** When the user last pressed what can be a link or a button of the page, by `performance.now`. */
   usedAt = Number.NEGATIVE_INFINITY
+  /** When the last press was that the page has told of. */
+  #toldPress = 0
   /** The input that the page gets now is the program's own. */
   isRemoteControlled = false
   /** What it types, for as long as that. */
@@ -200,11 +202,17 @@ export class FrameMessages {
         this.#dispatch(message, document)
         break
       case 'key':
-        if (message.input.type === 'keyDown') typingInPages(this.#live.guest.window).noteKey()
+        if (message.input.type === 'keyDown') {
+          this.#toldPress = message.input.at
+          typingInPages(this.#live.guest.window).noteKey()
+        }
         // Only the frame that has the keyboard hears of it, and the wheel can turn over another.
         if (message.input.key === 'Control' && !message.input.isAutoRepeat)
           this.#page.setControlHeld(message.input.type === 'keyDown')
         this.#navigation.tellAtOnce('before-input-event', message.input)
+        break
+      case 'lastPress':
+        if (message.input.at > this.#toldPress) this.receive({ type: 'key', input: message.input }, document)
         break
       case 'empty':
         this.firstElement.setAwaited(message.isEmpty)

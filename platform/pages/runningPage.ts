@@ -70,7 +70,7 @@ export function runPage(
       case 'fullscreen':
         navigation.tell(event.isOn ? 'enter-html-full-screen' : 'leave-html-full-screen')
         break
-      case 'sandboxed':
+      case 'byConsole':
         if (frames.main) messages.receive(event.message, frames.main)
         break
       case 'console':

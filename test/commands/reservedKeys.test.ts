@@ -14,6 +14,8 @@ const pages: Record<string, string> = {
   list: '<select><option>one<option>two</select>',
   hung: `<p ${FILLING} onclick="fetch('hangs'); setTimeout(() => { for (;;); })">text</p>`,
   leaving: `<p ${FILLING} onclick="location = 'wordless'">text</p>`,
+  // Still busy as the next page is there to take its place.
+  departing: `<p ${FILLING} onclick="location = 'plain'; setTimeout(() => { for (const end = Date.now() + 700; Date.now() < end; ); }, 50)">text</p>`,
   greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => { event.stopImmediatePropagation(); globalThis.last = event.key }, true)</script>`,
   editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && 'fk'.includes(event.key)) { event.preventDefault(); value += event.key.toUpperCase() }"></textarea>`,
   // Holds up all that follows the Control key until the server lets it go. Requests for one address wait for each other,
@@ -283,6 +285,16 @@ for (const key of ['ctrl+l', 'ctrl+t', 'ctrl+n']) {
     await closeTab()
   })
 }
+
+test('a shortcut that a page hears as the next one takes its place is not lost', async () => {
+  asked.length = 0
+  await open('departing')
+  await wasAsked('plain')
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement?.closest('#findinpage-bar')`)
+  browser.press('Escape')
+  await closeTab()
+})
 
 test('the keyboard goes on after ctrl+l while the program is stopped', async () => {
   const page = await open('plain')

@@ -164,8 +164,10 @@ function onKeyUpInWindow(event: KeyboardEvent): void {
  * is a text area.
  */
 async function isForPage(tabId: string, combination: string): Promise<boolean> {
+  const ask = () => webviews.callAsync(tabId, 'executeJavaScript', isTakenInPage(combination))
   try {
-    return (await webviews.callAsync(tabId, 'executeJavaScript', isTakenInPage(combination))) !== false
+    // A page that has gone meanwhile gives no answer; the next one does.
+    return (await ask().catch(ask)) !== false
   } catch (error) {
     console.warn('The page could not say whether a text is typed into it:', error)
     return true
