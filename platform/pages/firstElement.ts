@@ -2,7 +2,7 @@ import { swallow } from '../debug.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
 
-/** In most pages it is there sooner, also on a busy computer, and the keyboard need not go to and fro. */
+/** Most pages have it this soon after they can tell that they have none, and the keyboard need not go to and fro. */
 const COMES_SOON = 20
 
 /**

@@ -96,20 +96,15 @@ export function keepLivePages(
     { isAdopted = false, isHeld = false, standing }: GuestKind,
   ): { page: LivePage; isSet: Promise<void> } {
     const { session, targetId } = guest
-    const frames = new Frames(
-      engine,
-      targetId,
-      internalPages,
-      () => source(guest),
-      each => {
-        each.tell('Page.addScriptToEvaluateOnNewDocument', {
-          source: pageWorldSource(guest),
-          runImmediately: true,
-        })
-        worlds.serve(each, guest.partition, isAdopted && each === session)
-        onSession(each)
-      },
-    )
+    const ownSource = () => source(guest)
+    const frames = new Frames(engine, targetId, internalPages, ownSource, each => {
+      each.tell('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageWorldSource(guest),
+        runImmediately: true,
+      })
+      worlds.serve(each, guest.partition, isAdopted && each === session)
+      onSession(each)
+    })
     for (const [name, message] of standing ?? []) frames.tellAll(name, message, true)
     live.set(guest, frames)
     notePrinting(frames)

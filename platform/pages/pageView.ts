@@ -352,7 +352,7 @@ export class PageView extends EventEmitter<PageEvents> {
   async focus(asked = Date.now()): Promise<void> {
     await this.#residence.page.catch(swallow)
     if (this.#loads.firstDocument) await this.#leaveKeyboard(this.#loads.firstDocument)
-    // Once the next page has answered, the one before hears the browser's keys and can't tell us.
+    // Once the next page has answered, the one before hears the browser's keys, and tells only of the last, as it goes.
     else await withinLimit(this.#loads.whenThere(), HANDOVER_LIMIT)
     const firstElement = this.#residence.running?.messages.firstElement.awaited
     if (firstElement) await this.#leaveKeyboard(firstElement)
