@@ -91,7 +91,7 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
   // Before it shows a page the start has more urgent work.
   pages.onCreate(page =>
     page.on('did-stop-loading', () => {
-      if (page.window) takeKeysFromDisplay(page.window, reservedKeys, scriptFolder).catch(swallow)
+      if (page.window) takeKeysFromDisplay(page.window, reservedKeys).catch(swallow)
     }),
   )
   const helper = createEngineHelper(engine, join(userDataPath, 'engine', 'helper'))

@@ -8,7 +8,6 @@ import type { PageView } from './pages/pageView.ts'
 import { boundKeyEvents } from './pages/remote/keyEvents.ts'
 import type { Session } from './protocol/session.ts'
 import { COMMAND_OWNER, type hearExtensionEvents } from './services/extensionEvents.ts'
-import { holdTypingAfter, letGo } from './services/heldTyping.ts'
 import { windowManager } from './services/windowManager.ts'
 import type { WindowHost } from './windows/host.ts'
 import type { NativeWindow } from './windows/nativeWindow.ts'
@@ -107,42 +106,31 @@ export function handToPage(page: PageView, pressed: BoundKey): void {
 
 const hasTaken = new WeakSet<Session>()
 
-/** What the display does better than an extension. `scriptFolder` has the thread for it. */
-export async function takeKeysFromDisplay(
-  window: NativeWindow,
-  keys: readonly BoundKey[],
-  scriptFolder: string,
-): Promise<void> {
+/** What the display does better than an extension. */
+export async function takeKeysFromDisplay(window: NativeWindow, keys: readonly BoundKey[]): Promise<void> {
   if (window.kind !== 'window' || hasTaken.has(window.session)) return
   hasTaken.add(window.session)
-  holdTyping(window, keys, join(scriptFolder, 'keyThread.js')).catch(swallow)
-  await takeFunctionKeys(window, keys)
-}
+  await windowManager.whileOpen(window, async (display, id, end) => {
+    // No extension can have a function key: the display keeps those from the engine.
+    for (const key of keys) {
+      const [, number] = /^f(\d+)$/.exec(key.key) ?? []
+      const raise = () => window.emit('reservedKey', key)
+      if (number) display.takeKey(id, { ...key, number: Number(number) }, raise, end).catch(swallow)
+    }
 
-/**
- * What is typed after a key that opens a field waits until the interface has the keyboard: a page that has just taken the
- * place of another would lose it.
- */
-async function holdTyping(window: NativeWindow, keys: readonly BoundKey[], thread: string): Promise<void> {
-  const opening = keys.filter(({ key, opensField }) => opensField && key.length === 1)
-  const id = await windowManager.idOf(window)
-  if (id === undefined) return
-  holdTypingAfter(thread, { window: id, keys: opening })
-  window.on('reservedKey', async ({ opensField }) => {
-    if (!opensField) return
-    await callWindow(window, 'keyboardComes').catch(swallow)
-    letGo()
+    // What is typed after a key that opens a field waits until the interface has the keyboard: a page that has just taken
+    // the place of another would lose it.
+    const opening = keys.filter(({ key, opensField }) => opensField && key.length === 1)
+    const letGo = await display.holdAfter(id, opening, end).catch(swallow)
+    async function letGoInTime({ opensField }: BoundKey): Promise<void> {
+      if (!opensField) return
+      await callWindow(window, 'keyboardComes').catch(swallow)
+      letGo?.()
+    }
+    window.on('reservedKey', letGoInTime)
+    await end
+    window.off('reservedKey', letGoInTime)
   })
-}
-
-/** No extension can have a function key: the display keeps those from the engine. */
-async function takeFunctionKeys(window: NativeWindow, keys: readonly BoundKey[]): Promise<void> {
-  const functionKeys = keys.flatMap(key => {
-    const [, number] = /^f(\d+)$/.exec(key.key) ?? []
-    return number ? [{ ...key, number: Number(number) }] : []
-  })
-  const raise = ({ number, ...key }: BoundKey & { number: number }) => window.emit('reservedKey', key)
-  await windowManager.takeKeys(window, functionKeys, raise)
 }
 
 /** The names under which an extension of ours hears these presses. */

@@ -44,7 +44,6 @@ const BUNDLES = [
     entries: [
       [/^main\/(\w+)\/worker\.ts$/, '$1Worker'],
       [/^platform\/engine\/executable\.ts$/, 'executable'],
-      [/^platform\/services\/keyThread\.ts$/, 'keyThread'],
     ],
   },
   {

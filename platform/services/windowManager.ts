@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
 import type { Session } from '../protocol/session.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
-import { type Display, type FunctionKey, type WindowIcon, withDisplay } from './x11Display.ts'
+import { type Display, type WindowIcon, withDisplay } from './x11Display.ts'
 
 /** One of ours, or one that the engine shows for us. */
 export type ManagedWindow = Pick<NativeWindow, 'session' | 'evaluate'>
@@ -41,27 +41,20 @@ export const windowManager = {
 
   /** Makes a window one of an own kind in the task bar. Ends with the native window. */
   setIdentity: (window: NativeWindow, name: string, icon?: WindowIcon): Promise<void> =>
-    act(async display => {
-      const end = endOf(window)
-      const id = await nativeId(display, window)
+    windowManager.whileOpen(window, async (display, id, end) => {
       await display.setClass(id, name)
       if (icon) await display.keepIcon(id, icon, end)
     }),
 
-  /** Takes function keys from whatever has the keyboard in a window. Ends with the native window. */
-  takeKeys: <Key extends FunctionKey>(
+  /** For what goes on until the `end` of the native window. */
+  whileOpen: (
     window: NativeWindow,
-    keys: readonly Key[],
-    onPress: (key: Key) => void,
+    how: (display: Display, id: number, end: Promise<void>) => Promise<void>,
   ): Promise<void> =>
     act(async display => {
       const end = endOf(window)
-      const id = await nativeId(display, window)
-      await Promise.all(keys.map(key => display.takeKey(id, key, () => onPress(key), end)))
+      await how(display, await nativeId(display, window), end)
     }),
-
-  /** The display's own number of a window. */
-  idOf: (window: ManagedWindow): Promise<number | undefined> => act(display => nativeId(display, window)),
 }
 
 const endOf = ({ session }: ManagedWindow) => new Promise<void>(resolve => session.onEnd(() => resolve()))

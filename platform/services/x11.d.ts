@@ -28,9 +28,31 @@ declare module 'x11' {
     GetControls(keyboard: number, callback: Callback<KeyboardControls>): void
   }
 
+  export interface SystemCounter {
+    counter: number
+    name: string
+  }
+
+  export interface Condition {
+    counter: number
+    value: number
+    valueType?: number
+    testType: number
+  }
+
+  export interface SyncExtension {
+    ListSystemCounters(callback: Callback<SystemCounter[]>): void
+    CreateCounter(counter: number, value: number): void
+    SetCounter(counter: number, value: number): void
+    /** The display takes nothing more from the client until one of them holds. */
+    Await(conditions: readonly Condition[]): void
+  }
+
   export interface Client {
     require(extension: 'xinput', callback: Callback<InputExtension>): void
     require(extension: 'xkb', callback: Callback<KeyboardExtension>): void
+    require(extension: 'sync', callback: Callback<SyncExtension>): void
+    AllocID(): number
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
     GetProperty(
       remove: 0 | 1,
@@ -68,8 +90,14 @@ declare module 'x11' {
     close(callback: (error?: Error) => void): void
   }
 
+  export interface Connection {
+    client: Client
+    screen: { root: number }[]
+  }
+
   const x11: {
-    createClient(callback: Callback<{ client: Client; screen: { root: number }[] }>): void
+    createClient(options: { bufferRequests: { flushOnReply: boolean } }, callback: Callback<Connection>): void
+    createClient(callback: Callback<Connection>): void
   }
   export default x11
 }

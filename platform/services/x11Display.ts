@@ -1,5 +1,14 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import type { Callback, Client, DisplayEvent, InputExtension, KeyboardControls, KeyboardExtension } from 'x11'
+import type {
+  Callback,
+  Client,
+  Connection,
+  DisplayEvent,
+  InputExtension,
+  KeyboardControls,
+  KeyboardExtension,
+  SyncExtension,
+  SystemCounter,
+} from 'x11'
 import { swallow } from '../debug.ts'
 
 /** What the window manager keeps on the X server, by native window. */
@@ -18,10 +27,10 @@ export interface Display {
   /** Keeps a function key from a window's program, and tells of each press, until `end` settles. */
   takeKey(window: number, key: FunctionKey, onPress: () => void, end: Promise<void>): Promise<void>
   /**
-   * What is typed and clicked after one of these keys, in whichever program, waits for `untilDone`, but not for long.
-   * Settles when the window is gone.
+   * Until `end` settles, what is typed and clicked after one of these keys, in whichever program, waits until the answer is
+   * called. The display itself lets go after a moment, whatever becomes of us.
    */
-  holdAfter(window: number, keys: readonly LetterKey[], untilDone: () => Promise<void>): Promise<void>
+  holdAfter(window: number, keys: readonly LetterKey[], end: Promise<void>): Promise<() => void>
 }
 
 interface Modifiers {
@@ -47,7 +56,6 @@ export interface WindowIcon {
   pixels: Buffer
 }
 
-const STRUCTURE = 0x2_0000
 const PROPERTY_CHANGE = 0x40_0000
 const UNMAP_NOTIFY = 18
 const FOR_WINDOW_MANAGER = 0x18_0000
@@ -83,8 +91,10 @@ const NOW = 0
 const ORDINARY_KEYBOARD = 0x100
 /** Longer, and the user would notice that the mouse stands still. */
 const HOLDS_AT_MOST = 300
-/** How long before a key that is held down would repeat we let go. */
+/** How long before a key that is held down would repeat the display lets go. */
 const IN_TIME = 100
+const FROM_NOW = 1
+const HAS_REACHED = 2
 /** The letters of Western Europe end here. */
 const LAST_LATIN = 0xff
 const ALL_KEYBOARDS = 1
@@ -101,23 +111,26 @@ const WHOLE_PROPERTY = 100_000
 /** For the window manager: the wish comes from an ordinary program. */
 const FROM_PROGRAM = 1
 
+/** What is asked for in one run is sent in one piece: the display would else hold keys before it knows for how long. */
+const IN_ONE_PIECE = { bufferRequests: { flushOnReply: false } }
+
 const ask = <Value>(call: (done: Callback<Value>) => void) =>
   new Promise<Value>((resolve, reject) => {
     call((error, value) => (error ? reject(error) : resolve(value)))
   })
 
-export async function withDisplay<Result>(act: (display: Display) => Promise<Result>): Promise<Result> {
+async function connect(): Promise<Connection> {
   const { default: x11 } = await import('x11')
-  const { client, root } = await new Promise<{ client: Client; root: number }>((resolve, reject) => {
-    x11.createClient((error, display) => {
-      if (error) reject(error)
-      else resolve({ client: display.client, root: display.screen[0]!.root })
-    })
-  })
+  const connection = await ask<Connection>(done => x11.createClient(IN_ONE_PIECE, done))
   // A window that closes meanwhile is an error here, and no loss.
-  client.on('error', () => {})
+  connection.client.on('error', () => {})
+  return connection
+}
+
+export async function withDisplay<Result>(act: (display: Display) => Promise<Result>): Promise<Result> {
+  const { client, screen } = await connect()
   try {
-    return await act(describe(client, root))
+    return await act(describe(client, screen[0]!.root))
   } finally {
     await new Promise(resolve => client.close(resolve))
   }
@@ -216,40 +229,61 @@ function describe(client: Client, root: number): Display {
       await end
     },
 
-    async holdAfter(window, keys, untilDone) {
-      let symbols = await readKeys()
+    async holdAfter(window, keys, end) {
+      const keyboard = await ask<KeyboardExtension>(done => client.require('xkb', done))
+      const input = await ask<InputExtension>(done => client.require('xinput', done))
+      const sync = await ask<SyncExtension>(done => client.require('sync', done))
+      const clocks = await ask<SystemCounter[]>(done => sync.ListSystemCounters(done))
+      const clock = clocks.find(({ name }) => name === 'SERVERTIME')!.counter
+      // While the display has a client wait, it takes nothing from it: another one must let go.
+      const { client: holder } = await connect()
+      const { Await } = await ask<SyncExtension>(done => holder.require('sync', done))
+      end.then(() => holder.close(() => {}))
 
-      async function hear({ name, detail = 0, mods, group, flags = 0 }: DisplayEvent): Promise<void> {
-        if (name === 'MappingNotify') symbols = await readKeys()
+      const readControls = () => ask<KeyboardControls>(done => keyboard.GetControls(ORDINARY_KEYBOARD, done))
+      let controls = await readControls()
+      let symbols = await readKeys()
+      let holds = 0
+      const endedHolds = client.AllocID()
+      sync.CreateCounter(endedHolds, holds)
+
+      function hold(): void {
+        holds += 1
+        // A click would else come with the Ctrl that has been let go of meanwhile.
+        holder.GrabKeyboard(window, 0, NOW, HELD, HELD)
+        // The display does not see the key come up meanwhile: once it repeats, it would go on for ever.
+        const limit = Math.min(HOLDS_AT_MOST, controls.repeatDelay - IN_TIME)
+        Await([
+          { counter: endedHolds, value: holds, testType: HAS_REACHED },
+          { counter: clock, value: limit, valueType: FROM_NOW, testType: HAS_REACHED },
+        ])
+        holder.UngrabKeyboard(NOW)
+      }
+
+      function isMeant({ detail = 0, mods, group, flags = 0 }: DisplayEvent): boolean {
         // Those of a key that is held down come faster than we could let go.
-        if (name !== 'XIKeyPress' || !mods || !group || flags & IS_REPEATED) return
+        if (!mods || !group || flags & IS_REPEATED) return false
         const all = symbols[detail - FIRST_KEY] ?? []
         const letter = all[2 * group.effective] ?? 0
         // For one of another alphabet the engine takes the Latin one.
         const letters = letter > LAST_LATIN ? all : [letter]
-        const isMeant = ({ key, ...modifiers }: LetterKey) =>
-          heldWith(modifiers) === heldIn(mods.effective) && letters.includes(key.charCodeAt(0))
-        if (!keys.some(isMeant)) return
-        // A click would else come with the Ctrl that has been let go of meanwhile.
-        client.GrabKeyboard(window, 0, NOW, HELD, HELD)
-        // The display does not see the key come up meanwhile: once it repeats, it would go on for ever.
-        const beforeRepeat = ask<KeyboardControls>(done =>
-          keyboard.GetControls(ORDINARY_KEYBOARD, done),
-        ).then(({ repeatDelay }) => sleep(Math.min(HOLDS_AT_MOST, repeatDelay - IN_TIME)))
-        await Promise.race([untilDone(), beforeRepeat]).catch(swallow)
-        client.UngrabKeyboard(NOW)
+        return keys.some(
+          ({ key, ...modifiers }) =>
+            heldWith(modifiers) === heldIn(mods.effective) && letters.includes(key.charCodeAt(0)),
+        )
       }
 
-      const keyboard = await ask<KeyboardExtension>(done => client.require('xkb', done))
-      // The window can be gone meanwhile, and with it the hold.
+      async function hear(event: DisplayEvent): Promise<void> {
+        if (event.name === 'MappingNotify') symbols = await readKeys()
+        if (event.name !== 'XIKeyPress' || !isMeant(event)) return
+        hold()
+        // For the next time: the user may have set another one.
+        controls = await readControls()
+      }
       client.on('event', event => hear(event).catch(swallow))
-      const input = await ask<InputExtension>(done => client.require('xinput', done))
       // The engine hears the keys as well.
       input.XISelectEvents(window, { deviceId: ALL_KEYBOARDS, mask: ['KeyPress'] })
-      client.ChangeWindowAttributes(window, { eventMask: STRUCTURE })
-      await new Promise<void>(resolve => {
-        client.on('event', ({ name }) => name === 'DestroyNotify' && resolve())
-      })
+      return () => sync.SetCounter(endedHolds, holds)
     },
   }
 }

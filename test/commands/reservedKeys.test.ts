@@ -296,18 +296,29 @@ test('a shortcut that a page hears as the next one takes its place is not lost',
   await closeTab()
 })
 
-test('the keyboard goes on after ctrl+l while the program is stopped', async () => {
-  const page = await open('plain')
-  await page.evaluate(`addEventListener('keydown', ({ key }) => { if (key === 'F9') heardAt = Date.now() })`)
-  process.kill(browser.processId!, 'SIGSTOP')
-  xdotool('key', 'ctrl+l', 'F9', 'sleep', '0.5')
-  const goesOn = Date.now()
-  process.kill(browser.processId!, 'SIGCONT')
-  await page.until(`globalThis.heardAt < ${goesOn}`)
-  await browser.until(IS_EDITING)
-  browser.press('Escape')
-  await closeTab()
-})
+const stopProgram = () => process.kill(browser.processId!, 'SIGSTOP')
+const pressCtrlL = () => xdotool('key', 'ctrl+l')
+
+for (const [when, ...steps] of [
+  ['before ctrl+l', stopProgram, pressCtrlL],
+  ['while it holds what is typed after ctrl+l', pressCtrlL, stopProgram],
+] as const) {
+  test(`the keyboard goes on when the program is stopped ${when}`, async () => {
+    const page = await open('plain')
+    await page.evaluate(`addEventListener('keydown', ({ key }) => { if (key === 'F9') hasHeard = true })`)
+    await keepWindowBusy(2000)
+    for (const step of steps) step()
+    try {
+      xdotool('key', 'F9')
+      await page.until('globalThis.hasHeard')
+    } finally {
+      process.kill(browser.processId!, 'SIGCONT')
+    }
+    await browser.until(IS_EDITING)
+    browser.press('Escape')
+    await closeTab()
+  })
+}
 
 test('what is typed after ctrl+shift+a reaches the field for the key that is still missing', async () => {
   await open('editor')
