@@ -122,16 +122,16 @@ export interface GuestCommands extends ElementCommands, LoanCommands {
  * The empty page that a guest starts on. It must really load: only then does the first real page get a process of its
  * own, apart from the other guests of its partition.
  */
-export const startAddress = (id: string): string => `about:blank#${id}`
+export const startAddress = (mark: string): string => `about:blank#${mark}`
 
 /**
  * A guest that has no other to share a process with can do without: it waits here, as its request gets no answer. The
  * address is of the site that it is about to show, so that the engine already starts the process for that. Of a port
  * that the engine refuses, it has no service worker, and no server would ever be asked.
  */
-export function heldAddress(id: string, firstPage: string): string {
+export function heldAddress(mark: string, firstPage: string): string {
   const { protocol, hostname } = new URL(firstPage)
-  return `${protocol}//${hostname}:1/${id}`
+  return `${protocol}//${hostname}:1/${mark}`
 }
 const HELD = /^https?:\/\/[^/]+:1\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 export const isHeldAddress = (url: string): boolean => HELD.test(url)

@@ -21,7 +21,7 @@ import type { GuestTargets } from './targets.ts'
 
 const FIRST_PAGE = /^(:?|about:blank#[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/
 
-/** The empty page that a guest starts on, with the guest's id behind it; that of a new window has no address. */
+/** The empty page that a guest starts on; that of a new window has no address. */
 export const isFirstPage = (url: string): boolean => FIRST_PAGE.test(url) || isHeldAddress(url)
 
 /** Takes a fifth of a second, and far longer on a busy computer. */
@@ -136,7 +136,9 @@ export function makeGuests(engine: Engine, targets: GuestTargets, internalPages:
       await window.whenHeard()
       watch(window)
       const id = randomUUID()
-      const address = next === undefined ? startAddress(id) : heldAddress(id, next)
+      // Not the id: extensions see addresses, and whoever knows the id can speak for the page's keys.
+      const mark = randomUUID()
+      const address = next === undefined ? startAddress(mark) : heldAddress(mark, next)
       try {
         const [guest] = await Promise.all([
           targets.at(address, MAKE_LIMIT).then(targetId => attach(id, window, partition, targetId)),
