@@ -4,8 +4,6 @@ import { hasBarTag } from './tags.ts'
 
 const MAX_RECENT = 30
 
-const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
-
 /** The address's host without "www." */
 export const hostLabel = (url: string): string => withoutWww(hostAndPortOf(url)) || url
 
@@ -16,6 +14,9 @@ export const labelOf = ({ title, url }: Pick<Place, 'title' | 'url'>): string =>
 /** The bookmarks with the bar's tag by name; while there are none, those visited last. */
 export function pick(bookmarks: readonly Place[]): Place[] {
   const tagged = bookmarks.filter(hasBarTag)
-  if (tagged.length > 0) return tagged.sort((a, b) => byName.compare(a.title || a.url, b.title || b.url))
+  if (tagged.length > 0) {
+    const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
+    return tagged.sort((a, b) => byName.compare(a.title || a.url, b.title || b.url))
+  }
   return bookmarks.toSorted((a, b) => b.lastVisit - a.lastVisit).slice(0, MAX_RECENT)
 }

@@ -27,7 +27,7 @@ const CLOCK_INTERVAL = 5 * 60 * 1000
 /** The icon's colour can wait for a quiet moment, up to this long. */
 const IDLE_LIMIT = 1000
 
-const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+let ownCanvas: OffscreenCanvasRenderingContext2D | undefined
 /** The icon that each tab's page announced last. */
 const announcedIcons = new Map<string, string>()
 let hours = readHours()
@@ -43,7 +43,14 @@ const surroundings = (): Surroundings => ({
   dimsAtNight: settings.get('darkMode') !== NEVER_DARK,
 })
 
+/** Made at the first use, as a window's start has none. */
+function getCanvas(): OffscreenCanvasRenderingContext2D {
+  ownCanvas ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+  return ownCanvas
+}
+
 function getColorFromString(color: string): Color {
+  const canvas = getCanvas()
   canvas.clearRect(0, 0, 1, 1)
   canvas.fillStyle = color
   canvas.fillRect(0, 0, 1, 1)
@@ -61,6 +68,7 @@ async function getColorFromImage(address: string): Promise<Color | undefined> {
   )
   const { naturalWidth: width, naturalHeight: height } = image
   if (!isReady || width === 0 || height === 0) return undefined
+  const canvas = getCanvas()
   canvas.canvas.width = width
   canvas.canvas.height = height
   canvas.drawImage(image, 0, 0)

@@ -5,7 +5,8 @@ const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-const monthFormat = new Intl.DateTimeFormat(startRecord.language, { month: 'long', year: 'numeric' })
+/** Made at the first use: a window's start would wait several milliseconds for it. */
+let monthFormat: Intl.DateTimeFormat | undefined
 
 /** The heading under which a list shows something of that time, in ms since 1970. */
 export function formatRelativeDate(time: number): string {
@@ -22,5 +23,7 @@ export function formatRelativeDate(time: number): string {
     [30 * DAY, 'timeRangeMonth'],
   ] as const satisfies [number, StringId][]
   const heading = age >= 0 ? headings.find(([oldest]) => age <= oldest) : undefined
-  return heading ? l(heading[1]) : monthFormat.format(time)
+  if (heading) return l(heading[1])
+  monthFormat ??= new Intl.DateTimeFormat(startRecord.language, { month: 'long', year: 'numeric' })
+  return monthFormat.format(time)
 }

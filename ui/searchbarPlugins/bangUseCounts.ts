@@ -40,15 +40,21 @@ export function rankByUse<Kind extends Command>(commands: readonly Kind[], count
   return commands.toSorted((a, b) => weightOf(b) - weightOf(a))
 }
 
-let counts = read()
+let known: UseCounts | undefined
 
-const save = debounce(() => localStorage.setItem(STORED_AS, JSON.stringify(counts)), SAVE_DELAY)
+/** Read at the first use: a window's start would wait for the engine to open its storage. */
+function readOnce(): UseCounts {
+  known ??= read()
+  return known
+}
+
+const save = debounce(() => localStorage.setItem(STORED_AS, JSON.stringify(known)), SAVE_DELAY)
 
 export const bangUseCounts = {
-  rank: <Kind extends Command>(commands: readonly Kind[]): Kind[] => rankByUse(commands, counts),
+  rank: <Kind extends Command>(commands: readonly Kind[]): Kind[] => rankByUse(commands, readOnce()),
 
   add(phrase: string): void {
-    counts = addUse(counts, phrase)
+    known = addUse(readOnce(), phrase)
     save()
   },
 }
