@@ -24,6 +24,7 @@ export interface EngineOptions extends EngineSwitches {
   prepare?(engineFolder: string): void
 }
 
+const MANIFEST_ID = `${APP_ORIGIN}/`
 const INSTALL_LIMIT = 60_000
 /** A killed Corvella leaves a Chromium that needs a moment to notice, and that still holds the profile. */
 const START_TRIES = 12
@@ -151,34 +152,35 @@ export class Engine extends EventEmitter<{ restarted: []; lost: [reason: string]
   /** Gives what went wrong when Chromium ended at once, which happens while another one still holds the profile. */
   async #prepare(engine: EngineProcess): Promise<string | undefined> {
     const { browser } = engine.connection
+    // The answer also waits for Chromium's list of apps; a window asked for earlier would fail.
+    const isInstalled = browser.send('PWA.getOsAppState', { manifestId: MANIFEST_ID }, INSTALL_LIMIT).then(
+      () => true,
+      () => false,
+    )
     const version = await Promise.race([browser.send('Browser.getVersion'), engine.ended])
     if (typeof version === 'string') return version
     this.product = version.product
     this.defaultUserAgent = version.userAgent
-    await this.#installApp(browser)
+    await this.#allowApp(browser)
+    if (!(await isInstalled)) await this.#installApp(browser)
     return undefined
   }
 
   async #installApp(browser: Session): Promise<void> {
-    const manifestId = `${APP_ORIGIN}/`
-    // The question also waits for Chromium's list of apps; a window asked for earlier would fail.
-    const isInstalled = await browser.send('PWA.getOsAppState', { manifestId }).then(
-      () => true,
-      () => false,
-    )
-    if (!isInstalled) {
-      try {
-        await browser.send(
-          'PWA.install',
-          { manifestId, installUrlOrBundleUrl: `http://${APP_HOST}/` },
-          INSTALL_LIMIT,
-        )
-      } catch {
-        throw new StartError(
-          `This Chromium (${this.product.replace(/^\w+\//, '')}) cannot hold Corvella's windows; install a newer one.`,
-        )
-      }
+    try {
+      await browser.send(
+        'PWA.install',
+        { manifestId: MANIFEST_ID, installUrlOrBundleUrl: `http://${APP_HOST}/` },
+        INSTALL_LIMIT,
+      )
+    } catch {
+      throw new StartError(
+        `This Chromium (${this.product.replace(/^\w+\//, '')}) cannot hold Corvella's windows; install a newer one.`,
+      )
     }
+  }
+
+  async #allowApp(browser: Session): Promise<void> {
     const allow = (name: string, setting: 'granted' | 'denied' = 'granted') =>
       browser.send('Browser.setPermission', { permission: { name }, setting, origin: APP_ORIGIN })
     await Promise.all([
