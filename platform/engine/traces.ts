@@ -42,7 +42,9 @@ function forgetSites(preferences: Preferences): void {
 }
 
 function remove(folder: string, records: readonly string[]): void {
-  for (const name of records.flatMap(record => ENDINGS.map(ending => record + ending))) {
+  const names = new Set(records.flatMap(record => ENDINGS.map(ending => record + ending)))
+  // Asked for one by one, those that are not there would hold up each start.
+  for (const name of readdirSync(folder).filter(name => names.has(name))) {
     rmSync(join(folder, name), { recursive: true, force: true })
   }
 }
