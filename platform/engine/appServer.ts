@@ -1,5 +1,4 @@
-import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { contentType, fileInside } from '../files.ts'
@@ -41,8 +40,8 @@ async function answer(
     return
   }
   const file = fileInside(folder, pathname === '/' ? '/index.html' : pathname)
-  const found = file ? await stat(file).catch(() => undefined) : undefined
-  if (!file || !found?.isFile()) {
+  const content = file && (await readFile(file).catch(() => undefined))
+  if (!content) {
     response.writeHead(404, { 'content-type': 'text/plain' }).end('not found')
     return
   }
@@ -50,11 +49,11 @@ async function answer(
   if (part) await whenReady(part)
   response.writeHead(200, {
     'content-type': contentType(file),
-    'content-length': found.size,
+    'content-length': content.length,
     // Out of a cache it would not wait.
     ...(part && { 'cache-control': 'no-store' }),
   })
-  createReadStream(file).pipe(response)
+  response.end(content)
 }
 
 /**
