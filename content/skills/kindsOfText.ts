@@ -39,6 +39,7 @@ function readPatterns() {
     `${month} \\d+(?:, \\d{4})?`,
     `\\d+\\.? (?:de )?${month}(?: (?:de )?\\d{4})?`,
     `(?:${ages.join('|')})(?!\\p{L})`,
+    '(?<!\\p{L})(?:week|kw|woche|semaine|semana|settimana) \\d\\d?(?!\\d)',
     '\\d+:\\d\\d(?::\\d\\d)?(?: ?[ap]m)?',
     '\\d{4}-\\d\\d-\\d\\d',
     '\\d+/\\d\\d?/\\d\\d+',
@@ -75,9 +76,10 @@ export const isPrice = (line: string): boolean => PRICE.test(line)
 const STATES = [
   'active|inactive|on|off|(?:en|dis)abled|(?:on|off)line|running|stopped|paused|idle|healthy|free|busy|(?:un)?available',
   'booked|taken|reserved|open|closed|new|draft|published|pending|approved|rejected|accepted|declined|confirmed|cancell?ed',
-  '(?:un)?paid|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
+  '(?:un)?paid|(?:un)?saved|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
   'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
   '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|just now|installed|follow(?:ing|s you)',
+  'unhealthy|degraded|crashed|building|deploy(?:ing|ed)|start(?:ing|ed)|stopping|restarting|succeeded|success|skipped|sync(?:ing|ed)',
   'admin(?:istrator)?|owner|editor|viewer|reviewer|member|guest|author|moderator|user|manager|maintainer',
 ]
 const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')
@@ -88,9 +90,14 @@ export const isState = (line: string): boolean => STATE.test(line)
 const isNumberedName = (line: string) =>
   /\p{Lu}|\p{L}[-_./]?\d|#\d/u.test(line) || (/(?<![(\d])\d{4}|\d\.\d+\.\d/.test(line) && !isPrice(line))
 
+/** What says only "500 g" or "12 months" is a part of the thing. */
+const SIZE = /^\d+(?:[.,]\d+)? ?(?:[mk]?g|[mc]?l|[mc]m|oz|lbs?|months?|years?)$/i
+
 /** Whether a text says the same tomorrow, as far as its form tells. */
 export const isLasting = (line: string): boolean =>
-  /\d/.test(line) ? isNumberedName(line) && !isDate(line) : /\p{L}/u.test(line)
+  /\d/.test(line) ? SIZE.test(line) || (isNumberedName(line) && !isDate(line)) : /\p{L}/u.test(line)
+
+export const isName = (line: string): boolean => isLasting(line) && !isState(line)
 
 /** "Cart (2)", or a price, means the same with another number. */
 export const withoutCount = (text: string): string =>
@@ -101,6 +108,7 @@ const COUNT = /(?<![\p{L}\d#_./-]|\p{L} )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu
 
 /** What a text says beside its dates, ages, prices and counts: "bo, 3 hours ago" is still bo's tomorrow. */
 export function withoutNews(line: string): string {
+  if (SIZE.test(line)) return line
   const { date, passing } = patterns()
   const rest = withoutCount(oneLine(line.replace(date, '').replace(passing, '').replace(COUNT, '')))
   return /\p{L}/u.test(rest) || isLasting(rest) ? rest : ''

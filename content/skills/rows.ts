@@ -1,7 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText } from './describe.ts'
-import { isDate, isLasting, isState, withoutNews } from './kindsOfText.ts'
+import { isDate, isLasting, isName, isState, withoutNews } from './kindsOfText.ts'
 import { FRAME, isBefore, type Kind, namesOnControls, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
 
 /**
@@ -31,8 +31,6 @@ const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n'
 
 /** A day of a calendar, or a time to book, says nothing else. */
 const isDay = (element: Element) => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
-
-const isName = (line: string) => isLasting(line) && !isState(line)
 
 /**
  * What a row says beside its controls: its name with all that lasts, and all of it. "10:30" is a part of the name in

@@ -1,6 +1,6 @@
 import { FIELDS, HEADINGS, hasPeers, isAction, isAlike, isBox, isListed, LISTED } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isDate, isLasting, isMonth, withoutCount, withoutNews } from './kindsOfText.ts'
+import { isDate, isLasting, isMonth, isName, withoutCount, withoutNews } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
@@ -11,7 +11,7 @@ const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
 /** What has opened what stands below, or where it was chosen. */
 const CHOICES =
-  'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], [aria-current="page"], select'
+  'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], [aria-current="page"], [aria-current="step"], select'
 /** A list that only orders the others, or says how many a page has. */
 const ORDERS = /sort|order.?by|per.?page|page.?size/i
 const UNCHOSEN = 'option:not(:checked)'
@@ -19,6 +19,8 @@ const UNCHOSEN = 'option:not(:checked)'
 export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *)'
 /** What the titles of a part are for: a row of a list, a thing that a page is about, or a day, which needs its month. */
 export type Kind = 'row' | 'thing' | 'day'
+/** A message below its buttons can have a title that is no heading. */
+const SUBJECTS = '[class*="subject" i], [class*="title" i]'
 /** The rank of a title that is no heading. */
 const LOWEST = 7
 /** What is no title. */
@@ -31,6 +33,10 @@ const LEFT_OUT: Record<Kind, string> = {
 const LAYER = 'dialog, [role="dialog"]'
 /** "Showing 1–20 of 312" and "You have 3 new tasks" */
 const COUNT = /(?<!\d)\d{1,3} \p{Ll}/u
+/** "Step 2 of 3" tells the pages of a form from each other. */
+const STEP = /^(?:step|question|schritt|frage|étape|paso|pregunta|passo|domanda|etapa|stap|vraag) \d+/i
+/** "Mia" and "Test shop". What says more can be a notice, which is gone tomorrow. */
+const OWNER = /^[^\s,:;!?]+(?: [^\s,:;!?]+)?$/
 /** A part that says more is no title. */
 const MAX_TEXTS = 10
 
@@ -150,11 +156,16 @@ function isInList(title: Element, part: Element): boolean {
 
 /** The titles beside a part that it stands under, as in a table of contents, the nearest first. */
 function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextElementSibling', below: number) {
+  // What stands above needs no mark to be a title.
+  const marks = side === 'nextElementSibling' ? `${HEADINGS}, ${SUBJECTS}` : HEADINGS
   const titles: Element[] = []
   let rank = below
   for (let at = part[side]; at; at = at[side]) {
-    const within = [at.querySelector(HEADINGS), [...at.querySelectorAll(CHOICES)].find(isChoice)]
-    for (const title of at.matches(HEADINGS) || isChoice(at) ? [at] : within.flatMap(each => each ?? [])) {
+    const within = [
+      at.querySelector(HEADINGS) ?? at.querySelector(marks),
+      [...at.querySelectorAll(CHOICES)].find(isChoice),
+    ]
+    for (const title of at.matches(marks) || isChoice(at) ? [at] : within.flatMap(each => each ?? [])) {
       // A long list has thousands of others.
       if (!title.matches(CHOICES) && rankOf(title) >= rank) continue
       if (isPeer(at, part) || isLayer(at) || isInList(title, at)) continue
@@ -163,6 +174,16 @@ function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextEleme
     }
   }
   return titles
+}
+
+/** Whose page it is can stand above the page's title. A link there leads to another. */
+function ownerAbove(title: Element): string[] {
+  for (let at = title; !at.matches(`body, main, ${LAYER}`) && at.parentElement; at = at.parentElement) {
+    const texts = headOf(at).filter(each => !(each instanceof Element && each.matches('a, :has(a)')))
+    const lines = texts.map(each => saidAbove(each)).findLast(({ length }) => length > 0)
+    if (lines) return lines.every(line => OWNER.test(line)) ? lines.filter(isName) : []
+  }
+  return []
 }
 
 const wordingOf = (title: Element) =>
@@ -195,6 +216,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       marked = titlesBeside(at, 'nextElementSibling', rank)
     rank = Math.min(rank, ...marked.map(rankOf))
     titles.push(...marked.filter(title => kind !== 'row' || rankOf(title) > 1).map(wordingOf))
+    if (kind !== 'day') titles.push(...marked.filter(title => rankOf(title) === 1).flatMap(ownerAbove))
     // Many a title is not marked as one.
     const texts = headOf(at)
       .filter(each => kind !== 'thing' || !isOfField(each))
@@ -206,6 +228,8 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       if (!isTold && !isAbovePage) titles.push(...texts.flat())
     } else if (rank > 2 && (isNearest || kind === 'thing'))
       titles.push(...(texts[0] ?? []).filter(line => !COUNT.test(line)).map(withoutNews))
+    if (kind === 'thing')
+      titles.push(...headOf(at).flatMap(each => saidAbove(each).flatMap(line => STEP.exec(line) ?? [])))
   }
   return [...new Set(titles.map(withoutCount))].filter(Boolean)
 }

@@ -144,6 +144,37 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     '<div class="pane"><div>[Back][*Archive]</div><div><h2>Lunch</h2><p>Hi!</p><p>See you</p></div></div>',
     '<div class="pane"><div>[Back][Archive]</div><div><h2>Bill</h2><p>Hi!</p></div></div>',
   ],
+  'a message below its buttons, whose subject is no heading': [
+    '<div class="pane"><div>[Back][*Archive]</div><div class="subject">Lunch</div><p>Hi!</p></div>',
+    '<div class="pane"><div>[Back][*Archive]</div><div class="subject">Lunch</div><p>Hi!</p><p>See you</p></div>',
+    '<div class="pane"><div>[Back][Archive]</div><div class="subject">Bill</div><p>Hi!</p></div>',
+  ],
+  'whose page it is, above its title': [
+    '<div>Test shop</div><h1>Settings</h1>[*Close shop]',
+    '<div>Test shop</div><h1>Settings</h1>[*Close shop]',
+    '<div>Main shop</div><h1>Settings</h1>[Close shop]',
+  ],
+  'a list of one of several servers': [
+    `<p>test-db</p><h1>Backups</h1>${list('Nightly [*Restore]', 'Weekly [Restore]')}`,
+    `<p>test-db</p><h1>Backups</h1>${list('Weekly [Restore]', 'Nightly [*Restore]')}`,
+    `<p>main-db</p><h1>Backups</h1>${list('Nightly [Restore]', 'Weekly [Restore]')}`,
+  ],
+  "a notice above the page's title": [
+    '<p>New: dark mode is here!</p><h1>Settings</h1>[*Close shop]',
+    '<h1>Settings</h1>[*Close shop]',
+    '<p>Maintenance on Sunday</p><h1>Settings</h1>[*Close shop]',
+  ],
+  'one of the pages of a form': [
+    '<h1>Checkout</h1><p>Step 2 of 3</p>[*Continue]',
+    '<h1>Checkout</h1><p>Step 2 of 3</p>[*Continue]',
+    '<h1>Checkout</h1><p>Step 1 of 3</p>[Continue]',
+  ],
+  'a plan by its term': [
+    list('<b>Basic</b> <i>12 months</i> [*Choose]', '<b>Plus</b> <i>12 months</i> [Choose]'),
+    list('<b>Plus</b> <i>24 months</i> [Choose]', '<b>Basic</b> <i>12 months</i> [*Choose]'),
+    list('<b>Basic</b> <i>24 months</i> [Choose]', '<b>Plus</b> <i>12 months</i> [Choose]'),
+  ],
+  'a time sheet, in another week': ['<h1>Week 53</h1>[*Submit]', '<h1>Week 1</h1>[*Submit]'],
   'in rows whose classes say their state': [
     '<div class="row bad">api [*Retry]</div><div class="row good">web</div>',
     '<div class="row good">db</div><div class="row bad">web [Retry]</div><div class="row bad">api [*Retry]</div>',
