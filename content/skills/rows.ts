@@ -1,6 +1,6 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
-import { ancestor, isVisible, linesOf, linkAddress, ownText } from './describe.ts'
+import { HEADINGS, hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
+import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
 import { isDate, isLasting, isName, isState, withoutNews } from './kindsOfText.ts'
 import { FRAME, isBefore, type Kind, namesOnControls, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
 
@@ -19,6 +19,9 @@ const FIRST = 'first'
 const MAX_ROWS = 300
 /** A part of the page that says more is not about one thing. */
 const MAX_TEXTS = 10
+
+/** What stands in a row but is a thing of its own: the cards of a column come and go. */
+const THINGS = `:is(${LISTED}, .card):has(a, button, [tabindex])`
 
 /** The rows of like controls, each as many levels up. */
 const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
@@ -41,8 +44,11 @@ function saidBy(
   controls: ReadonlySet<Element>,
   [onControl = ''] = namesOnControls(row, controls),
 ): string[] {
-  const words = [...new Set([onControl, ...wordsOf(row, controls)])].filter(Boolean)
-  const named = words.findIndex(isName) + 1
+  const own = wordsOf(row, controls, [...row.querySelectorAll(THINGS)])
+  const words = [...new Set([onControl, ...(own.length > 0 ? own : wordsOf(row, controls))])].filter(Boolean)
+  const heading = row.querySelector(HEADINGS)
+  const [title] = heading ? linesOf(heading) : []
+  const named = words.findIndex(line => isName(line) || line === title) + 1
   const behind = words.slice(named || words.length).map(withoutNews)
   const lasting = [...words.slice(0, named), ...behind.filter(line => line && !isState(line))]
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
@@ -83,9 +89,17 @@ function describeAmong(
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
   const spot = controls.size > rows.size && spotIn(row, element)
   const texts = new Set(told.flatMap(({ lines }) => lines[0]!.split('\n')))
+  // "Invoice 12" above "Invoice 11" is the newest.
+  const next = (told[0]?.lines[0] ?? '').split('\n')
+  const isCounted = (line: string) =>
+    next.some(
+      other =>
+        withoutNumbers(line) === withoutNumbers(other) &&
+        line.localeCompare(other, 'en', { numeric: true }) > 0,
+    )
   const isWorded = lasting
     .split('\n')
-    .some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line))
+    .some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line) && !isCounted(line))
   const isNewest = !isWorded && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')

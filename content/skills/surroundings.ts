@@ -58,14 +58,19 @@ function cellsFromAbove(row: Element): Element[] {
   })
 }
 
-/** What a row says and shows outside of its controls. */
-export function wordsOf(row: Element, controls: ReadonlySet<Element>): string[] {
-  const isControl = (each: Element) => controls.has(each) || each.matches(CONTROLS)
+/** What a row says and shows outside of its controls, and of parts that are left out. */
+export function wordsOf(
+  row: Element,
+  controls: ReadonlySet<Element>,
+  leftOut: readonly Element[] = [],
+): string[] {
+  const isControl = (each: Element) => controls.has(each) || leftOut.includes(each) || each.matches(CONTROLS)
   // "Hooli · 5 min ago" are two.
   const lines = [...cellsFromAbove(row), row].flatMap(part =>
     linesOf(part, isControl).flatMap(line => line.split(/ [·•|] /)),
   )
-  const pictures = [...row.querySelectorAll('img')].map(each => each.alt || (each.getAttribute('src') ?? ''))
+  const images = [...row.querySelectorAll('img')].filter(each => !leftOut.some(part => part.contains(each)))
+  const pictures = images.map(each => each.alt || (each.getAttribute('src') ?? ''))
   const shown = pictures.map(each => oneLine(each).slice(-LINE_LENGTH)).filter(Boolean)
   return [...new Set([...lines, ...shown])]
 }

@@ -40,6 +40,9 @@ const order = (title: string) =>
 const pane = (title: string) =>
   `<div class="pane"><div class="title">${title}</div><p>Hi!</p>[*Archive]</div>`
 
+const column = (title: string, count: number, ...cards: string[]) =>
+  `<div class="column"><div><h2>${title}</h2> <i>${count}</i> [*Add card]</div>${list(...cards.map(each => `<a href="/${each}">${each}</a>`))}</div>`
+
 const task = (text: string) => `<article><b>Refund</b><p>${text}</p>[*Take]</article>`
 const beside = (recorded: string, same: string, other: string): Record<string, [string, ...string[]]> => ({
   [`beside "${recorded}"`]: [task(recorded), task(same), task(other).replace('*', '')],
@@ -184,6 +187,20 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     list('<b>May 2027</b> [*Download]', '<b>April 2027</b> [Download]'),
     list('<b>May 2027</b> [*Download]', '<b>April 2027</b> [Download]'),
     list('<b>June 2027</b> [Download]', '<b>May 2027</b> [Download]', '<b>April 2027</b> [Download]'),
+  ],
+  'what was the newest, told by a number behind a word': [
+    list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
+    list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
+    list('Invoice 13 [Download]', 'Invoice 12 [Download]', 'Invoice 11 [Download]'),
+  ],
+  'a room that was the first': [
+    list('Room 12 [*Book]', 'Room 14 [Book]'),
+    list('Room 4 [Book]', 'Room 12 [*Book]', 'Room 14 [Book]'),
+  ],
+  'a column, whatever cards it has': [
+    column('To do', 2, 'Fix login', 'Typo').replace('*', '') + column('Done', 1, 'Add tax'),
+    column('To do', 1, 'Typo').replace('*', '') + column('Done', 2, 'Fix login', 'Add tax'),
+    column('To do', 1, 'Add tax').replace('*', ''),
   ],
   'boxes with their names behind them': [
     '<input type="checkbox"> Milk<br><input type="checkbox" data-it> Bread',
