@@ -5,7 +5,7 @@ import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
 const VALUES = 'select, textarea, [contenteditable], script, style'
-const CONTROLS = `button, [role="button"], [role="tab"], ${VALUES}`
+const CONTROLS = `button, [role="button"], [role="tab"], [role^="menu"], [role="option"], ${VALUES}`
 const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type="${type}"]`).join()
 const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
@@ -21,7 +21,7 @@ export const FRAME = 'nav, :is(header, footer):not(:is(main, article, section) *
 export type Kind = 'row' | 'thing' | 'day'
 /** A message below its buttons can have a title that is no heading. */
 const SUBJECTS = '[class*="subject" i], [class*="title" i]'
-/** The rank of a title that is no heading. */
+/** The rank of what was chosen. A heading without a level is of the second. */
 const LOWEST = 7
 /** What is no title. */
 const LEFT_OUT: Record<Kind, string> = {
@@ -40,8 +40,9 @@ const OWNER = /^[^\s,:;!?]+(?: [^\s,:;!?]+)?$/
 /** A part that says more is no title. */
 const MAX_TEXTS = 10
 
+/** A part does not stand before what is in it. */
 export const isBefore = (one: Node, other: Node) =>
-  (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+  one.compareDocumentPosition(other) === Node.DOCUMENT_POSITION_FOLLOWING
 
 /** The cells that begin in a row above and reach into this one: a customer beside each of their invoices. */
 function cellsFromAbove(row: Element): Element[] {
@@ -147,7 +148,8 @@ function headOf(part: Element): Node[] {
 const isOfField = (part: Node) =>
   part instanceof Element && (part.querySelector(FIELDS) ?? part.nextElementSibling?.matches(FIELDS))
 
-const rankOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || LOWEST
+const rankOf = (title: Element) =>
+  Number(title.ariaLevel ?? title.localName.slice(1)) || (title.matches(CHOICES) ? LOWEST : 2)
 
 /** Whether a title within a part is that of one thing in a list. */
 function isInList(title: Element, part: Element): boolean {

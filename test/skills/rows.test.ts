@@ -40,6 +40,8 @@ const order = (title: string) =>
 const pane = (title: string) =>
   `<div class="pane"><div class="title">${title}</div><p>Hi!</p>[*Archive]</div>`
 
+const people = (...names: string[]) =>
+  `<div hidden>${names.map(each => `<div role="menuitemcheckbox">${each}</div>`).join('')}</div>`
 const column = (title: string, count: number, ...cards: string[]) =>
   `<div class="column"><div><h2>${title}</h2> <i>${count}</i> [*Add card]</div>${list(...cards.map(each => `<a href="/${each}">${each}</a>`))}</div>`
 
@@ -187,6 +189,15 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     list('<b>May 2027</b> [*Download]', '<b>April 2027</b> [Download]'),
     list('<b>May 2027</b> [*Download]', '<b>April 2027</b> [Download]'),
     list('<b>June 2027</b> [Download]', '<b>May 2027</b> [Download]', '<b>April 2027</b> [Download]'),
+  ],
+  'the newest, above a question with the same button': [
+    `${list('Dec 30 [*Restore]', 'Dec 29 [Restore]')}<dialog><p>Sure?</p>[Restore]</dialog>`,
+    `${list('Dec 30 [*Restore]', 'Dec 29 [Restore]')}<dialog><p>Sure?</p>[Restore]</dialog>`,
+    `${list('Dec 31 [Restore]', 'Dec 30 [Restore]')}<dialog><p>Sure?</p>[Restore]</dialog>`,
+  ],
+  'a button with a menu, whatever is in it': [
+    `<div><div>[*Reviewers]${people('al', 'bo')}<p>None yet</p></div><div>[Labels]<p>None yet</p></div></div>`,
+    `<div><div>[*Reviewers]${people('cy', 'al')}<p>None yet</p></div><div>[Labels]<p>None yet</p></div></div>`,
   ],
   'what was the newest, told by a number behind a word': [
     list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
