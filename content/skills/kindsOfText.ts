@@ -47,8 +47,7 @@ function readPatterns() {
   ]
   const passing = [
     `(?<!\\p{L})(?:${['just now', ...near].join('|')})(?!\\p{L})`,
-    `(?<![\\p{L}\\d])\\d+ ?${UNIT}`,
-    '\\d+ ?%',
+    `(?<![\\p{L}\\d.,])\\d+(?:[.,]\\d+)? ?(?:%|${UNIT})`,
   ]
   return {
     weekdays: new Set(weekdays),
@@ -79,7 +78,7 @@ const STATES = [
   '(?:un)?paid|(?:un)?saved|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
   'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
   '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|just now|installed|follow(?:ing|s you)',
-  'unhealthy|degraded|crashed|building|deploy(?:ing|ed)|start(?:ing|ed)|stopping|restarting|succeeded|success|skipped|sync(?:ing|ed)',
+  'unhealthy|degraded|firing|crashed|building|deploy(?:ing|ed)|start(?:ing|ed)|stopping|restarting|succeeded|success|skipped|sync(?:ing|ed)',
   'admin(?:istrator)?|owner|editor|viewer|reviewer|member|guest|author|moderator|user|manager|maintainer',
 ]
 const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')
