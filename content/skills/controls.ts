@@ -1,7 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a page may have thousands of like elements
 import { linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
 
-export const LISTED = 'li, tr, article, [role="listitem"], [role="row"]'
+export const LISTED = 'li, tr, article, [role="listitem"], [role="row"], [role="treeitem"]'
 const LISTED_CLASS = /(^|[-_])(card|item|product|result)$/i
 export const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role="heading"]'
 const NO_FIELDS = ['hidden', 'checkbox', 'submit', 'button', 'image'].map(type => `[type="${type}"]`)
@@ -15,9 +15,15 @@ const ACTIONS = [
 export const isListed = (part: Element) =>
   part.matches(LISTED) || [...part.classList].some(name => LISTED_CLASS.test(name))
 
-/** Whether two parts are drawn alike, but for their state. In a table, a row of a single cell heads the others. */
+/** Trees without the mark for screen readers indent their rows. */
+const levelOf = (part: Element) => part.ariaLevel ?? (part as HTMLElement).style.paddingLeft
+
+/**
+ * Whether two parts are drawn alike, but for their state. In a table, a row of a single cell heads the others, and in a
+ * tree one of a higher level.
+ */
 export function isAlike(one: Element, other: Element): boolean {
-  if (one.localName !== other.localName) return false
+  if (one.localName !== other.localName || levelOf(one) !== levelOf(other)) return false
   if (one instanceof HTMLTableRowElement && other instanceof HTMLTableRowElement)
     return one.cells.length > 1 === other.cells.length > 1
   const classes = [...one.classList]

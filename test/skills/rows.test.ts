@@ -42,6 +42,8 @@ const pane = (title: string) =>
 
 const people = (...names: string[]) =>
   `<div hidden>${names.map(each => `<div role="menuitemcheckbox">${each}</div>`).join('')}</div>`
+const tree = (...rows: string[]) =>
+  rows.map(row => `<div role="treeitem" aria-level="${row[0]}">${row.slice(2)}</div>`).join('')
 const column = (title: string, count: number, ...cards: string[]) =>
   `<div class="column"><div><h2>${title}</h2> <i>${count}</i> [*Add card]</div>${list(...cards.map(each => `<a href="/${each}">${each}</a>`))}</div>`
 
@@ -198,6 +200,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   'a button with a menu, whatever is in it': [
     `<div><div>[*Reviewers]${people('al', 'bo')}<p>None yet</p></div><div>[Labels]<p>None yet</p></div></div>`,
     `<div><div>[*Reviewers]${people('cy', 'al')}<p>None yet</p></div><div>[Labels]<p>None yet</p></div></div>`,
+  ],
+  'a file that is in two folders of a tree': [
+    tree('1 api', '2 index.ts [Lint]', '1 web', '2 app.ts', '2 index.ts [*Lint]'),
+    tree('1 admin', '2 index.ts [Lint]', '1 api', '1 web', '2 index.ts [*Lint]'),
+    tree('1 api', '2 index.ts [Lint]', '1 web', '2 app.ts'),
   ],
   'what was the newest, told by a number behind a word': [
     list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
