@@ -84,6 +84,9 @@ function describeAmong(
   const isAlone = (said: string, kind: Kind) =>
     !told.some(({ other, lines }) => lines.includes(said) && groupOf(other, kind) === groupOf(row, kind))
   const isNamed = lasting !== '' && !isDay(element) && isAlone(lasting, 'row')
+  // "Running" below the name of each says only their state.
+  const above = lasting === '' && told.length > 0 && !isDay(element) ? groupOf(row, 'row') : ''
+  if (above && told.every(({ other }) => groupOf(other, 'row') !== above)) return { group: above }
   // Of days, and of rows that say the same, all that is written above tells which these are.
   if (!isNamed && !isAlone(all, 'day')) return undefined
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.

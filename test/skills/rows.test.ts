@@ -206,6 +206,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     tree('1 admin', '2 index.ts [Lint]', '1 api', '1 web', '2 index.ts [*Lint]'),
     tree('1 api', '2 index.ts [Lint]', '1 web', '2 app.ts'),
   ],
+  'a state below the name of each': [
+    '<dl><dt>api<dd>Running [Restart]<dt>web<dd>Running [*Restart]</dl>',
+    '<dl><dt>api<dd>Running [Restart]<dt>web<dd>Stopped [*Restart]</dl>',
+    '<dl><dt>api<dd>Running [Restart]<dt>db<dd>Running [Restart]</dl>',
+  ],
   'what was the newest, told by a number behind a word': [
     list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
     list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
