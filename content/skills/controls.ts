@@ -56,7 +56,7 @@ function isAddressSaid(link: Element): boolean {
 /** What it does concerns what stands around it. */
 export function isAction(element: Element): boolean {
   if (isBox(element)) return (element as HTMLInputElement).labels?.length === 0 && !element.ariaLabel
-  if (element.closest(`${HEADINGS}, [role="tab"]`)) return false
+  if (element.closest(`${HEADINGS}, [role="tab"], [role="radio"]`)) return false
   if (!isLink(element)) return element.matches(`a, ${ACTIONS}`)
   // Most links say by themselves where they lead, but "#" says nothing, and "/accept?id=2" concerns a thing.
   return /^$|[?\d]/.test(linkAddress(element)) || !isAddressSaid(element)

@@ -2,7 +2,16 @@ import type { StepTarget } from '../../messages/skills.ts'
 import { HEADINGS, hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
 import { isDate, isLasting, isName, isState, withoutNews } from './kindsOfText.ts'
-import { FRAME, isBefore, type Kind, namesOnControls, spotIn, titlesAbove, wordsOf } from './surroundings.ts'
+import {
+  FRAME,
+  isBefore,
+  isOpenedBelow,
+  type Kind,
+  namesOnControls,
+  spotIn,
+  titlesAbove,
+  wordsOf,
+} from './surroundings.ts'
 
 /**
  * A control is worked only in the one row that says the same as when it was recorded, but for prices, dates and counts
@@ -63,7 +72,7 @@ function describeAmong(
   const [, said = ''] = saidBy(part, controls)
   // Beside the only one of its kind, a price or a count alone is news.
   const isNews = (line: string) => line === '' || (controls.size === 1 && !isLasting(line) && !isDate(line))
-  if (said.split('\n').every(isNews)) return undefined
+  if (isOpenedBelow(part) || said.split('\n').every(isNews)) return undefined
   // A list around its only row says the same, until there are more.
   let up = 1
   while (saidBy(ancestor(element, up)!, controls)[1] !== said) up++

@@ -11,7 +11,7 @@ const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
 /** What has opened what stands below, or where it was chosen. */
 const CHOICES =
-  'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], [aria-current="page"], [aria-current="step"], select'
+  'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], [role="radio"][aria-checked="true"], [aria-current="page"], [aria-current="step"], select'
 /** A list that only orders the others, or says how many a page has. */
 const ORDERS = /sort|order.?by|per.?page|page.?size/i
 const UNCHOSEN = 'option:not(:checked)'
@@ -134,8 +134,13 @@ function isPeer(one: Node, other: Element): boolean {
   return marksOf(one) === marksOf(other)
 }
 
+/** The buttons that open below a row of a table are about that row. */
+export const isOpenedBelow = (part: Element): boolean =>
+  part instanceof HTMLTableRowElement && part.cells.length === 1 && saidAbove(part).length === 0
+
 /** The parts above one and its like, back to others that are like it. */
 function headOf(part: Element): Node[] {
+  if (isOpenedBelow(part) && part.previousElementSibling) return [part.previousElementSibling]
   const head: Node[] = []
   for (let at = part.previousSibling; at; at = at.previousSibling) {
     if (!isPeer(at, part)) head.unshift(at)
@@ -149,7 +154,9 @@ const isOfField = (part: Node) =>
   part instanceof Element && (part.querySelector(FIELDS) ?? part.nextElementSibling?.matches(FIELDS))
 
 const rankOf = (title: Element) =>
-  Number(title.ariaLevel ?? title.localName.slice(1)) || (title.matches(CHOICES) ? LOWEST : 2)
+  title.matches(`:is(${CHOICES}):not(${HEADINGS})`)
+    ? LOWEST
+    : Number(title.ariaLevel ?? title.localName.slice(1)) || 2
 
 /** Whether a title within a part is that of one thing in a list. */
 function isInList(title: Element, part: Element): boolean {
@@ -233,8 +240,10 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       // Above the month with its year, and above the page's title, stands what is no part of the calendar.
       const isTold = titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join())
       if (!isTold && !isAbovePage) titles.push(...texts.flat())
-    } else if (rank > 2 && (isNearest || kind === 'thing'))
-      titles.push(...(texts[0] ?? []).filter(line => !COUNT.test(line)).map(withoutNews))
+    } else if (rank > 2 && (isNearest || kind === 'thing')) {
+      const lines = (texts[0] ?? []).filter(line => !COUNT.test(line)).map(withoutNews)
+      titles.push(...(lines.some(isName) ? lines.filter(isName) : lines))
+    }
     if (kind === 'thing')
       titles.push(...headOf(at).flatMap(each => saidAbove(each).flatMap(line => STEP.exec(line) ?? [])))
   }

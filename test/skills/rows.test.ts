@@ -35,6 +35,8 @@ const select = (chosen: string, ...all: string[]) =>
   `<select>${all.map(each => `<option ${each === chosen ? 'selected' : ''}>${each}`).join('')}</select>`
 const tabs = (chosen: string, ...all: string[]) =>
   `<div role="tablist">${all.map(each => `<button role="tab" aria-selected="${each === chosen}">${each}</button>`).join('')}</div>`
+const choice = (chosen: string, ...all: string[]) =>
+  `<div>${all.map(each => `<button role="radio" aria-checked="${each === chosen}">${each}</button>`).join('')}</div>`
 const order = (title: string) =>
   `${title}${'<p>Tea</p>'.repeat(12)}<section><h3>Actions</h3><div>[Print][*Cancel order]</div></section>`
 const pane = (title: string) =>
@@ -99,6 +101,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     `<h1>api</h1>${tabs('Staging', 'Staging', 'Production')}<p>2 commits behind</p>[*Deploy]`,
     `<h1>api</h1>${tabs('Staging', 'Staging', 'Production')}<p>4 commits behind</p>[*Deploy]`,
     `<h1>api</h1>${tabs('Production', 'Staging', 'Production')}<p>2 commits behind</p>[Deploy]`,
+  ],
+  'under the button that was chosen': [
+    `${choice('Monthly', 'Monthly', 'Yearly')}<h2>Team</h2>[*Start]`,
+    `${choice('Monthly', 'Monthly', 'Yearly')}<h2>Team</h2>[*Start]`,
+    `${choice('Yearly', 'Monthly', 'Yearly')}<h2>Team</h2>[Start]`,
   ],
   'under what was chosen in a list': [
     `<h1>api</h1>${select('Staging', 'Staging', 'Production')}<p>2 commits behind</p>[*Deploy]`,
@@ -210,6 +217,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     '<dl><dt>api<dd>Running [Restart]<dt>web<dd>Running [*Restart]</dl>',
     '<dl><dt>api<dd>Running [Restart]<dt>web<dd>Stopped [*Restart]</dl>',
     '<dl><dt>api<dd>Running [Restart]<dt>db<dd>Running [Restart]</dl>',
+  ],
+  'buttons that are opened below a row': [
+    '<table><tr><td>api<td>Running<tr><td colspan="2">[*Restart][Logs]<tr><td>web<td>Running</table>',
+    '<table><tr><td>api<td>Stopped<tr><td colspan="2">[*Restart][Logs]<tr><td>web<td>Running</table>',
+    '<table><tr><td>api<td>Running<tr><td>web<td>Running<tr><td colspan="2">[Restart][Logs]</table>',
   ],
   'what was the newest, told by a number behind a word': [
     list('Invoice 12 [*Download]', 'Invoice 11 [Download]'),
