@@ -16,7 +16,7 @@ export const isListed = (part: Element) =>
   part.matches(LISTED) || [...part.classList].some(name => LISTED_CLASS.test(name))
 
 /** Trees without the mark for screen readers indent their rows. */
-const levelOf = (part: Element) => part.ariaLevel ?? (part as HTMLElement).style.paddingLeft
+const levelOf = (part: Element) => part.ariaLevel ?? (part as Partial<HTMLElement>).style?.paddingLeft
 
 /**
  * Whether two parts are drawn alike, but for their state. In a table, a row of a single cell heads the others, and in a

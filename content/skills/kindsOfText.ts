@@ -14,6 +14,11 @@ const days = (weekday: 'short' | 'long') =>
     return Array.from({ length: 7 }, (_, day) => format(new Date(2000, 0, day + 1)).toLowerCase())
   })
 
+const GREETINGS = [
+  'good (?:morning|afternoon|evening)|guten (?:morgen|tag|abend)|bonjour|bonsoir|buon(?:giorno|asera)',
+  'buen[oa]s (?:días|tardes|noches)|bom dia|boa (?:tarde|noite)|goede(?:morgen|middag|navond)',
+].join('|')
+
 function readPatterns() {
   const months = LANGUAGES.flatMap(language => {
     const { format } = new Intl.DateTimeFormat(language, { month: 'long' })
@@ -46,7 +51,7 @@ function readPatterns() {
     '(?<![\\d.])\\d\\d?\\.\\d\\d?\\.(?:\\d{2,4})?(?![\\d.])',
   ]
   const passing = [
-    `(?<!\\p{L})(?:${['just now', ...near].join('|')})(?!\\p{L})`,
+    `(?<!\\p{L})(?:${[GREETINGS, 'just now', ...near].join('|')})(?!\\p{L})`,
     `(?<![\\p{L}\\d.,])\\d+(?:[.,]\\d+)? ?(?:%|${UNIT})`,
   ]
   return {

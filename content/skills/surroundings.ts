@@ -10,8 +10,11 @@ const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type
 const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
 const NAMING = `button, [role="button"], select, ${WRITTEN}`
 /** What has opened what stands below, or where it was chosen. */
-const CHOICES =
-  'summary, [aria-expanded="true"], [aria-haspopup], [role="tab"][aria-selected="true"], [role="radio"][aria-checked="true"], [aria-current="page"], [aria-current="step"], select'
+const CHOICES = [
+  'summary, [aria-expanded="true"], [aria-haspopup], select',
+  '[role="tab"][aria-selected="true"], [role="radio"][aria-checked="true"]',
+  '[aria-current="page"], [aria-current="step"]',
+].join()
 /** A list that only orders the others, or says how many a page has. */
 const ORDERS = /sort|order.?by|per.?page|page.?size/i
 const UNCHOSEN = 'option:not(:checked)'
@@ -195,7 +198,7 @@ function ownerAbove(title: Element): string[] {
   for (let at = title; !at.matches(`body, main, ${LAYER}`) && at.parentElement; at = at.parentElement) {
     const texts = headOf(at).filter(each => !(each instanceof Element && each.matches('a, :has(a)')))
     const lines = texts.map(each => saidAbove(each)).findLast(({ length }) => length > 0)
-    if (lines) return lines.every(line => OWNER.test(line)) ? lines.filter(isName) : []
+    if (lines) return lines.every(line => OWNER.test(line)) ? lines.map(withoutNews).filter(isName) : []
   }
   return []
 }
