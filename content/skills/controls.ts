@@ -15,8 +15,9 @@ const ACTIONS = [
 export const isListed = (part: Element) =>
   part.matches(LISTED) || [...part.classList].some(name => LISTED_CLASS.test(name))
 
-/** Trees without the mark for screen readers indent their rows. */
-const levelOf = (part: Element) => part.ariaLevel ?? (part as Partial<HTMLElement>).style?.paddingLeft
+/** How deep a row of a tree stands. Those without the mark for screen readers are indented. */
+export const levelOf = (part: Element): number =>
+  Number.parseFloat(part.ariaLevel ?? (part as Partial<HTMLElement>).style?.paddingLeft ?? '') || 0
 
 /**
  * Whether two parts are drawn alike, but for their state. In a table, a row of a single cell heads the others, and in a

@@ -1,4 +1,14 @@
-import { FIELDS, HEADINGS, hasPeers, isAction, isAlike, isBox, isListed, LISTED } from './controls.ts'
+import {
+  FIELDS,
+  HEADINGS,
+  hasPeers,
+  isAction,
+  isAlike,
+  isBox,
+  isListed,
+  LISTED,
+  levelOf,
+} from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
 import { isDate, isLasting, isMonth, isName, withoutCount, withoutNews } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
@@ -143,7 +153,12 @@ export const isOpenedBelow = (part: Element): boolean =>
 
 /** The parts above one and its like, back to others that are like it. */
 function headOf(part: Element): Node[] {
-  if (isOpenedBelow(part) && part.previousElementSibling) return [part.previousElementSibling]
+  const level = levelOf(part)
+  if (level > 0 || isOpenedBelow(part)) {
+    let above = part.previousElementSibling
+    while (above && level > 0 && levelOf(above) >= level) above = above.previousElementSibling
+    return above ? [above] : []
+  }
   const head: Node[] = []
   for (let at = part.previousSibling; at; at = at.previousSibling) {
     if (!isPeer(at, part)) head.unshift(at)
@@ -234,6 +249,8 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     rank = Math.min(rank, ...marked.map(rankOf))
     titles.push(...marked.filter(title => kind !== 'row' || rankOf(title) > 1).map(wordingOf))
     if (kind !== 'day') titles.push(...marked.filter(title => rankOf(title) === 1).flatMap(ownerAbove))
+    // Some lists are lines of text, each with its button.
+    const isInLine = kind === 'row' && at === part && isAction(part)
     // Many a title is not marked as one.
     const texts = headOf(at)
       .filter(each => kind !== 'thing' || !isOfField(each))
@@ -243,8 +260,8 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       // Above the month with its year, and above the page's title, stands what is no part of the calendar.
       const isTold = titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join())
       if (!isTold && !isAbovePage) titles.push(...texts.flat())
-    } else if (rank > 2 && (isNearest || kind === 'thing')) {
-      const lines = (texts[0] ?? []).filter(line => !COUNT.test(line)).map(withoutNews)
+    } else if (isInLine || (rank > 2 && (isNearest || kind === 'thing'))) {
+      const lines = (texts.at(isInLine ? -1 : 0) ?? []).filter(line => !COUNT.test(line)).map(withoutNews)
       titles.push(...(lines.some(isName) ? lines.filter(isName) : lines))
     }
     if (kind === 'thing')
