@@ -26,8 +26,6 @@ const LONGEST_LISTING = 5000
 /** File systems take 255 bytes, and the window may still add an ending. */
 const LONGEST_NAME = 240
 
-const byName = new Intl.Collator(undefined, { numeric: true })
-
 const openSessions = new Set<string>()
 /** What is saved and what is opened seldom lie together. */
 const lastFolders: Partial<Record<FileChooserRequest['mode'], string>> = {}
@@ -112,7 +110,7 @@ export const fileChooser = {
   async listFolder({ session, path: folder }: Ask<'listFolder'>): Promise<FolderListing> {
     checkSession(session)
     const names = await readdir(folder).catch(explain(folder))
-    names.sort(byName.compare)
+    names.sort(new Intl.Collator(undefined, { numeric: true }).compare)
     const found = await Promise.all(names.slice(0, LONGEST_LISTING).map(name => describe(folder, name)))
     return {
       path: folder,
