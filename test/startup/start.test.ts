@@ -139,13 +139,19 @@ test('every file may be damaged: the browser starts, and what was in the file is
   )
 
   // More come to tell of what was read late, each a moment after the last key.
-  let told = ''
-  await keepTrying('all is told and closed', async () => {
-    const open = await browser!.evaluate<string>(
+  const openDialogs = () =>
+    browser!.evaluate<string>(
       `[...document.querySelectorAll('dialog[open]')].map(dialog => dialog.textContent).join()`,
     )
+  let told = ''
+  await keepTrying('all is told and closed', async () => {
+    const open = await openDialogs()
     told += open
-    if (open) browser!.press('Escape')
+    if (open) {
+      browser!.press('Escape')
+      // On a busy computer a second Escape would close the next one unread.
+      await keepTrying('the dialog has closed', async () => (await openDialogs()) !== open)
+    }
     const copies = filesOf().filter(({ name }) => /-damaged-\d+\.json$/.test(name))
     return !open && copies.every(({ name }) => told.includes(name))
   })
