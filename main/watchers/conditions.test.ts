@@ -46,6 +46,9 @@ test('a price is the first amount with a currency, or else the first number of a
     ['no digits at all', undefined],
     ['Cart (0) $0.00\nTeapot 3000\n4.5 stars\n$49.99\nor 12 x $4.50', 49.99],
     ['4.5\n€49.99 €59.99', 49.99],
+    ['12.4k', 12_400],
+    ['€1.2M', 1_200_000],
+    ['4 Mbit/s', 4],
     ['0,00 €', 0],
     ['-100%\n0,00€', 0],
     ['Rated 4.5 €1.299', 1299],
@@ -61,6 +64,7 @@ test('a price is the first amount with a currency, or else the first number of a
     ['-€20€80', 80],
     ['−7.5 °C', -7.5],
     ['–7 °C', -7],
+    ['−7 °C', -7, 6],
     ['–20 € 80 €', 80],
     ['Level 10-20', 10],
     ['-20 €\n80 €', 80],
@@ -109,8 +113,8 @@ test('a condition fires as it comes true, and again only after it was false', ()
     ],
     [
       { mode: 'below', number: 90, selectorText: '€100' },
-      ['€100', '4.5 stars', '€80'],
-      [_, _, 'Now 80 (below 90).'],
+      ['€100', '4.5 stars', '€80', 'Free delivery', '-100% Free'],
+      [_, _, 'Now 80 (below 90).', _, 'Now 0 (below 90).'],
     ],
     [{ mode: 'above', number: 5 }, ['5', '6', '7'], [_, 'Now 6 (above 5).', _]],
     [

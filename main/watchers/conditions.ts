@@ -9,9 +9,12 @@ const THOUSANDS = String.raw`[1-9]\d{0,2}(?<mark>[.,'’ ])(?:\d{2,3}\k<mark>){0
 const TAIL = String.raw`(?: ?[-–—] ?\d[\d.,]*(?: \d{3})*|[.,]?[-–—])?`
 /** A currency that touches the next number belongs to that. */
 const NUMBER = new RegExp(
-  String.raw`(?<minus>(?<![\p{L}\d])[-−–])?(?<sign>${CURRENCY} ?)?(?<whole>${THOUSANDS}|\d+)(?:[.,](?<rest>\d+))?(?<unit>${TAIL} ?${CURRENCY}(?!\d))?`,
+  String.raw`(?<minus>(?<![\p{L}\d])[-−–])?(?<sign>${CURRENCY} ?)?(?<whole>${THOUSANDS}|\d+)(?:[.,](?<rest>\d+))?(?:(?<scale>[kKM])(?![\p{L}\d]))?(?<unit>${TAIL} ?${CURRENCY}(?!\d))?`,
   'gu',
 )
+
+/** "12.4k" stars */
+const ZEROS: Record<string, number> = { k: 3, K: 3, M: 6 }
 
 /** "49€99" is how France writes 49.99. */
 const CENTS_AFTER_SIGN = /(?<!€\s?[\d.,]{0,20})(?<=\d)€(\d\d)(?![\d.,]|\s?€)/g
@@ -30,10 +33,10 @@ export function parsePrice(text: string, limit = Number.POSITIVE_INFINITY): numb
   const plainText = text.replace(/\p{Zs}|\t/gu, ' ').replace(CENTS_AFTER_SIGN, ',$1 €')
   const numbers = Array.from(plainText.matchAll(NUMBER), ({ groups = {} }) => groups)
   const amounts = numbers.filter(isAmount)
-  const { minus, whole, rest } = amounts.find(isSome) ?? amounts[0] ?? numbers[0] ?? {}
+  const { minus, whole, rest, scale = '' } = amounts.find(isSome) ?? amounts[0] ?? numbers[0] ?? {}
   if (!whole) return undefined
-  const value = Number(`${minus ? '-' : ''}${whole.replace(/\D/g, '')}.${rest ?? 0}`)
-  const small = rest ? value : Number(whole.replace(',', '.'))
+  const value = Number(`${minus ? '-' : ''}${whole.replace(/\D/g, '')}.${rest ?? 0}e${ZEROS[scale] ?? 0}`)
+  const small = rest || minus || scale ? value : Number(whole.replace(',', '.'))
   return small * 3 > limit && small < limit * 3 ? small : value
 }
 
@@ -55,6 +58,9 @@ const shows = (text: string, wanted: string): boolean =>
     .slice(0, -1)
     .some(before => !/(?<!\p{L})(?:un|in)$/u.test(before))
 
+/** What a price has become when a game is given away: "-100% Free". */
+const IS_FREE = /(?<!\S)(?:free|gratis|kostenlos|gratuit)$/i
+
 const hasCurrency = (text: string) => new RegExp(CURRENCY, 'u').test(text)
 
 interface Reading {
@@ -73,7 +79,8 @@ function evaluate(watcher: Watcher, text: string): Reading {
   if (isNumberMode(mode)) {
     // Where a price was picked, "4.5 stars" or "-20%" is another part that has come into its place.
     const isOther = hasCurrency(watcher.selectorText) && !hasCurrency(text)
-    const value = isOther ? undefined : parsePrice(text, number ?? undefined)
+    const price = isOther ? undefined : parsePrice(text, number ?? undefined)
+    const value = isOther && IS_FREE.test(text) ? 0 : price
     if (value === undefined)
       return { holds: false, value: null, problem: 'No number found in the watched part.' }
     return { holds: number !== null && (mode === 'below' ? value < number : value > number), value }
