@@ -84,12 +84,13 @@ function followLoads(page: PageView, isOtherPage: (status: number) => boolean): 
       if (Date.now() > deadline) throw new Error('The page took too long to load.')
       await sleep(POLL)
     }
-    if (failure) throw new Error(failure)
+    const hasNoPage = failure === 'ERR_HTTP_RESPONSE_CODE_FAILURE'
+    if (failure && !hasNoPage) throw new Error(failure)
     // On a busy computer the page's arrival is told without it.
     const status = Number(
       await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, STATUS), READ_LIMIT),
     )
-    if (isOtherPage(status))
+    if (hasNoPage || isOtherPage(status))
       throw new Error(`The server answered ${status} ${STATUS_CODES[status] ?? ''}`.trim())
   }
 }
