@@ -58,7 +58,7 @@ export const isBefore = (one: Node, other: Node) =>
   one.compareDocumentPosition(other) === Node.DOCUMENT_POSITION_FOLLOWING
 
 /** The cells that begin in a row above and reach into this one: a customer beside each of their invoices. */
-function cellsFromAbove(row: Element): Element[] {
+export function cellsFromAbove(row: Element): Element[] {
   if (!(row instanceof HTMLTableRowElement)) return []
   const rows = row.closest('table')?.rows
   // Above the first full row can be a title, and a head that names no column for the buttons.

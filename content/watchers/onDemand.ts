@@ -6,7 +6,7 @@ import {
 } from '../../messages/watchers.ts'
 import { isVisible, ownText, renderedText } from '../skills/describe.ts'
 import { priceText } from './priceText.ts'
-import { coreOf, findAround, findPart } from './row.ts'
+import { coreOf, findAround, findPart, pickedIn } from './row.ts'
 
 const MAX_TEXT = 200_000
 
@@ -16,8 +16,8 @@ function partOf({ selector, row = '', mode, wasRead }: Watched): Element | null 
   if (!selector) return document.body
   try {
     const part = findPart(selector, row)
-    // A text can take its part with it as it goes. Then what stood around that must not say it any more.
-    return part || !wasRead || mode !== 'gone' ? part : findAround(selector, row)
+    // A text can take its part with it as it comes or goes. Then what stood around that tells.
+    return part || !wasRead || !isTextMode(mode) ? part : findAround(selector, row)
   } catch {
     return null
   }
@@ -38,8 +38,9 @@ const script: WatcherPageScript = {
   read(watched) {
     const { selector, mode } = watched
     drawAll()
-    const part = partOf(watched)
-    if (!part) return selector ? null : ''
+    const found = partOf(watched)
+    if (!found) return selector ? null : ''
+    const part = mode === 'changes' ? pickedIn(found, selector) : found
     const drawn = renderedText(part)
     const text =
       drawn && isNumberMode(mode) ? priceText(coreOf(part, selector)) : drawn || (selector && ownText(part))

@@ -10,7 +10,7 @@ import {
   ownText,
 } from '../skills/describe.ts'
 import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
-import { isBefore, wordsOf } from '../skills/surroundings.ts'
+import { cellsFromAbove, isBefore, wordsOf } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
 import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 
@@ -95,6 +95,14 @@ export function coreOf(box: Element, selector: string): Element {
   return cores.find(core => isPrice(drawnText(core))) ?? box
 }
 
+/** Beside the text that was picked, a badge or whole answers can come into its box. */
+export function pickedIn(box: Element, selector: string): Element {
+  const [, path] = pathsOf(selector)
+  const core = path ? box.querySelector(`:scope > ${path}`) : null
+  const isSame = core && ownText(core) && (core.classList.length > 0 || ofSameTag(core).length === 1)
+  return isSame ? core : box
+}
+
 /** Or a number alone, as that of votes, or what fuel costs. */
 const hasPrice = (part: Element) => isPrice(ownText(part)) || /^\d+(?:[.,]\d{2,4})?$/.test(ownText(part))
 
@@ -113,26 +121,37 @@ const wordingOf = (row: Element) =>
     .join(' ')
     .slice(0, MAX_WORDING)
 
+/** What a list explains stands after its term, and not in a row with it. */
+const termOf = (element: Element) =>
+  element.matches('dt + dd') ? oneLine(element.previousElementSibling!.textContent).slice(0, LINE_LENGTH) : ''
+
+/** A hotel's room stands once beside all its rates. */
+const linesBeside = (row: Element) => cellsFromAbove(row).flatMap(cell => linesOf(cell))
+
 /** Its links tell a row by where they lead, or by its whole wording: some sites make the addresses anew for each visit. */
 function says(row: Element, line: string): boolean {
   const [paths = '', wording] = line.split(OR)
-  if (wording === undefined) return linesOf(row).includes(line)
+  if (wording === undefined) return [termOf(row), ...linesOf(row), ...linesBeside(row)].includes(line)
   const its = linksIn(row).map(pathOf)
   return paths.split(' ').every(path => its.includes(path)) || (wording !== '' && wordingOf(row) === wording)
 }
+
+/** Who picks it waits for the end of that very build, also where the state stands before the name. */
+const UNDER_WAY = /^(?:running|pending|queued|waiting|building|processing|in progress)$/i
 
 /** What can tell a part's row from others, that first which stays the longest. */
 function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const isPriced = hasPrice(part)
   // A price is that of the thing beside it. Another text is news about what stands before it, or else the row's own name.
   const texts = textsIn(row, part, each => !isPriced && isBefore(part, each))
-  const names = headingIn(row, part)
+  const names = termOf(row) ? [termOf(row)] : headingIn(row, part)
   const own = pathOf(part.closest('a') ?? part.querySelector('a'))
   const links = linksIn(row).filter(link => isBefore(link, part) && (isPriced || pathOf(link) !== own))
   const paths = links.slice(-MAX_LINKS).map(pathOf).join(' ')
   // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
   if (paths && names.length === 0) names.push(paths + OR + wordingOf(row))
-  names.push(...texts.filter(isLastingName))
+  const wholeRow = UNDER_WAY.test(ownText(part)) ? textsIn(row, part, () => false) : texts
+  names.push(...[...wholeRow, ...linesBeside(row)].filter(isLastingName))
   // "500 g" tells one pack from another, but "3 left" says nothing about the one thing of a page.
   const hasKinds = isPriced && (names.length > 0 || isListed(row))
   if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
@@ -188,22 +207,18 @@ function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
     : { selector: pathToPlace(part), row: '' }
   // A headline is watched for the next one in its place.
   if (!isPriced && isHeadline(part)) return place
-  let path = levelOf(part)
+  let path = ''
   let known: string[] = []
   const marks: string[] = []
-  for (
-    let row = part.parentElement, up = 1;
-    row?.parentElement && row !== document.body;
-    row = row.parentElement, up++
-  ) {
+  for (let row = part, up = 0; row.parentElement && row !== document.body; row = row.parentElement, up++) {
     const others = ofSameTag(row).filter(each => each !== row)
-    const likes = others.flatMap(other => partsAt(other, path))
+    const likes = path ? others.flatMap(other => partsAt(other, path)) : []
     const isOneOfMany = likes.some(like => hasPrice(like) === isPriced)
-    const isRow = isOneOfMany || (isListed(row) && !row.querySelector(LISTED))
+    const isRow = isOneOfMany || termOf(row) || (path && isListed(row) && !row.querySelector(LISTED))
     const lines = isRow
       ? tellingLines([...(isOneOfMany ? known : []), ...namesOf(row, part, isOneOfMany)], others)
       : []
-    path = `${lines.length > 0 ? tagOf(row) : levelOf(row)} > ${path}`
+    path = [lines.length > 0 ? tagOf(row) : levelOf(row), path].filter(Boolean).join(' > ')
     if (lines.length === 0) continue
     known = lines
     marks.push(...lines.map(line => `${up} ${line}`))
@@ -268,6 +283,6 @@ export function findAround(selector: string, row: string): Element | null {
   if (!row || row.startsWith(PAGE_MARK)) return boxAround(path.slice(0, -1))
   const marks = row.split('\n')
   const levels = Math.min(...marks.map(mark => Number.parseInt(mark, 10)))
-  const rowPath = path.slice(0, -levels).join(' > ')
+  const rowPath = path.slice(0, path.length - levels).join(' > ')
   return findPart(rowPath, marks.map(mark => mark.replace(/^\d+/, up => `${Number(up) - levels}`)).join('\n'))
 }

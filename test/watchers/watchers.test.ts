@@ -133,6 +133,7 @@ before(async () => {
       response.setHeader('Content-Type', 'text/javascript')
       return void response.end(SERVICE)
     }
+    if (url === '/broken') return void response.writeHead(500).end()
     response.writeHead(leads[url] ? 302 : ({ '/locked': 401, '/down': 503, '/404': 404 }[url] ?? 200), {
       'Content-Type': 'text/html; charset=utf-8',
       'Cache-Control': 'max-age=3600',
@@ -253,6 +254,7 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
   const ids = await Promise.all([
     save('', { ...gone, url: `http://127.0.0.1:${await freePort()}/` }),
     save('/locked', gone),
+    save('/broken'),
     save('/account', gone),
     save('/stock', gone),
     save('/news', { ...gone, selector: '#stock' }),
@@ -265,6 +267,7 @@ test('a dead server, an excuse and a lost part are problems, and fire nothing', 
     [
       ['ERR_CONNECTION_REFUSED', undefined],
       ['The server answered 401 Unauthorized', undefined],
+      ['The server answered 500 Internal Server Error', undefined],
       ['The site wants you to sign in again.', undefined],
       ["The site could not load the page's data: 503 Service Unavailable", undefined],
       [
@@ -335,6 +338,8 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   const tile = (name: string, price: string, badge = '', path = name) =>
     `<div><i>${badge}</i><a href="/makers/${name.length}">Maker ${name.length}</a>
       <a href="/${path}"><i>${badge}</i> ${name}</a><b>${price}</b></div>`
+  const room = (name: string, price: number) =>
+    `<tr><td rowspan="2">${name}<td>Fixed<td><b>€${price}</b><tr><td>Flexible<td><b>€${price + 10}</b>`
   const teaser = (topic: string, title: string) =>
     `<div><i>${topic}</i> <a href="/${title}"><u class="teaser-title">${title}</u></a></div>`
   const cases: [string, string, string, Partial<WatcherForm>, string | undefined][] = [
@@ -524,6 +529,41 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       '<p><b>80,00 zł</b> Aril</p><p><b>100,00 zł</b> Jett</p>',
       below,
       undefined,
+    ],
+    [
+      '<dl><dt>Rent<dd>€80<dt>Total<dd>€100</dl>',
+      'dd:last-child',
+      '<dl><dt>Rent<dd>€80<dt>Heating<dd>€20<dt>Total<dd>€100</dl>',
+      below,
+      undefined,
+    ],
+    [
+      '<p><a href="/2"><b>Running</b></a> <a href="/2">Fix it</a></p><p><a href="/1"><b>Passed</b></a> <a href="/1">Start</a></p>',
+      'b',
+      '<p><a href="/3"><b>Running</b></a> <a href="/3">Go on</a></p><p><a href="/2"><b>Passed</b></a> <a href="/2">Fix it</a></p>',
+      { mode: 'gone', text: 'running' },
+      '"running" is no longer on the page.',
+    ],
+    [
+      '<div><button>Notify me</button></div>',
+      'button',
+      '<div><form><input><button>Add to cart</button></form></div>',
+      { mode: 'appears', text: 'add to cart' },
+      '"add to cart" is now on the page.',
+    ],
+    [
+      `<table>${room('Double', 100)}${room('Suite', 200)}</table>`,
+      'tr:nth-child(2) b',
+      `<table>${room('Single', 50)}${room('Double', 100)}${room('Suite', 200)}</table>`,
+      below,
+      undefined,
+    ],
+    [
+      '<section><h4>No answers</h4></section>',
+      'h4',
+      '<section><h4>1 answer</h4><p>Try soap</p></section>',
+      {},
+      'The page changed: 1 answer',
     ],
     ['<h1>parts</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
   ]
