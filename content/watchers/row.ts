@@ -103,8 +103,9 @@ export function pickedIn(box: Element, selector: string): Element {
   return isSame ? core : box
 }
 
-/** Or a number alone, as that of votes, or what fuel costs. */
-const hasPrice = (part: Element) => isPrice(ownText(part)) || /^\d+(?:[.,]\d{2,4})?$/.test(ownText(part))
+/** Or a number alone, as that of votes, what fuel costs, or how much of the time a server was up. */
+const hasPrice = (part: Element) =>
+  isPrice(ownText(part)) || /^\d+(?:[.,]\d{2,4}|[.,]?\d* ?%)?$/.test(ownText(part))
 
 /** Where a link leads away to, without what follows a "?" or holds a "=": that can be another at each visit. */
 const pathOf = (link: Element | null) =>

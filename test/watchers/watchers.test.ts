@@ -524,6 +524,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       undefined,
     ],
     [
+      '<p><b>99.9%</b> Shop</p><p><b>99%</b> Mail</p>',
+      'b',
+      '<p><b>80.5%</b> Mail</p><p><b>99.8%</b> Shop</p>',
+      below,
+      undefined,
+    ],
+    [
       '<p><b>100,00 zł</b> Jett</p><p><b>110,00 zł</b> Aril</p>',
       'b',
       '<p><b>80,00 zł</b> Aril</p><p><b>100,00 zł</b> Jett</p>',
