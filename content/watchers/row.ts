@@ -17,6 +17,8 @@ import { headingIn, isLastingName, textsIn } from './rowTexts.ts'
 const MAX_SELECTOR = 500
 const MAX_LINKS = 3
 const MAX_WORDING = 300
+/** A text takes no more boxes with it. Where more are gone, the site has been made anew. */
+const MAX_BOXES = 4
 const PAGE_MARK = 'h1 '
 const OR = '\t'
 /** Many a site has no headings for them. */
@@ -273,7 +275,8 @@ export function findPart(selector: string, row: string): Element | null {
 /** The nearest box that is still there. Further up, one that only its place tells can be that of another page. */
 function boxAround(levels: string[]): Element | null {
   let box = document.querySelector(levels.join(' > ') || 'body')
-  while (!box && levels.pop() && levels.length > 0)
+  const top = Math.max(0, levels.length - MAX_BOXES)
+  while (!box && levels.pop() && levels.length > top)
     if (/[#.]/.test(levels.at(-1)!)) box = document.querySelector(levels.join(' > '))
   return box
 }
