@@ -6,6 +6,7 @@ import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import sharp from 'sharp'
 import type { ConnectionInfo } from '../../messages/bridge.ts'
@@ -73,6 +74,8 @@ test('the first calls share one question, and then an app reads, clicks and take
   const isHeard = await browser.evaluate(`['a', 'Enter'].map(key => document.activeElement.dispatchEvent(
     new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))`)
   assert.deepEqual(isHeard, [false, false], 'whoever is writing a line does not answer')
+  await sleep(600)
+  browser.type(' ')
   await answerApproval(browser, 'Allow')
   const [page, tabs] = await calls
   assert.match(tabs, /^\* .* counter /)

@@ -31,7 +31,9 @@ export function showMessageBox(options: MessageBoxOptions): Promise<number> {
       const buttons = captions.map((caption, id) => button(caption, () => answer(id)))
       const preferred = buttons[defaultId]
       preferred?.classList.add('primary')
-      if (preferred) preferred.autofocus = true
+      // Who writes on after a pause begins with a space, and must not answer a question that came up meanwhile.
+      const holder = options.isUnexpected && buttons.length > 1 ? panel : preferred
+      if (holder) holder.autofocus = true
       panel.append(buttonRow(...buttons.toReversed()))
     },
   })
