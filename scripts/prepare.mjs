@@ -1,8 +1,19 @@
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { giveUp, root, run } from './process.mjs'
 
 const MINUTES = 10
+const DAY = 24 * 60 * 60 * 1000
 
 const readJson = file => JSON.parse(readFileSync(join(root, file), 'utf8'))
 
@@ -97,12 +108,14 @@ async function installPrograms(programs) {
   )
 }
 
-/** Without the lists the browser still starts; the updater says what went wrong. */
+/** Without the lists the browser still starts; the updater says what went wrong. A user waits for that once a day. */
 async function fetchFilterLists(isForTests) {
   if (readdirSync(join(root, 'ext/filterLists')).some(name => /^easylist.*\.txt$/.test(name))) return
+  const lastFailure = join(root, 'node_modules/.filterListsFailed')
+  if (!isForTests && existsSync(lastFailure) && Date.now() - statSync(lastFailure).mtimeMs < DAY) return
   console.log('Fetching the lists of ads and trackers.')
   const updater = ['--import', 'tsx', 'ext/filterLists/update.ts', ...(isForTests ? ['--debian'] : [])]
-  await run(process.execPath, updater, { minutes: MINUTES })
+  if (!(await run(process.execPath, updater, { minutes: MINUTES }))) writeFileSync(lastFailure, '')
 }
 
 /** Unpacks the extensions that tests run against, without installing them. The tests that need one fail without it. */
@@ -125,10 +138,10 @@ export async function fetchRealExtensions() {
 }
 
 /** Makes the program ready to run, with these other programs beside it. */
-export async function prepare(programs, { isForTests = true } = {}) {
+export async function prepare(programs, { isForTests = true, showsPages = true } = {}) {
   await installPackages()
   const { build } = await import('./build.mjs')
   await build()
   await installPrograms(programs)
-  await fetchFilterLists(isForTests)
+  if (showsPages) await fetchFilterLists(isForTests)
 }

@@ -5,7 +5,8 @@ import { prepare } from './prepare.mjs'
 const opensWindow = !process.argv.some(argument => ['-v', '--version'].includes(argument))
 const lacksDisplay = process.platform === 'linux' && opensWindow && !process.env.DISPLAY
 
-await prepare(['chromium', ...(lacksDisplay ? displayPrograms : [])], { isForTests: false })
+const programs = ['chromium', ...(lacksDisplay ? displayPrograms : [])]
+await prepare(programs, { isForTests: false, showsPages: opensWindow })
 if (lacksDisplay) {
   await useVirtualDisplay()
   const { DISPLAY, XAUTHORITY } = process.env

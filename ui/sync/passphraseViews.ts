@@ -145,12 +145,14 @@ export function unlockView(): View {
   async function unlock(): Promise<void> {
     if (isBusy('unlock')) return
     if (!input.value) return refuse('Enter your sync passphrase.')
+    const passphrase = input.value
+    // Who has seen a slip may write it anew before the answer.
+    input.value = ''
     line.say('Checking the passphrase. This can take a few seconds...')
     const answer = await whileBusy('unlock', unlockButton, 'Checking...', () =>
-      ask('sync:unlock', { passphrase: input.value }),
+      ask('sync:unlock', { passphrase }),
     )
     if (!answer) return
-    input.value = ''
     if (answer.ok) line.say('Unlocked.')
     else refuse(answer.code === 'wrong-passphrase' ? 'That passphrase is not right.' : answer.error)
   }
