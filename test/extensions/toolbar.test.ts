@@ -126,7 +126,7 @@ test('the popover pins an extension by keyboard', async () => {
   browser.press('space')
   await becomes(focused, 'Unpin Clicker from the toolbar')
   browser.press('Escape')
-  await becomes(focused, 'Extensions')
+  await hasKeyboard(browser, 'first')
   await becomes(
     () => browser.evaluate(`[...document.querySelectorAll('.ext-action')].map(each => each.title)`),
     ['With popup', 'Click me'],

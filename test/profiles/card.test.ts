@@ -44,7 +44,7 @@ test('the mended list shows at once, with names as text and the focus where it w
   await focusIs('color #ff2bd6')
 })
 
-test('arrows pick and save colours, Tab stays in the card, and Escape goes back to the button', async () => {
+test('arrows pick and save colours, Tab stays in the card, and Escape closes it', async () => {
   browser.press('End', 'Right', 'Right', 'Right', 'Left')
   await focusIs('color #00ff9c')
   await becomes(() => storedProfiles(base).find(({ id }) => id === 'default')?.color, '#00ff9c')
@@ -60,7 +60,6 @@ test('arrows pick and save colours, Tab stays in the card, and Escape goes back 
   await focusIs('sign-in')
   browser.press('Escape')
   await isClosed(CARD)
-  assert.equal(await browser.evaluate('document.activeElement.id'), 'corv-profile-button')
 })
 
 test('a change from elsewhere waits for an open question, and leaves a form alone', async () => {
@@ -97,13 +96,33 @@ test('a profile whose avatar is no longer offered can be renamed', async () => {
   await isClosed(DIALOG)
 })
 
-test('the card opens from a page, and a click into the page closes it', async () => {
+test('Escape gives the keyboard back to the page, or to the button where the keys had led there', async () => {
   browser.press('ctrl+l')
   await browser.until(`document.activeElement.id === 'tab-editor-input'`)
   browser.type(`${site.address}/page\n`)
   const page = await browser.findPage('/page')
   await page.click('input')
   await page.until(`document.hasFocus() && document.activeElement.localName === 'input'`)
+  for (const open of [() => browser.press('ctrl+shift+o'), () => browser.click('#corv-profile-button')]) {
+    await open()
+    await focusIs('sign-in')
+    browser.press('Escape')
+    await isClosed(CARD)
+    await page.until('document.hasFocus()')
+    browser.type('a')
+  }
+  await becomes(() => page.evaluate('document.activeElement.value'), 'aa')
+  const focused = () => browser.evaluate('document.activeElement.id')
+  browser.press('shift+Tab')
+  await becomes(focused, 'menu-button')
+  browser.press('shift+Tab', 'Return')
+  await focusIs('sign-in')
+  browser.press('Escape')
+  await becomes(focused, 'corv-profile-button')
+})
+
+test('a click into the page closes the card', async () => {
+  const page = await browser.findPage('/page')
   browser.press('ctrl+shift+o')
   await focusIs('sign-in')
   await page.click('input')

@@ -79,7 +79,7 @@ function drawFooter(): HTMLElement {
 }
 
 function draw(): Node[] {
-  const close = keyedButton('close', 'icon-button', () => extensionsPopover.close(true), icon('carbon:close'))
+  const close = keyedButton('close', 'icon-button', extensionsPopover.dismiss, icon('carbon:close'))
   Object.assign(close, { title: 'Close', ariaLabel: 'Close' })
   return [
     make('header', '', make('h2', '', 'Extensions'), close),

@@ -43,13 +43,7 @@ export function makeZoomPopover(anchor: HTMLElement, shown: () => ShownZoom | un
     ]
   }
 
-  const popover = makePopover({
-    anchor,
-    label: 'Zoom',
-    className: 'corv-zoom-pop',
-    draw,
-    onEscape: () => popover.dismiss(),
-  })
+  const popover = makePopover({ anchor, label: 'Zoom', className: 'corv-zoom-pop', draw })
   const { element } = popover
   element.id = 'corv-zoom-pop'
 

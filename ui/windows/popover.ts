@@ -1,8 +1,10 @@
 import { debounce } from '../../ext/timing.ts'
 import { isRightToLeft } from '../../localization/index.ts'
 import { redrawKeepingFocus, tabStops, trapTab } from '../elements/focusTrap.ts'
+import { lastInput } from '../elements/lastInput.ts'
 import { make } from '../elements/make.ts'
 import { placePopover } from '../elements/placement.ts'
+import { rememberFocus } from '../elements/topLayer.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -18,7 +20,7 @@ export interface PopoverOptions {
   draw(): Node[]
   /** While this holds, it stays open when the user goes to another window. */
   staysOpen?(): boolean
-  /** In place of closing it with the focus on its button. */
+  /** In place of `dismiss`. */
   onEscape?(): void
   onClose?(): void
 }
@@ -28,9 +30,8 @@ export interface Popover {
   readonly element: HTMLElement
   isOpen(): boolean
   open(): void
-  /** With `restoreFocus` the button gets the focus. */
-  close(restoreFocus?: boolean): void
-  /** Closes it and gives the keyboard back to the page. */
+  close(): void
+  /** Closes it and gives the keyboard back to the one that had it before. */
   dismiss(): void
   toggle(): void
   /** Nothing happens while it is closed. */
@@ -41,10 +42,21 @@ export interface Popover {
 const FOCUS_SETTLES = 150
 const JUST_OPENED = 2000
 
-let opened: { popover: Popover; options: PopoverOptions; since: number } | undefined
+let opened: { popover: Popover; options: PopoverOptions; since: number; giveKeyboardBack(): void } | undefined
 
 /** There is never more than one. */
 export const closePopover = (): void => opened?.popover.close()
+
+/** A click has taken it from the page; the keys have led to the button, or to a field. */
+function rememberKeyboard(anchor: HTMLElement): () => void {
+  const isClicked = document.activeElement === anchor && !lastInput.isKey
+  if (isClicked || webviews.isPage(document.activeElement)) return webviews.focus
+  const restoreFocus = rememberFocus()
+  return () => {
+    restoreFocus()
+    if (document.activeElement === document.body) webviews.focus()
+  }
+}
 
 const focusFirst = (element: HTMLElement) => (tabStops(element)[0] ?? element).focus()
 
@@ -75,7 +87,8 @@ export function makePopover(options: PopoverOptions): Popover {
     open() {
       if (popover.isOpen()) return
       closePopover()
-      opened = { popover, options, since: performance.now() }
+      const giveKeyboardBack = rememberKeyboard(anchor)
+      opened = { popover, options, since: performance.now(), giveKeyboardBack }
       element.replaceChildren(...options.draw())
       element.showPopover()
       position()
@@ -83,20 +96,21 @@ export function makePopover(options: PopoverOptions): Popover {
       focusFirst(element)
     },
 
-    close(restoreFocus = false) {
+    close() {
       if (!popover.isOpen()) return
       opened = undefined
       const hadFocus = element.contains(document.activeElement)
       element.hidePopover()
       anchor.ariaExpanded = 'false'
-      if (restoreFocus) anchor.focus()
-      else if (hadFocus) (document.activeElement as HTMLElement).blur()
+      if (hadFocus) (document.activeElement as HTMLElement).blur()
       options.onClose?.()
     },
 
     dismiss() {
+      if (!popover.isOpen()) return
+      const { giveKeyboardBack } = opened!
       popover.close()
-      if (document.activeElement === document.body || document.activeElement === anchor) webviews.focus()
+      giveKeyboardBack()
     },
 
     toggle: () => (popover.isOpen() ? popover.dismiss() : popover.open()),
@@ -122,7 +136,7 @@ function onKeyDown(event: KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
   if (opened?.options.onEscape) opened.options.onEscape()
-  else popover.close(true)
+  else popover.dismiss()
 }
 
 function closeUnlessInside(target: EventTarget | null): void {
