@@ -11,6 +11,7 @@ import { type Browser, startBrowser } from '../support/browser.ts'
 import { chooseFile } from '../support/fileChooser.ts'
 import { type Listening, listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
+import { xdotool } from '../support/pointer.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
 import { editAddress, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -80,7 +81,7 @@ function fillBookmarks(): void {
 before(async () => {
   silent = await listen(createServer(() => {}))
   const unseen = `Tea. <img src="http://127.0.0.1:${silent.port}">`
-  site = await openSite({ green: 'Green tea.', black: 'Black tea.', unseen })
+  site = await openSite({ green: 'Green tea.', black: 'Black tea.', form: '<input>', unseen })
   fillBookmarks()
   browser = await startBrowser({ userDataPath: folder })
 })
@@ -135,6 +136,33 @@ test('a name given on the bar outlives the next visit', async () => {
   await browser.click('#corv-bookmarks-bar .bookmark')
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'black'`)
   await shows(chips, 'A tea', 'green')
+})
+
+test('a bookmark that opens in the background leaves the keyboard with the page', async () => {
+  const bookmark = '#corv-bookmarks-bar .bookmark'
+  await visitPage('form')
+  const page = await browser.findPage('/form')
+  await page.click('input')
+  const ways = [
+    () => browser.click(bookmark, 2),
+    async () => {
+      xdotool('keydown', 'ctrl')
+      await browser.click(bookmark)
+      xdotool('keyup', 'ctrl')
+    },
+    async () => {
+      await browser.click(bookmark, 3)
+      await choose(browser, 'Open in new tab')
+    },
+  ]
+  for (const [index, open] of ways.entries()) {
+    await open()
+    await browser.until(`document.querySelectorAll('.tab-item').length === ${index + 2}`)
+    await page.until('document.hasFocus()')
+    // On the bookmark's button a space would load it over the page.
+    browser.type('a ')
+  }
+  await becomes(() => page.evaluate(`document.querySelector('input').value`), 'a a a ')
 })
 
 // The copy is made once, some seconds after the start, and the next test deletes all bookmarks for a moment.

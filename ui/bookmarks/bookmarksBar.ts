@@ -2,6 +2,7 @@ import type { Place } from '../../messages/places/places.ts'
 import { make } from '../elements/make.ts'
 import { type MenuItem, openMenu } from '../elements/menu.ts'
 import { toast } from '../elements/toast.ts'
+import { barFocus } from '../navbar/barFocus.ts'
 import { forgetPlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { originOf, siteIcons } from '../places/siteIcons.ts'
@@ -100,10 +101,6 @@ function createChip(item: Place): HTMLElement {
   )
   chip.addEventListener('auxclick', ({ button }) => {
     if (button === 1) openUrl(url, true)
-  })
-  // The middle button would start scrolling.
-  chip.addEventListener('mousedown', event => {
-    if (event.button === 1) event.preventDefault()
   })
   chip.addEventListener('contextmenu', event => {
     event.preventDefault()
@@ -215,7 +212,10 @@ function build(): void {
     event.preventDefault()
     openMenu([[hideItem]])
   })
+  // Closing the menu gives the keyboard back to the one that had it before the press.
+  more.addEventListener('mousedown', event => event.preventDefault())
   bar.addEventListener('keydown', onKey)
+  barFocus.leaveWithPage(bar)
   new ResizeObserver(layout).observe(bar)
   document.getElementById('toolbar')?.after(bar)
 }

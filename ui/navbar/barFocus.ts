@@ -1,5 +1,8 @@
+import { giveKeysBack } from '../elements/topLayer.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { tabEditor } from './tabEditor.ts'
+
+const STOPS = 'button, .tab-item'
 
 function backToPage(): void {
   // Open, the address editor would take the keyboard back from the page.
@@ -12,7 +15,7 @@ export const barFocus = {
   leaveWithPage(bar: HTMLElement): void {
     bar.addEventListener('click', event => {
       const { activeElement } = document
-      const isOnButton = activeElement?.matches('button, .tab-item') && bar.contains(activeElement)
+      const isOnButton = activeElement?.matches(STOPS) && bar.contains(activeElement)
       // Its popover takes the keyboard, maybe only when its code has been loaded.
       if (activeElement?.ariaHasPopup === 'dialog') return
       // Enter and Space click without a count.
@@ -22,6 +25,11 @@ export const barFocus = {
     bar.addEventListener('pointerup', ({ target }) => {
       if ((target as Element).closest(':disabled')) backToPage()
     })
+    // The menu of a right click, and what a middle click does, leave the keyboard where it is.
+    bar.addEventListener('mousedown', event => {
+      if (event.button !== 0 && (event.target as Element).closest(STOPS)) event.preventDefault()
+    })
+    bar.addEventListener('auxclick', () => giveKeysBack(webviews.focus))
   },
 
   initialize(): void {

@@ -1,5 +1,4 @@
 import type { TabRecord } from '../../messages/tabState.ts'
-import { giveKeysBack } from '../elements/topLayer.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { createEmitter } from '../util/emitter.ts'
@@ -72,14 +71,8 @@ export const tabBar = {
     element.addEventListener('click', () => {
       if (tab.id !== tabs.getSelected()) events.emit('tab-selected', tab.id)
     })
-    element.addEventListener('mousedown', event => {
-      // The tab's menu, and closing it, leave the keyboard where it is.
-      if (event.button !== 0) event.preventDefault()
-    })
     element.addEventListener('auxclick', event => {
-      if (event.button !== 1) return
-      if (!tabs.get(tab.id)?.pinned) close()
-      giveKeysBack(webviews.focus)
+      if (event.button === 1 && !tabs.get(tab.id)?.pinned) close()
     })
     closeBySwipe(element, () => !tabs.get(tab.id)?.pinned, close)
     updateTabElement(element, tab)
