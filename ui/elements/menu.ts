@@ -108,13 +108,14 @@ class OpenMenu {
     return this.#levels.at(-1)!
   }
 
-  #show(menu: HTMLElement, anchor: DOMRect, place: typeof placeBeside): void {
+  #show(menu: HTMLElement, anchor: DOMRect, place: typeof placeBeside | typeof placeUnder): void {
     this.#layer.append(menu)
     this.#levels.push(menu)
     const window = { width: innerWidth, height: innerHeight }
-    const { x, y } = place(menu.getBoundingClientRect(), anchor, window, isRightToLeft(menu))
-    menu.style.left = `${x}px`
-    menu.style.top = `${y}px`
+    const placed = place(menu.getBoundingClientRect(), anchor, window, isRightToLeft(menu))
+    menu.style.left = `${placed.x}px`
+    menu.style.top = `${placed.y}px`
+    if ('maxHeight' in placed) menu.style.maxHeight = `${placed.maxHeight}px`
     menu.focus({ preventScroll: true })
   }
 

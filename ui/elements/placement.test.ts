@@ -22,17 +22,32 @@ test('a menu opens at the pointer, on the side that has room', () => {
 
 test('a menu too large for either side stays in the window', () => {
   assert.deepEqual(placeBeside({ width: 480, height: 384 }, rect(300, 200), window, false), { x: 12, y: 8 })
-  assert.deepEqual(placeUnder({ width: 900, height: 900 }, rect(300, 200, 30, 30), window, false), {
-    x: 8,
-    y: 8,
-  })
 })
 
 test('under a button one side is in line with it', () => {
-  assert.deepEqual(placeUnder(menu, rect(100, 40, 32, 32), window, false), { x: 100, y: 76 })
-  assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, false), { x: 292, y: 76 })
-  assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, true), { x: 292, y: 76 })
-  assert.deepEqual(placeUnder(menu, rect(100, 360, 32, 32), window, false), { x: 100, y: 206 })
+  const under = { y: 76, maxHeight: 316 }
+  assert.deepEqual(placeUnder(menu, rect(100, 40, 32, 32), window, false), { x: 100, ...under })
+  assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, false), { x: 292, ...under })
+  assert.deepEqual(placeUnder(menu, rect(460, 40, 32, 32), window, true), { x: 292, ...under })
+  assert.deepEqual(placeUnder(menu, rect(100, 360, 32, 32), window, false), {
+    x: 100,
+    y: 206,
+    maxHeight: 348,
+  })
+})
+
+test('a menu too high for the window leaves its button free for a second click', () => {
+  const tooLarge = { width: 900, height: 900 }
+  assert.deepEqual(placeUnder(tooLarge, rect(300, 40, 32, 32), window, false), {
+    x: 8,
+    y: 76,
+    maxHeight: 316,
+  })
+  assert.deepEqual(placeUnder(tooLarge, rect(300, 340, 32, 32), window, false), {
+    x: 8,
+    y: 8,
+    maxHeight: 328,
+  })
 })
 
 test('a popover is in line with its button as far as the margins of the window allow', () => {

@@ -26,17 +26,23 @@ export function placeBeside(box: Size, anchor: DOMRectReadOnly, window: Size, ri
   }
 }
 
-/** Under a button, or above it when there is more room, with one side in line. */
-export function placeUnder(box: Size, anchor: DOMRectReadOnly, window: Size, rightToLeft: boolean): Point {
-  const below = anchor.bottom + gapUnderButton
+export interface Place extends Point {
+  /** What is higher than this is scrolled. */
+  maxHeight: number
+}
+
+/** Under a button, or above it when there is more room, with one side in line. It never covers the button. */
+export function placeUnder(box: Size, anchor: DOMRectReadOnly, window: Size, rightToLeft: boolean): Place {
   const start = rightToLeft ? anchor.right - box.width : anchor.left
   const fitsAtStart = start >= edge && start + box.width <= window.width - edge
   const x = fitsAtStart ? start : rightToLeft ? anchor.left : anchor.right - box.width
-  const y = after(box.height, below, window.height) ?? before(box.height, anchor.top - gapUnderButton)
-  return {
-    x: within(x, box.width, window.width),
-    y: y ?? within(below, box.height, window.height),
-  }
+  const below = anchor.bottom + gapUnderButton
+  const above = anchor.top - gapUnderButton
+  const room = { below: window.height - edge - below, above: above - edge }
+  const isBelow = box.height <= room.below || room.below >= room.above
+  const maxHeight = isBelow ? room.below : room.above
+  const y = isBelow ? below : above - Math.min(box.height, maxHeight)
+  return { x: within(x, box.width, window.width), y, maxHeight }
 }
 
 const gapAbovePopover = 6
@@ -48,7 +54,7 @@ export function placePopover(
   anchor: DOMRectReadOnly,
   window: Size,
   side: 'left' | 'right',
-): Point & { maxHeight: number } {
+): Place {
   const y = Math.round(anchor.bottom + gapAbovePopover)
   const inLine = Math.round(side === 'left' ? anchor.left : anchor.right - width)
   const x = clamp(inLine, popoverEdge, window.width - width - popoverEdge)
