@@ -199,6 +199,19 @@ test('a task is closed by its name, whatever number that begins with', async () 
   await shows('Task 1')
 })
 
+test('a page that is a bookmark leaves the history only after a question', async () => {
+  const pear = '#searchbar .searchbar-item:has(.carbon\\:star)'
+  const isThere = () => browser.evaluate<boolean>(`document.querySelector('${pear}') !== null`)
+  const QUESTION = `document.querySelector('.dialog.message-box')`
+  browser.type('!history ')
+  await keepTrying('the bookmark is listed', isThere)
+  await browser.click(`${pear} .action-button`)
+  await browser.until(`${QUESTION} !== null`)
+  browser.press('Escape')
+  await browser.until(`${QUESTION} === null`)
+  assert.ok(await isThere())
+})
+
 test('clearing the history leaves the bookmarks', async () => {
   browser.type('!history ')
   await browser.click('.searchbar-floating-button')

@@ -43,7 +43,9 @@ function getBookmarkListItemData(bookmark: Place, fakeFocus = false): SearchbarI
     classList: ['bookmark-item'],
     fakeFocus,
     click: event => searchbar.openURL(url, event),
-    delete: () => deletePlace(url),
+    delete() {
+      deletePlace(url)
+    },
     button: {
       icon: 'carbon:edit',
       title: 'Edit bookmark',

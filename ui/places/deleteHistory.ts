@@ -1,5 +1,5 @@
 import { l } from '../../localization/index.ts'
-import type { Failure } from '../../messages/places/places.ts'
+import type { Failure, Place } from '../../messages/places/places.ts'
 import { showMessageBox } from '../elements/messageBox.ts'
 import { toast } from '../elements/toast.ts'
 import { readerDecision } from '../readerView/readerView.ts'
@@ -28,6 +28,22 @@ export function forgetPlace(url: string): Promise<Failure | null> {
 
 export const deletePlace = (url: string): Promise<void> =>
   tellFailure("The page couldn't be removed from the history.", forgetPlace(url))
+
+/** For a list of visits: a bookmark goes with its page only if the user agrees. False when nothing was done. */
+export async function deleteVisited({ url, title, isBookmarked }: Place): Promise<boolean> {
+  if (isBookmarked) {
+    const choice = await showMessageBox({
+      type: 'question',
+      message: 'Delete the bookmark too?',
+      detail: `"${title}" is in your bookmarks.`,
+      buttons: ['Delete', l('dialogSkipButton')],
+      defaultId: 1,
+    })
+    if (choice !== 0) return false
+  }
+  deletePlace(url)
+  return true
+}
 
 /** Takes away what tells of visits beside the history, after that was cleared. */
 export async function forgetVisits(since: number): Promise<void> {

@@ -29,8 +29,8 @@ export interface SearchbarItem {
   /** What the row opens: an address, or words as they would be typed. */
   url?: string
   click?: (event: MouseEvent) => void
-  /** Lets the user remove the row, by a swipe, the middle mouse button or Shift+Delete. */
-  delete?: (row: HTMLElement) => void
+  /** Lets the user remove the row, by a swipe, the middle mouse button or Shift+Delete. With false it stays. */
+  delete?: (row: HTMLElement) => void | Promise<boolean>
   /** Offers the removal as a button too, in place of `button`. */
   showDeleteButton?: boolean
   button?: { icon: IconName; title?: string; fn: (button: HTMLElement) => void }
@@ -105,7 +105,7 @@ function textActionButton({ text, icon: name, fn, default: isDefault }: TextActi
   return button
 }
 
-function bindRemoval(row: HTMLElement, remove: () => void): void {
+function bindRemoval(row: HTMLElement, remove: () => Promise<void>): void {
   row.addEventListener(
     'wheel',
     ({ deltaX, deltaY }) => {
@@ -123,10 +123,10 @@ function bindRemoval(row: HTMLElement, remove: () => void): void {
   row.addEventListener('auxclick', event => {
     if (event.button === 1) remove()
   })
-  row.addEventListener('keydown', ({ key, shiftKey }) => {
+  row.addEventListener('keydown', async ({ key, shiftKey }) => {
     if (key !== 'Delete' || !shiftKey) return
     const next = keyboardNavigationHelper.neighbourOf(row)
-    remove()
+    await remove()
     if (document.activeElement === document.body) next?.focus()
   })
 }
@@ -169,9 +169,9 @@ export function createItem(item: SearchbarItem): HTMLElement {
   if (block) row.append(block)
   if (item.attribution) (block ?? row).append(make('span', 'attribution', item.attribution))
 
-  const remove = () => {
-    item.delete?.(row)
-    row.remove()
+  const remove = async () => {
+    if ((await item.delete?.(row)) === false) row.classList.remove('slides-out')
+    else row.remove()
   }
   if (item.delete) bindRemoval(row, remove)
   const button = item.showDeleteButton

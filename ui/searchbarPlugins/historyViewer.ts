@@ -1,7 +1,7 @@
 import { l } from '../../localization/index.ts'
 import type { Place } from '../../messages/places/places.ts'
 import { make } from '../elements/make.ts'
-import { clearHistory, deletePlace } from '../places/deleteHistory.ts'
+import { clearHistory, deleteVisited } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { formatRelativeDate } from '../searchbar/formatRelativeDate.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
@@ -27,7 +27,8 @@ function drawHistory(found: readonly Place[], text: string): void {
   const list = searchbarUtils.createLazyList(searchbar.el)
 
   let shownDate = ''
-  for (const [index, { url, title, lastVisit, isBookmarked }] of found.entries()) {
+  for (const [index, place] of found.entries()) {
+    const { url, title, lastVisit, isBookmarked } = place
     const date = formatRelativeDate(lastVisit)
     if (date !== shownDate) searchbarPlugins.addHeading(NAME, { text: date })
     shownDate = date
@@ -40,7 +41,7 @@ function drawHistory(found: readonly Place[], text: string): void {
       icon: isBookmarked ? 'carbon:star' : undefined,
       fakeFocus: index === 0 && text !== '',
       click: event => searchbar.openURL(url, event),
-      delete: () => deletePlace(url),
+      delete: () => deleteVisited(place),
       showDeleteButton: true,
     })
   }

@@ -1,4 +1,4 @@
-import { deletePlace } from '../places/deleteHistory.ts'
+import { deleteVisited } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 import { searchbarUtils } from '../searchbar/searchbarUtils.ts'
@@ -23,13 +23,14 @@ export const placeSuggestionsPlugin = {
         const suggested = await places.getPlaceSuggestions(currentAddress())
         return () => {
           const open = new Set(tabs.get().map(tab => tab.url))
-          for (const { url, title } of suggested.filter(place => !open.has(place.url)).slice(0, MAX_ROWS)) {
+          for (const place of suggested.filter(({ url }) => !open.has(url)).slice(0, MAX_ROWS)) {
+            const { url, title } = place
             searchbarPlugins.addResult(NAME, {
               icon: 'carbon:recently-viewed',
               title: searchbarUtils.getShortAddress(url),
               secondaryText: searchbarUtils.getRealTitle(title),
               url,
-              delete: () => deletePlace(url),
+              delete: () => deleteVisited(place),
             })
           }
         }

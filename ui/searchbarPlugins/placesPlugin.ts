@@ -1,5 +1,5 @@
 import type { FoundPlace } from '../../messages/places/places.ts'
-import { deletePlace } from '../places/deleteHistory.ts'
+import { deleteVisited } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { readerDecision } from '../readerView/readerView.ts'
 import { autocomplete, autocompleteURL, isStillTyped } from '../searchbar/autocomplete.ts'
@@ -48,7 +48,7 @@ function describe(place: FoundPlace, text: string): SearchbarItem {
     metadata: tags,
     descriptionBlock: searchSnippet,
     highlightedTerms: searchSnippet ? text.toLowerCase().split(' ').filter(Boolean) : [],
-    delete: () => deletePlace(url),
+    delete: () => deleteVisited(place),
   }
 }
 
