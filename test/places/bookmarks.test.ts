@@ -13,7 +13,7 @@ import { type Listening, listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { xdotool } from '../support/pointer.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
-import { editAddress, typeAddress, visit } from '../support/tabs.ts'
+import { closeOtherTabs, editAddress, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-bookmarks-'))
@@ -163,6 +163,7 @@ test('a bookmark that opens in the background leaves the keyboard with the page'
     browser.type('a ')
   }
   await becomes(() => page.evaluate(`document.querySelector('input').value`), 'a a a ')
+  await closeOtherTabs(browser)
 })
 
 // The copy is made once, some seconds after the start, and the next test deletes all bookmarks for a moment.

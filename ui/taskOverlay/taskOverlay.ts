@@ -1,5 +1,6 @@
 import type Sortable from 'sortablejs'
 import { l } from '../../localization/index.ts'
+import { barFocus } from '../navbar/barFocus.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { isMouseWheel } from '../navbar/tabSwipe.ts'
@@ -110,6 +111,7 @@ export const taskOverlay = {
     bindShortcuts()
 
     taskButton.addEventListener('click', taskOverlay.toggle)
+    barFocus.leaveWithPage(taskButton)
     addTaskButton.querySelector('span')!.textContent = l('newTask')
     addTaskButton.addEventListener('click', () => {
       browserUI.addTask()

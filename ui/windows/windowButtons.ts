@@ -74,7 +74,7 @@ function passClick({ target, clientX, clientY }: MouseEvent, buttons: HTMLElemen
 export function addWindowButtons(dragArea: HTMLElement, focusPage: () => void): void {
   if (platformType === 'mac') return
   const buttons = platformType === 'windows' ? forWindows() : forLinux()
-  buttons.addEventListener('click', () => giveKeysBack(focusPage))
+  for (const press of ['click', 'auxclick']) buttons.addEventListener(press, () => giveKeysBack(focusPage))
   dragArea.after(buttons)
   addEventListener('click', event => passClick(event, buttons), true)
 }
