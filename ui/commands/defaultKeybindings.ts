@@ -54,7 +54,8 @@ function closeTab(tabId: string): void {
 }
 
 function closeAllTabs(): void {
-  for (const tab of tabs.get()) if (!tab.pinned) browserUI.destroyTab(tab.id)
+  // The one closed last is the first to come back.
+  for (const tab of tabs.get().toReversed()) if (!tab.pinned) browserUI.destroyTab(tab.id)
   browserUI.addTab(tabs.add({}, { atEnd: true }))
 }
 
