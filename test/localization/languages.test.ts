@@ -54,7 +54,7 @@ test('without a choice the language of the system applies, with its direction', 
   assert.equal(await browser.evaluate(direction('.tab-item')), 'rtl')
 })
 
-test('a tab can be dragged both ways in a strip that runs from right to left', async t => {
+test('a tab can be dragged both ways in a strip that runs from right to left, and goes where its keys say', async t => {
   const site = await openSite({})
   t.after(() => site.close())
   const browser = await startBrowser({ settings: { userSelectedLanguage: 'fa' } })
@@ -73,4 +73,6 @@ test('a tab can be dragged both ways in a strip that runs from right to left', a
   await showsTabs(browser, '[three]', 'one', 'two')
   await browser.drag(tab('three'), tab('one'))
   await showsTabs(browser, 'one', '[three]', 'two')
+  browser.press('ctrl+alt+shift+Left')
+  await showsTabs(browser, 'one', 'two', '[three]')
 })

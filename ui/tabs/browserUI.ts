@@ -1,3 +1,4 @@
+import { isRightToLeft } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
@@ -150,13 +151,13 @@ export const browserUI = {
 
   moveTabLeft(id = tabs.getSelected()): void {
     if (id === null) return
-    tabs.moveBy(id, -1)
+    tabs.moveBy(id, isRightToLeft() ? 1 : -1)
     tabBar.updateAll()
   },
 
   moveTabRight(id = tabs.getSelected()): void {
     if (id === null) return
-    tabs.moveBy(id, 1)
+    tabs.moveBy(id, isRightToLeft() ? -1 : 1)
     tabBar.updateAll()
   },
 
