@@ -9,6 +9,8 @@ import { STOPPED_NOTE } from './prompt.ts'
 export interface AgentSession {
   /** Stops the task in progress; null while there is none. */
   abort: AbortController | null
+  /** A new conversation has begun while that task still winds down. */
+  isForgotten?: boolean
   /** When that task began, in ms since 1970. */
   begunAt?: number
   /** The tab in which the task in progress worked last. */
@@ -90,7 +92,8 @@ export const stopTask = (window: NativeWindow): void => sessions.get(window)?.ab
 export function resetConversation(window: NativeWindow): void {
   stopTask(window)
   const session = sessions.get(window)
-  if (session) Object.assign(session, { messages: [], otherMessages: [], ccSessionId: null })
+  if (!session) return
+  Object.assign(session, { messages: [], otherMessages: [], ccSessionId: null, isForgotten: true })
 }
 
 /** Does the work as the window's one task, or nothing when it has one already. It is claimed before any wait. */
@@ -98,6 +101,7 @@ export async function runAlone(window: NativeWindow, work: (run: Run) => Promise
   if (window.isClosed || isRunning(window)) return
   const session = getSession(window)
   session.abort = new AbortController()
+  session.isForgotten = false
   session.begunAt = Date.now()
   const { signal } = session.abort
   let hasBegun = false
@@ -114,7 +118,9 @@ export async function runAlone(window: NativeWindow, work: (run: Run) => Promise
     emitError(window, { message: 'Something went wrong in the agent, so it stopped.', detail })
     hasBegun = true
   }
-  if (hasBegun && signal.aborted) emit(window, { kind: 'note', message: STOPPED_NOTE })
+  if (hasBegun && signal.aborted && !session.isForgotten) {
+    emit(window, { kind: 'note', message: STOPPED_NOTE })
+  }
   session.abort = null
   session.tabId = undefined
   session.openerTabId = undefined

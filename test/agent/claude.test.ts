@@ -204,6 +204,17 @@ test('a new conversation forgets the old one, and two quick tasks start one run'
   assert.deepEqual(tasks, ['one', 'three'])
 })
 
+test('a new conversation begins while the old one finishes its step, and what is sent there goes out after it', async () => {
+  claude.plan = [{ calls: [['wait', { seconds: 2 }]] }]
+  await sendTask(browser, 'old')
+  await shows('action: Waiting')
+  await clickButton(browser, 'New conversation')
+  claude.plan = [{ text: 'New answer.' }]
+  await sendTask(browser, 'new')
+  const expected = ['note: New conversation started.', 'user: new', 'assistant: New answer.']
+  await becomes(() => entries(browser), expected)
+})
+
 test('in Private mode nothing goes to Claude', async () => {
   const setPrivate = (isOn: boolean) =>
     browser.evaluate(`corvellaWindow.endpoint.invoke('agent:setPrivate', ${isOn})`)

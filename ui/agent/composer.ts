@@ -15,6 +15,9 @@ const MAX_LABEL = 120
 let attachments: Attachment[] = []
 let lastRequest: AgentTask | undefined
 let isRunning = false
+/** A stopped task finishes its step first, for up to some seconds. What is sent meanwhile goes out after it. */
+let isStopping = false
+let isWaiting = false
 let onSend = () => {}
 
 const attachBar = make('div', 'agent-attach-bar')
@@ -47,6 +50,7 @@ function setAttachments(all: Attachment[]): void {
 function submit(): void {
   if (isRunning) {
     ipc.send('agent:stop')
+    isStopping = true
     // The next message is what the user thinks of now.
     input.focus()
     return
@@ -71,7 +75,9 @@ input.addEventListener('keydown', event => {
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
   event.preventDefault()
   // A key that is held would stop the task that it has just sent.
-  if (!event.repeat) submit()
+  if (event.repeat) return
+  if (isStopping) isWaiting = true
+  else submit()
 })
 
 /** Where the user writes a task, with the pictures that go along. */
@@ -109,9 +115,19 @@ export const composer = {
     ipc.send('agent:run', lastRequest)
   },
 
+  /** Begins a new conversation, which the task of the old one may hold up for a moment. */
+  reset(): void {
+    ipc.send('agent:reset')
+    isStopping = isRunning
+  },
+
   setRunning(running: boolean): void {
     isRunning = running
     sendButton.title = running ? 'Stop' : 'Send'
     sendButton.replaceChildren(icon(running ? 'carbon:stop-filled-alt' : 'carbon:send-alt'))
+    if (running) return
+    isStopping = false
+    if (isWaiting) submit()
+    isWaiting = false
   },
 }

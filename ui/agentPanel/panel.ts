@@ -11,7 +11,6 @@ import { make } from '../elements/make.ts'
 import { recordingBanner } from '../skills/banner.ts'
 import { skillsView } from '../skills/skillsView.ts'
 import { commandBus } from '../util/commandBus.ts'
-import { ipc } from '../util/ipc.ts'
 import { watchersView } from '../watchers/watchersView.ts'
 import { webviews } from '../webviews/webviews.ts'
 
@@ -100,7 +99,7 @@ function close(): void {
 }
 
 function reset(): void {
-  ipc.send('agent:reset')
+  composer.reset()
   log.clear()
   log.add('note', 'New conversation started.')
 }
