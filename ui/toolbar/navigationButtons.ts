@@ -1,3 +1,5 @@
+import { historySteps } from '../../ext/history/steps.ts'
+import { throttle } from '../../ext/timing.ts'
 import { onSelectedTab, tabs, tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -7,20 +9,12 @@ const back = document.getElementById('back-button') as HTMLButtonElement
 const forward = document.getElementById('forward-button') as HTMLButtonElement
 const tabList = document.getElementById('tabs-inner') as HTMLElement
 
-/** The answer for a tab that was left meanwhile must not reach the buttons. */
-async function stillFor(tabId: string, question: Promise<boolean | undefined>): Promise<boolean | undefined> {
-  const answer = await question.catch(swallow)
-  return tabId === tabs.getSelected() ? answer : undefined
-}
-
-async function updateBack(tabId: string): Promise<void> {
-  const canGoBack = await stillFor(tabId, webviews.canGoBack(tabId))
-  if (canGoBack !== undefined) back.disabled = !canGoBack
-}
-
-async function updateForward(tabId: string): Promise<void> {
-  const canGoForward = await stillFor(tabId, webviews.canGoForward(tabId))
-  if (canGoForward === undefined) return
+async function showSteps(tabId: string): Promise<void> {
+  const history = await webviews.getNavigationHistory(tabId).catch(swallow)
+  // The answer for a tab that was left meanwhile must not reach the buttons.
+  if (!history || tabId !== tabs.getSelected()) return
+  const canGoForward = historySteps.forward(history) !== 0
+  back.disabled = historySteps.back(history) === 0
   forward.disabled = !canGoForward
   group.classList.toggle('can-go-forward', canGoForward)
 }
@@ -33,8 +27,7 @@ export const navigationButtons = {
       forward.disabled = true
       return
     }
-    updateBack(selected)
-    updateForward(selected)
+    showSteps(selected)
   },
 
   initialize(): void {
@@ -50,7 +43,9 @@ export const navigationButtons = {
     group.addEventListener('mouseleave', () => tabList.classList.remove('disable-scroll'))
 
     tasks.on('tab-selected', navigationButtons.update)
+    // A page can give itself new addresses without end, and each answer holds all that are in its history.
+    const updateSoon = throttle(navigationButtons.update)
     for (const event of ['did-navigate', 'did-navigate-in-page', 'history-changed'] as const)
-      webviews.bindEvent(event, navigationButtons.update)
+      webviews.bindEvent(event, updateSoon)
   },
 }

@@ -297,17 +297,6 @@ export const webviews = {
 
   getNavigationHistory: (tabId: string) => ipc.invoke('getNavigationHistory', tabId),
 
-  /** Nothing for a tab without a page. */
-  async canGoBack(tabId: string): Promise<boolean | undefined> {
-    const history = await webviews.getNavigationHistory(tabId)
-    return history ? historySteps.back(history) !== 0 : undefined
-  },
-
-  async canGoForward(tabId: string): Promise<boolean | undefined> {
-    const history = await webviews.getNavigationHistory(tabId)
-    return history ? historySteps.forward(history) !== 0 : undefined
-  },
-
   /** Goes back to the page that the user saw before, which can still be there. */
   async goBackIgnoringRedirects(tabId: string): Promise<void> {
     if (!(await step(tabId, historySteps.back))) webviews.call(tabId, 'stay')
