@@ -131,6 +131,12 @@ test('the popover pins an extension by keyboard', async () => {
     () => browser.evaluate(`[...document.querySelectorAll('.ext-action')].map(each => each.title)`),
     ['With popup', 'Click me'],
   )
+  // Whoever has come to the button with keys goes on from there.
+  await browser.evaluate(`document.getElementById('extensions-button').focus()`)
+  browser.press('Return')
+  await becomes(focused, 'Close')
+  browser.press('Escape')
+  await becomes(focused, 'Extensions')
 })
 
 test('a click without a popup opens the tab to the extension, and its badge lasts, until the tab navigates', async () => {

@@ -96,7 +96,7 @@ test('a profile whose avatar is no longer offered can be renamed', async () => {
   await isClosed(DIALOG)
 })
 
-test('Escape gives the keyboard back to the page, or to the button where the keys had led there', async () => {
+test('the card opens from a page, which has the keyboard again after Escape or a click into it', async () => {
   browser.press('ctrl+l')
   await browser.until(`document.activeElement.id === 'tab-editor-input'`)
   browser.type(`${site.address}/page\n`)
@@ -112,17 +112,6 @@ test('Escape gives the keyboard back to the page, or to the button where the key
     browser.type('a')
   }
   await becomes(() => page.evaluate('document.activeElement.value'), 'aa')
-  const focused = () => browser.evaluate('document.activeElement.id')
-  browser.press('shift+Tab')
-  await becomes(focused, 'switch-task-button')
-  browser.press('shift+Tab', 'shift+Tab', 'Return')
-  await focusIs('sign-in')
-  browser.press('Escape')
-  await becomes(focused, 'corv-profile-button')
-})
-
-test('a click into the page closes the card', async () => {
-  const page = await browser.findPage('/page')
   browser.press('ctrl+shift+o')
   await focusIs('sign-in')
   await page.click('input')

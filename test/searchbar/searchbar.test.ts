@@ -200,7 +200,7 @@ test('a task is closed by its name, whatever number that begins with', async () 
 })
 
 test('a page that is a bookmark leaves the history only after a question', async () => {
-  const pear = '#searchbar .searchbar-item:has(.carbon\\:star)'
+  const pear = '#searchbar .searchbar-item:has([class~="carbon:star"])'
   const isThere = () => browser.evaluate<boolean>(`document.querySelector('${pear}') !== null`)
   const QUESTION = `document.querySelector('.dialog.message-box')`
   browser.type('!history ')
