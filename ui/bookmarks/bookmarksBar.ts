@@ -212,8 +212,6 @@ function build(): void {
     event.preventDefault()
     openMenu([[hideItem]])
   })
-  // Closing the menu gives the keyboard back to the one that had it before the press.
-  more.addEventListener('mousedown', event => event.preventDefault())
   bar.addEventListener('keydown', onKey)
   barFocus.leaveWithPage(bar)
   new ResizeObserver(layout).observe(bar)

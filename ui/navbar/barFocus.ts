@@ -4,6 +4,9 @@ import { tabEditor } from './tabEditor.ts'
 
 const STOPS = 'button, .tab-item'
 
+const isIn = ({ target }: Event, selector: string) => (target as Element).closest(selector) !== null
+const isSpace = (event: Event) => !isIn(event, `${STOPS}, #omnibox`)
+
 function backToPage(): void {
   // Open, the address editor would take the keyboard back from the page.
   if (!tabEditor.container.contains(document.activeElement)) tabEditor.hide()
@@ -16,19 +19,19 @@ export const barFocus = {
     bar.addEventListener('click', event => {
       const { activeElement } = document
       const isOnButton = activeElement?.matches(STOPS) && bar.contains(activeElement)
-      // Its popover takes the keyboard, maybe only when its code has been loaded.
-      if (activeElement?.ariaHasPopup === 'dialog') return
       // Enter and Space click without a count.
       if (isOnButton && event.detail > 0) backToPage()
     })
     // A disabled button gets no click, but the press has taken the keyboard from the page all the same.
-    bar.addEventListener('pointerup', ({ target }) => {
-      if ((target as Element).closest(':disabled')) backToPage()
+    bar.addEventListener('pointerup', event => {
+      if (isIn(event, ':disabled')) backToPage()
     })
-    // The menu of a right click, and what a middle click does, leave the keyboard where it is.
+    // All other presses move no focus. A dialog and a menu thus give it back to the one that had it before.
     bar.addEventListener('mousedown', event => {
-      if (event.button !== 0 && (event.target as Element).closest(STOPS)) event.preventDefault()
+      const isPlainClick = event.button === 0 && !isIn(event, '[aria-haspopup]')
+      if (isSpace(event) || (!isPlainClick && isIn(event, STOPS))) event.preventDefault()
     })
+    bar.addEventListener('click', event => isSpace(event) && giveKeysBack(webviews.focus))
     bar.addEventListener('auxclick', () => giveKeysBack(webviews.focus))
   },
 

@@ -1,7 +1,6 @@
 import { debounce } from '../../ext/timing.ts'
 import { isRightToLeft } from '../../localization/index.ts'
 import { redrawKeepingFocus, tabStops, trapTab } from '../elements/focusTrap.ts'
-import { lastInput } from '../elements/lastInput.ts'
 import { make } from '../elements/make.ts'
 import { placePopover } from '../elements/placement.ts'
 import { rememberFocus } from '../elements/topLayer.ts'
@@ -47,10 +46,8 @@ let opened: { popover: Popover; options: PopoverOptions; since: number; giveKeyb
 /** There is never more than one. */
 export const closePopover = (): void => opened?.popover.close()
 
-/** A click has taken it from the page; the keys have led to the button, or to a field. */
-function rememberKeyboard(anchor: HTMLElement): () => void {
-  const isClicked = document.activeElement === anchor && !lastInput.isKey
-  if (isClicked || webviews.isPage(document.activeElement)) return webviews.focus
+function rememberKeyboard(): () => void {
+  if (webviews.isPage(document.activeElement)) return webviews.focus
   const restoreFocus = rememberFocus()
   return () => {
     restoreFocus()
@@ -87,7 +84,7 @@ export function makePopover(options: PopoverOptions): Popover {
     open() {
       if (popover.isOpen()) return
       closePopover()
-      const giveKeyboardBack = rememberKeyboard(anchor)
+      const giveKeyboardBack = rememberKeyboard()
       opened = { popover, options, since: performance.now(), giveKeyboardBack }
       element.replaceChildren(...options.draw())
       element.showPopover()
