@@ -21,6 +21,9 @@ export function withScheme(typed: string): string {
 /** Such a page lies above an empty one of its tab, which would pass for it in a picture or a text. */
 export const isExtensionAddress = (url: string): boolean => url.startsWith('chrome-extension:')
 
+/** "https://ada:secret@host/" without Ada and her secret. */
+export const withoutLogin = (url: string): string => url.replace(/^(https?:\/\/)[^/?#]*@/i, '$1')
+
 export const withoutFragment = (url: string): string => url.replace(/#.*/s, '')
 
 /** Only their like may lead there: files of this computer, and pages of the browser and its extensions. */

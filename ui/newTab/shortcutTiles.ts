@@ -1,9 +1,8 @@
+import { withScheme } from '../../ext/addresses.ts'
 import { make } from '../elements/make.ts'
 import { textField } from '../elements/textField.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
-import { isLocalHost } from '../util/domains.ts'
 import { settings } from '../util/settings/settings.ts'
-import { urlParser } from '../util/urlParser.ts'
 import {
   getShortcuts,
   isShortcutAddress,
@@ -67,13 +66,6 @@ function makeTile(shortcut: Shortcut): HTMLElement {
   return tile
 }
 
-/** A typed address needs no scheme. What stands before a port is none. */
-function completeAddress(typed: string): string {
-  const address = typed.trim()
-  if (!address || /^[a-z][a-z\d+.-]*:(?!\d)/i.test(address)) return address
-  return `${isLocalHost(urlParser.getDomain(address)) ? 'http' : 'https'}://${address}`
-}
-
 function findFault(name: string, url: string): string | undefined {
   if (!name) return 'Give the shortcut a name.'
   if (!isShortcutAddress(url)) return 'Use a web address starting with http:// or https://.'
@@ -122,7 +114,7 @@ function addShortcutTile(): HTMLElement {
   cancel.addEventListener('click', close)
   form.addEventListener('submit', event => {
     event.preventDefault()
-    const shortcut = { name: name.value.trim(), url: completeAddress(address.value), icon: null }
+    const shortcut = { name: name.value.trim(), url: withScheme(address.value), icon: null }
     fault.textContent = findFault(shortcut.name, shortcut.url) ?? ''
     if (!fault.textContent) saveShortcuts([...getShortcuts(), shortcut])
   })

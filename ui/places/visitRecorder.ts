@@ -1,4 +1,4 @@
-import { withoutFragment } from '../../ext/addresses.ts'
+import { withoutFragment, withoutLogin } from '../../ext/addresses.ts'
 import type { PlaceFields } from '../../messages/places/places.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
@@ -39,8 +39,12 @@ function isRecordable(url: string): boolean {
   return source !== url && source !== 'zuli://newtab' && !url.startsWith('zuli://app/pages/error/')
 }
 
-/** Under which the history knows a tab's page, whichever passage is marked and whatever viewer shows it. */
-export const placeAddress = (url: string): string => urlParser.removeTextFragment(urlParser.getSourceURL(url))
+/**
+ * Under which the history knows a tab's page, whichever passage is marked, whatever viewer shows it and whoever signed in
+ * by the address.
+ */
+export const placeAddress = (url: string): string =>
+  withoutLogin(urlParser.removeTextFragment(urlParser.getSourceURL(url)))
 
 const recordOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
 

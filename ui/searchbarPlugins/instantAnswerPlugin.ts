@@ -52,7 +52,10 @@ export const instantAnswerPlugin = {
     searchbarPlugins.register(NAME, {
       delay: 150,
       trigger: text =>
-        text.length > 3 && !urlParser.isPossibleURL(text) && !tabRecord(tabs.getSelected())?.private,
+        text.length > 3 &&
+        !urlParser.isPossibleURL(text) &&
+        !urlParser.canBecomeLogin(text) &&
+        !tabRecord(tabs.getSelected())?.private,
       async showResults(text, input, flags) {
         if (searchEngine.getCurrent().name !== 'DuckDuckGo') return undefined
         const answer = await ipc.invoke('getInstantAnswer', text).catch(swallow)

@@ -18,7 +18,11 @@ export const searchSuggestionsPlugin = {
   initialize(): void {
     searchbarPlugins.register(NAME, {
       delay: 50,
-      trigger: text => text !== '' && !text.startsWith('!') && !tabRecord(tabs.getSelected())?.private,
+      trigger: text =>
+        text !== '' &&
+        !text.startsWith('!') &&
+        !urlParser.canBecomeLogin(text) &&
+        !tabRecord(tabs.getSelected())?.private,
       async showResults(text) {
         const { name, suggestionsURL } = searchEngine.getCurrent()
         if (!suggestionsURL || !hasRoom()) return undefined

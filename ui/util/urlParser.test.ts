@@ -39,6 +39,10 @@ const addresses: Record<string, string> = {
   '[::1]:3000/x': 'http://[::1]:3000/x',
   'http://[2001:db8::1]/': 'http://[2001:db8::1]/',
 
+  'ada:geheim@wiki.example.com/start': 'https://ada:geheim@wiki.example.com/start',
+  'ada:a@b@staging.localhost:3000/x': 'http://ada:a@b@staging.localhost:3000/x',
+  'ada:geheim@build-server/x': 'http://ada:geheim@build-server/x',
+
   'zuli://settings': 'zuli://app/pages/settings/index.html',
   'zuli:settings': 'zuli://app/pages/settings/index.html',
   'zuli://settings#x': 'zuli://app/pages/settings/index.html#x',
@@ -64,6 +68,8 @@ const searches = [
   'café.fr',
   'ann@example.com',
   'mailto:a',
+  'mailto:ann@example.com',
+  'note: ann@example.com',
   'javascript:alert(1)',
   'HTTP://example.com',
   'C:\\Users\\notes.txt',

@@ -9,6 +9,9 @@ const protocolRegex = /^[a-z][a-z\d+\-.]*:\/\//
 const removeProtocolRegex = /^(?:https?|file):\/\//i
 const developmentHostRegex = /^(?:localhost|(?:[a-z\d-]+\.)+(?:localhost|test|local))(?::\d+)?(?=[/?#]|$)/i
 
+/** "ada:secret@" before a host. Such a text is an address, also where the host is unknown: no search may get it. */
+const loginRegex = /^(?!(?:mailto|sips?|xmpp):)[^\s/?#:@]+:[^\s/?#]*@(?=[^\s/?#@])/i
+
 const maxAutoUpgraded = 200
 
 /** Addresses that were switched to HTTPS without knowing that the site serves it, oldest first. */
@@ -21,11 +24,13 @@ const isURLMissingProtocol = (text: string): boolean => !protocolRegex.test(text
 const isInternalURL = (url: string): boolean => url.startsWith('zuli://')
 
 const removeProtocol = (url: string): string => (isURL(url) ? url.replace(removeProtocolRegex, '') : url)
+const hasLogin = (text: string): boolean => loginRegex.test(text)
+const removeLogin = (text: string): string => text.replace(loginRegex, '')
 const removeTrailingSlash = (url: string): string => url.replace(/\/$/, '')
 
 /** The host in lower case, without its port; a user name before an at sign stays. */
 function getDomain(url: string): string {
-  const [domain = ''] = /^(?:\[[^\]]*\]|[^/:?#]*)/.exec(removeProtocol(url)) ?? []
+  const [domain = ''] = /^(?:\[[^\]]*\]|[^/:?#]*)/.exec(removeLogin(removeProtocol(url))) ?? []
   // Chinese and Japanese keyboards type the full stop between two labels like this.
   return domain.toLowerCase().replaceAll('。', '.')
 }
@@ -73,12 +78,12 @@ function expandInternalURL(text: string): string {
 }
 
 const isDevelopmentAddress = (text: string): boolean =>
-  isURLMissingProtocol(text) && !/\s/.test(text) && developmentHostRegex.test(text)
+  isURLMissingProtocol(text) && !/\s/.test(text) && developmentHostRegex.test(removeLogin(text))
 
 const isDomainAddress = (text: string): boolean =>
   isURLMissingProtocol(text) &&
   !/^[^/?#]*\s/.test(text) &&
-  validateDomain(getDomain(text)) &&
+  (hasLogin(text) || validateDomain(getDomain(text))) &&
   URL.canParse(`http://${text}`)
 
 interface AddressRule {
@@ -116,6 +121,9 @@ function parse(typed: string): string {
 
 /** Whether a typed text is an address rather than a search. */
 const isPossibleURL = (typed: string): boolean => ruleFor(typed.trim()) !== undefined
+
+/** "ada:secret", on its way to "ada:secret@host", is nothing to ask a search engine about. */
+const canBecomeLogin = (typed: string): boolean => /^\S+:\S+$/.test(typed)
 
 /** Terminals and mails break a long address into lines, and a field would put a space at each break. */
 function joinLines(text: string): string {
@@ -159,6 +167,7 @@ function removeTextFragment(url: string): string {
 export const urlParser = {
   isURL,
   isPossibleURL,
+  canBecomeLogin,
   joinLines,
   autoUpgraded,
   httpOnlyHosts,
