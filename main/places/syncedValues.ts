@@ -31,6 +31,12 @@ function normTags(tags: unknown): string[] {
 export const normBookmark = (value: unknown): BookmarkValue | undefined =>
   isRecord(value) ? { title: normTitle(value.title), tags: normTags(value.tags) } : undefined
 
+/** The tags of both, and else what the first one has. */
+export const joinBookmarks = (first: BookmarkValue, second: BookmarkValue): BookmarkValue => ({
+  ...first,
+  tags: normTags([...first.tags, ...second.tags]),
+})
+
 /** The last one that a date can tell, in ms. */
 const LAST_TIME = 8.64e15
 

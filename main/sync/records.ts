@@ -98,6 +98,8 @@ export interface Adapter {
   norm(value: unknown, key: string): unknown
   hashOf(value: unknown): string
   extraOf?(value: unknown): number
+  /** The server's version with what a join must not take from the local one. */
+  joined?(theirs: unknown, ours: unknown): unknown
   /** A value that is gone here deletes nothing elsewhere. */
   dropSilently(key: string, entry: ShadowEntry, now: number): boolean
   /** Nothing when the collection sits this run out. */

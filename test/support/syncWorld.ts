@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { normBookmark } from '../../main/places/syncedValues.ts'
+import { type BookmarkValue, normBookmark } from '../../main/places/syncedValues.ts'
 import { SyncClient } from '../../main/sync/client.ts'
 import { DAY, HISTORY_AGE, HOUR } from '../../main/sync/records.ts'
 import { EMAIL, PASSPHRASE, type SimulatedComputer, signIn, startComputer } from './simulatedComputer.ts'
@@ -335,6 +335,16 @@ export async function simulate(
     }
   }
 
+  /** A computer that joins adds its tags to the version that another one wrote. */
+  function isWritten(name: string, value: string): boolean {
+    if (!name.startsWith('bookmark')) return written.has(`${name} ${value}`)
+    const { title, tags } = JSON.parse(value) as BookmarkValue
+    return [...tags, ''].some((_tag, count) => {
+      const version = { title, tags: tags.slice(0, count) }
+      return written.has(`${name} ${JSON.stringify(version)}`)
+    })
+  }
+
   function judge(): void {
     const [first, ...others] = computers.map(shown)
     for (const other of others) {
@@ -346,7 +356,7 @@ export async function simulate(
     }
     if (isRough && disaster.isForeign) return
     for (const [name, value] of first!) {
-      if (!written.has(`${name} ${value}`)) problems.push(`Nobody wrote ${name} ${value}`)
+      if (!isWritten(name, value)) problems.push(`Nobody wrote ${name} ${value}`)
       const isSure = !isRough && (areClocksRight || !name.startsWith('visit'))
       if (isSure && outdated.has(`${name} ${value}`)) problems.push(`Came back: ${name} ${value}`)
     }

@@ -1,5 +1,11 @@
 import type { Collection } from '../../../messages/sync.ts'
-import { type HistoryValue, normBookmark, normHistory } from '../../places/syncedValues.ts'
+import {
+  type BookmarkValue,
+  type HistoryValue,
+  joinBookmarks,
+  normBookmark,
+  normHistory,
+} from '../../places/syncedValues.ts'
 import { type Adapter, HISTORY_AGE, HOUR } from '../records.ts'
 import { hashValue, webUrl } from '../values.ts'
 import { normPagebot } from './pagebot.ts'
@@ -8,7 +14,7 @@ import { isSyncedSetting, normSetting } from './settings.ts'
 import { normTabs } from './tabs.ts'
 
 /** What holds for a collection wherever its data lives. */
-type CollectionRules = Pick<Adapter, 'validKey' | 'norm' | 'hashOf' | 'extraOf' | 'dropSilently'>
+type CollectionRules = Pick<Adapter, 'validKey' | 'norm' | 'hashOf' | 'extraOf' | 'joined' | 'dropSilently'>
 
 const always = () => true
 const never = () => false
@@ -25,6 +31,7 @@ export const RULES: Readonly<Record<Collection, CollectionRules>> = {
     validKey: key => webUrl(key, ['http:', 'https:', 'file:']),
     norm: normBookmark,
     hashOf: hashValue,
+    joined: (theirs, ours) => joinBookmarks(theirs as BookmarkValue, ours as BookmarkValue),
     dropSilently: never,
   },
   tabs: {

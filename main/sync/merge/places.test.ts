@@ -121,6 +121,26 @@ test('a visit that nobody heard of for weeks does not replace a later one', asyn
   assert.deepEqual(lastVisits(), [visited, visited])
 })
 
+test('a computer that joins keeps its tags, and the others get them', async () => {
+  const setTags = (computer: SimulatedComputer, title: string, tags: string[]) =>
+    computer.places('updatePlace', { pageData: { url: PAGE, title, isBookmarked: true, tags } })
+  const bookmarks = () =>
+    [one, other].map(computer => {
+      const { title, tags } = computer.places('getPlace', { pageData: { url: PAGE } })!
+      return [title, ...tags].join(' ')
+    })
+  setTags(one, 'Mine', ['tea', 'red'])
+  setTags(other, 'Theirs', ['tea', 'blue'])
+  await sync(one, other, one)
+  assert.deepEqual(bookmarks(), ['Mine tea red blue', 'Mine tea red blue'])
+  assert.equal(await restlessness(), 0)
+
+  // From then on a tag can be removed.
+  setTags(one, 'Mine', ['blue'])
+  await sync(one, other, one)
+  assert.deepEqual(bookmarks(), ['Mine blue', 'Mine blue'])
+})
+
 test('bookmarks that stay apart keep their names without an end of sending', async () => {
   for (const [computer, name] of [
     [one, 'Mine'],

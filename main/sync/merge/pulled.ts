@@ -113,6 +113,17 @@ function takeRecord(turn: Turn, pulled: Pulled, record: PulledRecord): void {
   }
 }
 
+/** Keeps what a join would take from the local version without the user's knowing, and has it sent. */
+function keepOwnPart({ adapter, local }: Turn, { changes, settled }: Pulled, change: PulledChange): void {
+  const { k: key, v: theirs, deleted, local: ours } = change
+  if (!adapter.joined || deleted || ours === undefined) return
+  const v = adapter.joined(theirs, ours)
+  if (adapter.hashOf(v) === adapter.hashOf(theirs)) return
+  changes.set(key, { ...change, v })
+  local.L.set(key, v)
+  settled.delete(key)
+}
+
 export async function takeRecords(turn: Turn, records: readonly PulledRecord[]): Promise<Pulled> {
   const pulled: Pulled = {
     settled: new Set(),
@@ -122,6 +133,7 @@ export async function takeRecords(turn: Turn, records: readonly PulledRecord[]):
     previous: new Map(),
   }
   await eachInSlices(records, record => takeRecord(turn, pulled, record))
+  if (turn.isJoin) await eachInSlices(pulled.changes.values(), change => keepOwnPart(turn, pulled, change))
   // A shadow that a join finds is of an earlier one that broke off, and the server may have forgotten items since.
   await eachInSlices(turn.shadow, ([key, { isUnconfirmed, deleted }]) => {
     const isDue = isUnconfirmed || (turn.isJoin && !deleted)
