@@ -116,10 +116,10 @@ test('the bar takes 32 pixels from the page and gives them back', async () => {
   const height = await pageHeight()
   await toggleBar()
   await shows(chips, 'black', 'green')
-  assert.equal(await pageHeight(), height - 32)
+  await becomes(pageHeight, height - 32)
   await toggleBar()
   await browser.until(`!document.getElementById('corv-bookmarks-bar').checkVisibility()`)
-  assert.equal(await pageHeight(), height)
+  await becomes(pageHeight, height)
 })
 
 test('a name given on the bar outlives the next visit', async () => {
@@ -302,4 +302,22 @@ test('another window shows what is bookmarked here, and the rest of a full bar i
     const more = document.querySelector('.more-bookmarks')
     return hidden > 0 && more.checkVisibility() && more.title === 'More bookmarks (' + hidden + ')'
   })()`)
+})
+
+test('an entry of that menu opens in a new tab by the same clicks as on the bar', async () => {
+  const window = await browser.findWindow(`corvellaWindow.start.args['window-id'] === '2'`)
+  const ways = [
+    () => window.click('.menu-item', 2),
+    async () => {
+      xdotool('keydown', 'ctrl')
+      await window.click('.menu-item')
+      xdotool('keyup', 'ctrl')
+    },
+  ]
+  for (const [index, open] of ways.entries()) {
+    await window.click('.more-bookmarks')
+    await open()
+    await window.until(`document.querySelectorAll('.tab-item').length === ${index + 2}`)
+    assert.ok(await window.evaluate(`document.querySelector('.tab-item').classList.contains('active')`))
+  }
 })

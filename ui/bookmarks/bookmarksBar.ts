@@ -67,6 +67,10 @@ async function edit(url: string): Promise<void> {
   scheduleLoad()
 }
 
+/** Ctrl, Shift and the middle button leave the page where it is, as they do on a link. */
+const isForNewTab = (press: MouseEvent | KeyboardEvent): boolean =>
+  press.ctrlKey || press.metaKey || press.shiftKey || ('button' in press && press.button === 1)
+
 const menuFor = (url: string): MenuItem[][] => [
   [
     { label: 'Open', click: () => openUrl(url, false) },
@@ -96,11 +100,9 @@ function createChip(item: Place): HTMLElement {
   const chip = make('button', 'bookmark', createIcon(url), make('span', 'label', labelOf(item)))
   chip.type = 'button'
   chip.title = `${title || hostLabel(url)}\n${url}`
-  chip.addEventListener('click', ({ ctrlKey, metaKey, shiftKey }) =>
-    openUrl(url, ctrlKey || metaKey || shiftKey),
-  )
-  chip.addEventListener('auxclick', ({ button }) => {
-    if (button === 1) openUrl(url, true)
+  chip.addEventListener('click', event => openUrl(url, isForNewTab(event)))
+  chip.addEventListener('auxclick', event => {
+    if (event.button === 1) openUrl(url, true)
   })
   chip.addEventListener('contextmenu', event => {
     event.preventDefault()
@@ -204,7 +206,7 @@ function build(): void {
   more.addEventListener('click', () => {
     const item = (bookmark: Place): MenuItem => ({
       label: labelOf(bookmark).slice(0, MAX_MENU_LABEL),
-      click: () => openUrl(bookmark.url, false),
+      click: press => openUrl(bookmark.url, isForNewTab(press)),
     })
     openMenu([hidden.map(item)], more)
   })

@@ -18,7 +18,7 @@ import { menuRenderer } from './menuRenderer.ts'
 const { args } = startRecord
 
 /** An item that does what an action's keys do. */
-const item = (label: string, click: () => void, action?: NamedAction): MenuItem => ({
+const item = (label: string, click: MenuItem['click'], action?: NamedAction): MenuItem => ({
   label,
   click,
   shortcut: action && keybindings.label(action),
@@ -53,7 +53,7 @@ function editItem(label: string, command: EditCommand, keys: string): MenuItem {
 const withName = (text: string) => fill(text, { '%n': args['app-name'] ?? '' })
 
 const tabItems = (): MenuItem[] => [
-  item(l('appMenuNewTab'), menuRenderer.addTab, 'addTab'),
+  item(l('appMenuNewTab'), () => menuRenderer.addTab(), 'addTab'),
   item(l('appMenuNewPrivateTab'), menuRenderer.addPrivateTab, 'addPrivateTab'),
   feature(l('appMenuNewTask'), 'addTask', 'addTask'),
   item(l('appMenuNewWindow'), menuRenderer.addWindow, 'addWindow'),

@@ -91,8 +91,6 @@ class OpenMenu {
     if (this.#anchor) this.#anchor.ariaExpanded = 'false'
     this.#restoreFocus()
     this.#whenClosed(chosen)
-    if (chosen?.role) void edit(chosen.role)
-    chosen?.click?.()
   }
 
   /** With the keyboard still in the menu, it is another window that has it now. */
@@ -141,11 +139,13 @@ class OpenMenu {
     }
   }
 
-  #choose(row: HTMLElement | null): void {
+  #choose(row: HTMLElement | null, press: MouseEvent | KeyboardEvent): void {
     const item = row && menuItem(row)
     if (!item) return
     if (!item.submenu) {
       this.close(item)
+      if (item.role) void edit(item.role)
+      item.click?.(press)
       return
     }
     this.#openSubmenu(row)
@@ -173,12 +173,12 @@ class OpenMenu {
     if (event.button === 2) return
     const isResting = event.clientX === this.#openedAt?.x && event.clientY === this.#openedAt.y
     if (event.target === this.#layer) this.close()
-    else if (!isResting) this.#choose(rowAt(event))
+    else if (!isResting) this.#choose(rowAt(event), event)
   }
 
   #onRelease(event: PointerEvent): void {
     const moved = Math.hypot(event.clientX - this.#pressedAt.x, event.clientY - this.#pressedAt.y)
-    if (event.button === 2 && moved > dragDistance) this.#choose(rowAt(event))
+    if (event.button === 2 && moved > dragDistance) this.#choose(rowAt(event), event)
   }
 
   /** A right click beside the menu asks for another one there. */
@@ -212,7 +212,7 @@ class OpenMenu {
     else if (key === 'ArrowUp') rows.at(current <= 0 ? -1 : current - 1)?.focus()
     else if (key === 'Home' || key === 'PageUp') rows[0]?.focus()
     else if (key === 'End' || key === 'PageDown') rows.at(-1)?.focus()
-    else if (key === 'Enter' || key === ' ' || (key === inward && hasSubmenu)) this.#choose(row)
+    else if (key === 'Enter' || key === ' ' || (key === inward && hasSubmenu)) this.#choose(row, event)
     else if (this.#levels.length > 1 && (key === outward || key === 'Escape'))
       this.#closeSubmenusOf(this.#levels.at(-2)!)
     else if (key === 'Escape' || key === 'Tab') this.close()

@@ -14,7 +14,7 @@ export interface MenuItem {
   submenu?: MenuItem[]
   /** The keys that do the same, as people read them: "Ctrl+T". */
   shortcut?: string
-  click?: () => void
+  click?: (press: MouseEvent | KeyboardEvent) => void
 }
 
 const isMarked = ({ type }: MenuItem) => type === 'checkbox' || type === 'radio'
