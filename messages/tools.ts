@@ -23,6 +23,8 @@ export interface Capture extends Size {
   dataUrl: string
   /** Empty unless the page was cut. */
   note: string
+  /** It took a while, and the user has gone on typing. */
+  isUnexpected?: boolean
 }
 
 export const KINDS = ['selection', 'link', 'image', 'page', 'url-console', 'screenshot'] as const

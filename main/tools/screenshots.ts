@@ -8,6 +8,7 @@ import { writeClipboard } from '../../platform/services/clipboard.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { fitForModel, openPicture, type Picture, readPicture, toPicture } from '../util/pictures.ts'
+import { outwaitTyping } from '../windows/attention.ts'
 import { showSaveDialog } from '../windows/dialogs.ts'
 import { downloadsFolder } from '../windows/fileChooser.ts'
 import { areaInPicture, pngFileName, pngFromDataUrl } from './screenshotRules.ts'
@@ -75,13 +76,16 @@ export async function capture(
   { tabId, mode, room }: { tabId: string; mode: string; room: Size },
   window: NativeWindow,
 ): Promise<Capture> {
+  const start = performance.now()
   const page = tabContentsById(tabId)
   if (mode !== 'visible' && mode !== 'full') throw new Error('Unknown capture mode.')
   if (!page.window) throw new Error(HIDDEN)
   const wasRevealed = await secretRevealed(page)
   const { png, note } = await (mode === 'full' ? captureFull(page) : captureVisible(page))
   const showsPassword = wasRevealed || (await secretRevealed(page))
-  return hold(window, { ...(await readPicture(png)), room, isPrivate: page.isPrivate, showsPassword }, note)
+  const taken = { ...(await readPicture(png)), room, isPrivate: page.isPrivate, showsPassword }
+  const shown = await hold(window, taken, note)
+  return { ...shown, isUnexpected: await outwaitTyping(window, start) }
 }
 
 export async function crop(

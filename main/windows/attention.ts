@@ -24,12 +24,11 @@ export async function whenShown(page: PageView): Promise<boolean> {
 }
 
 /**
- * Waits until a dialog that a page brings up would not cut off the user's words. Gives whether they have typed on
- * meanwhile, and so don't expect it.
+ * Waits until a dialog that a page brings up would not cut off the user's words. Gives whether they have typed
+ * since `start`, and so don't expect it.
  */
-export async function outwaitTyping(window: NativeWindow): Promise<boolean> {
-  const start = performance.now()
+export async function outwaitTyping(window: NativeWindow, start = performance.now()): Promise<boolean> {
   await waitForPause(window, TYPING_IS_OVER)
-  const waited = performance.now() - start
-  return (await sinceTyping(window)) < waited
+  const passed = performance.now() - start
+  return (await sinceTyping(window)) < passed
 }

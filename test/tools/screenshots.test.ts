@@ -45,6 +45,7 @@ before(async () => {
       </script><div style="height:6000px"></div><img loading="lazy" src="lime.svg" style="display:block;width:100%;height:100px">`,
     'lime.svg': `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1" preserveAspectRatio="none"><rect width="1" height="1" fill="lime"/></svg>`,
     login: '<input type=password autofocus>',
+    letter: '<textarea></textarea><div style="height:6000px">',
   })
   browser = await startBrowser()
 })
@@ -170,6 +171,18 @@ test('a zoomed page is taken whole, and a file that is not written leaves the pr
   assert.ok(Math.abs(taken - width) <= 1 && height === 4500, `${taken} x ${height}`)
   await closeDialog(browser)
   await zoomTo(page, 1)
+})
+
+test('who writes on while a long page is taken presses no button of the preview', async () => {
+  const page = await visit(browser, `${site.address}/letter`)
+  await page.click('textarea')
+  browser.press('ctrl+shift+s')
+  await pressButton(browser, 'Full page')
+  await page.until('document.hasFocus()')
+  browser.type('and so on')
+  await browser.until(`${PREVIEW} === document.activeElement`)
+  assert.equal(await page.evaluate(`document.querySelector('textarea').value`), 'and so on')
+  await closeDialog(browser)
 })
 
 test('a picture of a readable password, even a short one, is not sent, though the page has hidden it again', async () => {

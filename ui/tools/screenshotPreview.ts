@@ -14,7 +14,8 @@ const PRIVATE = 'Private tab: the screenshot can be copied or saved, but not sen
 
 const stamp = (time: number) => `${day(time).replaceAll('-', '')}-${clock(time).replaceAll(':', '')}`
 
-export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId: string): void {
+export function openPreview(capture: Capture, tabId: string): void {
+  const { id, dataUrl, width, height, note, isUnexpected } = capture
   const tab = tabs.get(tabId)
   const host = hostOrPage(tab?.url)
   const status = statusLine()
@@ -75,5 +76,7 @@ export function openPreview({ id, dataUrl, width, height, note }: Capture, tabId
     buttons,
     status.element,
   )
-  overlay.focusFirst()
+  // The space of a sentence must not press a button.
+  if (isUnexpected) overlay.body.closest('dialog')?.focus()
+  else overlay.focusFirst()
 }
