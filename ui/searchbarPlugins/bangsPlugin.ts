@@ -10,8 +10,8 @@ import { tabs } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { settings } from '../util/settings/settings.ts'
-import { tabRecord } from '../webviews/webviews.ts'
 import { bangUseCounts } from './bangUseCounts.ts'
+import { mayAskEngine } from './mayAskEngine.ts'
 
 /** A command of the browser's own that is typed as an exclamation mark and a word. */
 export interface CustomBang {
@@ -46,8 +46,7 @@ function split(typed: string): { phrase: string; text: string; custom: CustomBan
 
 /** The search engine's own shortcuts. Without a network the browser's commands are there all the same. */
 async function findRemote(text: string): Promise<RemoteBang[]> {
-  const isPrivate = tabRecord(tabs.getSelected())?.private
-  if (isPrivate || searchEngine.getCurrent().name !== 'DuckDuckGo') return []
+  if (!mayAskEngine(text) || searchEngine.getCurrent().name !== 'DuckDuckGo') return []
   const found = await ipc.invoke('getRemoteBangs', text).catch(() => [])
   return text === '!' ? found.slice(0, MAX_REMOTE_FOR_ALL) : found
 }

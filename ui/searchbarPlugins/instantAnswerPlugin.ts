@@ -3,13 +3,12 @@ import { autocompleteURL, isStillTyped } from '../searchbar/autocomplete.ts'
 import type { InputFlags } from '../searchbar/searchbar.ts'
 import type { SearchbarItem } from '../searchbar/searchbarItem.ts'
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
-import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { tabRecord } from '../webviews/webviews.ts'
 import { isDirectAnswer, mainItem, mapItem, topicItems } from './instantAnswerItems.ts'
+import { mayAskEngine } from './mayAskEngine.ts'
 
 const NAME = 'instantAnswers'
 const MAX_HISTORY_ROWS = 4
@@ -51,11 +50,7 @@ export const instantAnswerPlugin = {
   initialize(): void {
     searchbarPlugins.register(NAME, {
       delay: 150,
-      trigger: text =>
-        text.length > 3 &&
-        !urlParser.isPossibleURL(text) &&
-        !urlParser.canBecomeLogin(text) &&
-        !tabRecord(tabs.getSelected())?.private,
+      trigger: text => text.length > 3 && !urlParser.isPossibleURL(text) && mayAskEngine(text),
       async showResults(text, input, flags) {
         if (searchEngine.getCurrent().name !== 'DuckDuckGo') return undefined
         const answer = await ipc.invoke('getInstantAnswer', text).catch(swallow)

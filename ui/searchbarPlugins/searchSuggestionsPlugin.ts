@@ -1,9 +1,8 @@
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
-import { tabs } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
-import { tabRecord } from '../webviews/webviews.ts'
+import { mayAskEngine } from './mayAskEngine.ts'
 
 const NAME = 'searchSuggestions'
 const MAX_ROWS = 3
@@ -18,11 +17,7 @@ export const searchSuggestionsPlugin = {
   initialize(): void {
     searchbarPlugins.register(NAME, {
       delay: 50,
-      trigger: text =>
-        text !== '' &&
-        !text.startsWith('!') &&
-        !urlParser.canBecomeLogin(text) &&
-        !tabRecord(tabs.getSelected())?.private,
+      trigger: text => text !== '' && !text.startsWith('!') && mayAskEngine(text),
       async showResults(text) {
         const { name, suggestionsURL } = searchEngine.getCurrent()
         if (!suggestionsURL || !hasRoom()) return undefined

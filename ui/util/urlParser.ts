@@ -122,9 +122,6 @@ function parse(typed: string): string {
 /** Whether a typed text is an address rather than a search. */
 const isPossibleURL = (typed: string): boolean => ruleFor(typed.trim()) !== undefined
 
-/** "ada:secret", on its way to "ada:secret@host", is nothing to ask a search engine about. */
-const canBecomeLogin = (typed: string): boolean => /^\S+:\S+$/.test(typed)
-
 /** Terminals and mails break a long address into lines, and a field would put a space at each break. */
 function joinLines(text: string): string {
   const lines = text.trim().split(/\s*[\r\n]\s*/)
@@ -167,7 +164,6 @@ function removeTextFragment(url: string): string {
 export const urlParser = {
   isURL,
   isPossibleURL,
-  canBecomeLogin,
   joinLines,
   autoUpgraded,
   httpOnlyHosts,
