@@ -37,6 +37,7 @@ export class GuestElement {
   /** Another page takes the place of this one. */
   #changing: ReturnType<typeof setTimeout> | undefined
   #zoom = 1
+  #zooming = Promise.resolve()
   /** Absent as long as nobody wanted to stop them. */
   #runsScripts: boolean | undefined
   /** Takes each listener off again: the engine holds on to an element for as long as anybody listens to it. */
@@ -182,11 +183,18 @@ export class GuestElement {
     this.cover = page ? coverGuest(this.element, page, refuseQuestions) : undefined
   }
 
-  /** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
-  async setZoom(factor: number): Promise<void> {
+  setZoom(factor: number): void {
     this.#zoom = factor
+    // A guest that goes meanwhile needs none.
+    this.#zooming = this.#zooming.then(() => this.#applyZoom()).catch(() => {})
+  }
+
+  /** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
+  async #applyZoom(): Promise<void> {
     await this.element.setZoomMode('per-view')
-    this.element.setZoom(this.#zoom)
+    await this.element.setZoom(this.#zoom)
+    // The next page has come just before, and all of its site has got this zoom. Its load sets it for the page alone.
+    if ((await this.element.getZoomMode()) === 'per-origin') await this.element.setZoom(1)
   }
 
   setRunsScripts(runsScripts: boolean): void {
