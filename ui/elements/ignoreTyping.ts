@@ -1,8 +1,11 @@
 const PAUSE = 500
 
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta']
+
 /**
  * Until the user has stopped typing for a moment, and so has seen the panel, no key but Escape acts in it. Then they can
- * fill in its fields; any other key, such as the Enter behind a word, needs a moment of its own.
+ * fill in its fields and go from one to the next; any other key, such as the Enter behind a word, needs a moment of its
+ * own.
  */
 export function ignoreTyping(panel: HTMLElement): void {
   let lastKey = performance.now()
@@ -11,11 +14,13 @@ export function ignoreTyping(panel: HTMLElement): void {
     'keydown',
     event => {
       const { key, target, timeStamp } = event
+      if (MODIFIERS.includes(key)) return
       const isAfterPause = timeStamp - lastKey > PAUSE
       lastKey = timeStamp
       hasPaused ||= isAfterPause
       const isText = target instanceof HTMLInputElement && key !== 'Enter'
-      if (key === 'Escape' || isAfterPause || (hasPaused && isText)) return
+      const isMove = /^(?:Tab$|Arrow)/.test(key)
+      if (key === 'Escape' || isAfterPause || (hasPaused && (isText || isMove))) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -39,12 +39,8 @@ function isRecordable(url: string): boolean {
   return source !== url && source !== 'zuli://newtab' && !url.startsWith('zuli://app/pages/error/')
 }
 
-/**
- * Under which the history knows a tab's page, whichever passage is marked, whatever viewer shows it and whoever signed in
- * by the address.
- */
-export const placeAddress = (url: string): string =>
-  withoutLogin(urlParser.removeTextFragment(urlParser.getSourceURL(url)))
+/** Under which the history knows a tab's page, whichever passage is marked and whatever viewer shows it. */
+export const placeAddress = (url: string): string => urlParser.removeTextFragment(urlParser.getSourceURL(url))
 
 const recordOf = (tabId: string) => tasks.getTaskContainingTab(tabId)?.tabs.get(tabId)
 
@@ -68,7 +64,8 @@ function visitOf(tabId: string, text?: string): ({ url: string } & PlaceFields) 
   }
 }
 
-const isAt = (tabId: string, url: string) => withoutFragment(addressOf(tabId)) === withoutFragment(url)
+const isAt = (tabId: string, url: string) =>
+  withoutFragment(addressOf(tabId)) === withoutFragment(withoutLogin(url))
 
 const pause = (duration: number) => new Promise(resolve => setTimeout(resolve, duration))
 
@@ -128,12 +125,12 @@ export const visitRecorder = {
     bindIPC('pageData', receiveHistoryData)
     bindEvent('did-navigate-in-page', (tabId, url, isMainFrame) => {
       if (!isMainFrame) return
-      const address = { url }
+      const address = { url: withoutLogin(url) }
       addresses.set(tabId, address)
       recordStay(tabId, address)
     })
     bindEvent('did-navigate', (tabId, url) => {
-      addresses.set(tabId, { url })
+      addresses.set(tabId, { url: withoutLogin(url) })
       waiting.delete(tabId)
       recorded.delete(tabId)
     })

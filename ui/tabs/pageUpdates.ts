@@ -1,3 +1,4 @@
+import { withoutLogin } from '../../ext/addresses.ts'
 import { errorPageFor } from '../../ext/netErrors/errorPage.ts'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { saveAddress } from '../downloads/saveAddress.ts'
@@ -13,7 +14,9 @@ const SECURE = ['https://', 'about:', 'chrome:', 'file://', 'zuli://']
 /** Tabs whose last load brought no page. The engine may tell of that before the load has ended. */
 const abortedTabs = new Set<string>()
 
-function setAddress(tabId: string, url: string): void {
+/** Who signed in by the address is for no other eyes: it is shown, copied and kept without. */
+function setAddress(tabId: string, address: string): void {
+  const url = withoutLogin(address)
   const secure = url === '' || SECURE.some(start => url.startsWith(start))
   updateTab(tabId, { url, secure })
 }

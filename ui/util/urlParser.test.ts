@@ -69,6 +69,7 @@ const searches = [
   'ann@example.com',
   'mailto:a',
   'mailto:ann@example.com',
+  'npm:@types/node',
   'note: ann@example.com',
   'javascript:alert(1)',
   'HTTP://example.com',

@@ -10,7 +10,7 @@ const removeProtocolRegex = /^(?:https?|file):\/\//i
 const developmentHostRegex = /^(?:localhost|(?:[a-z\d-]+\.)+(?:localhost|test|local))(?::\d+)?(?=[/?#]|$)/i
 
 /** "ada:secret@" before a host. Such a text is an address, also where the host is unknown: no search may get it. */
-const loginRegex = /^(?!(?:mailto|sips?|xmpp):)[^\s/?#:@]+:[^\s/?#]*@(?=[^\s/?#@])/i
+const loginRegex = /^(?!(?:mailto|sips?|xmpp):)[^\s/?#:@]+:[^\s/?#]+@(?=[^\s/?#@])/i
 
 const maxAutoUpgraded = 200
 
