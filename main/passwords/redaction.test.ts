@@ -25,11 +25,13 @@ test('one like a word spoils no other text', () => {
   assert.equal(redactPasswords(text), text)
 })
 
-test("after a restart a parameter's name tells of the password", () => {
+test("after a restart a parameter's name, or its place, tells of the password", () => {
   const cases: [text: string, redacted?: string][] = [
     ['ada (http://a.test/?user=ada&password=s3cret)', 'ada (http://a.test/?user=ada&password=REDACTED)'],
     ['/in?login%5BPassword%5D=a.b&next=/', '/in?login%5BPassword%5D=REDACTED&next=/'],
     ['/in?pass=s3cret', '/in?pass=REDACTED'],
+    ['Wiki (https://ada:s3cr@et@a.test/x)', 'Wiki (https://ada:REDACTED@a.test/x)'],
+    ['http://a.test:80/@ada'],
     ['/meeting?pwd=abc&key=1#password'],
     ['/reset?password_reset_token=abc'],
     ['/reset?show_password=false&reset-password=1'],

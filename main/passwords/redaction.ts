@@ -5,6 +5,8 @@ const REDACTED = 'REDACTED'
 /** A page keeps the address of a form that was sent with its fields, and so does the history after a restart. */
 const PASSWORD_PARAMETER =
   /(?<=[?&#](?:pass|[^\s=&#]*passw(?:or)?d(?:\]|%5D)?)=)[^\s&#"'<>]+?(?=\)?(?:[\s&#"'<>]|$))/gi
+/** "secret" in "https://ada:secret@host" */
+const ADDRESS_LOGIN = /(?<=\bhttps?:\/\/[^\s/?#:@"'<>]*:)[^\s/?#"'<>]+(?=@)/gi
 /** What such a parameter says where it holds no password. */
 const FLAG = /^(true|false|\d)$/
 
@@ -40,6 +42,8 @@ export function rememberPassword(password: string): void {
 
 /** For every text about pages that goes to a model. The site may have put a password into its address, or write it out. */
 export function redactPasswords(text: string): string {
-  const rest = text.replace(PASSWORD_PARAMETER, value => (FLAG.test(value) ? value : REDACTED))
+  const rest = text
+    .replace(ADDRESS_LOGIN, REDACTED)
+    .replace(PASSWORD_PARAMETER, value => (FLAG.test(value) ? value : REDACTED))
   return [...patterns.values()].reduce((left, pattern) => left.replace(pattern, REDACTED), rest)
 }

@@ -145,19 +145,15 @@ for (const [name, selector, ...way] of overlays) {
     assert.deepEqual(await walkOutOf(selector), [])
     browser.press('Escape')
     await browser.until(`!document.querySelector('${selector}')?.checkVisibility()`)
-    // What comes from the profile's button leaves the focus there, until a second press.
-    if (way[0] === PROFILES) browser.press('Escape')
     await page.until('document.hasFocus()')
   })
 }
 
 test('who walks along the toolbar gets to the site information', async () => {
-  await open(PROFILES)
-  await hasKeyboard('.corv-profile-popover')
-  browser.press('Escape')
+  await page.click('h1')
+  await page.until('document.hasFocus()')
   const focused = () => browser.evaluate<string>('document.activeElement.id')
-  for (let id = 'corv-profile-button'; id !== 'omnibox-icon'; id = await focused()) {
-    await browser.until(`document.activeElement.id === '${id}'`)
+  for (let id = await focused(); id !== 'omnibox-icon'; id = await focused()) {
     browser.press('shift+Tab')
     await browser.until(`document.activeElement.id !== '${id}'`)
   }

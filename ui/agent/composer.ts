@@ -79,6 +79,10 @@ input.addEventListener('keydown', event => {
   if (isStopping) isWaiting = true
   else submit()
 })
+// Who writes on has not finished the message.
+input.addEventListener('input', () => {
+  isWaiting = false
+})
 
 /** Where the user writes a task, with the pictures that go along. */
 export const composer = {
