@@ -7,8 +7,6 @@ export const isGuest = (target: unknown): target is ControlledFrame =>
 export const isPage = (target: unknown): target is HTMLElement =>
   isGuest(target) || (target instanceof HTMLIFrameElement && isGuest(target.previousElementSibling))
 
-type ZoomMode = 'per-origin' | 'per-view' | 'disabled'
-
 /** The parts of Chromium's guest element that this layer uses; TypeScript's own list does not have it. */
 export interface ControlledFrame extends HTMLElement {
   partition: string
@@ -25,8 +23,7 @@ export interface ControlledFrame extends HTMLElement {
   stop(): void
   setZoom(factor: number): Promise<void>
   getZoom(): Promise<number>
-  setZoomMode(mode: ZoomMode): Promise<void>
-  getZoomMode(): Promise<ZoomMode>
+  setZoomMode(mode: 'per-origin' | 'per-view' | 'disabled'): Promise<void>
   setAudioMuted(isMuted: boolean): void
   setClientHintsUABrandEnabled(isEnabled: boolean): void
   clearData(options: { since: number }, types: Record<string, boolean>): Promise<void>

@@ -37,7 +37,6 @@ export class GuestElement {
   /** Another page takes the place of this one. */
   #changing: ReturnType<typeof setTimeout> | undefined
   #zoom = 1
-  #zooming = Promise.resolve()
   /** Absent as long as nobody wanted to stop them. */
   #runsScripts: boolean | undefined
   /** Takes each listener off again: the engine holds on to an element for as long as anybody listens to it. */
@@ -183,18 +182,11 @@ export class GuestElement {
     this.cover = page ? coverGuest(this.element, page, refuseQuestions) : undefined
   }
 
-  setZoom(factor: number): void {
-    this.#zoom = factor
-    // A guest that goes meanwhile needs none.
-    this.#zooming = this.#zooming.then(() => this.#applyZoom()).catch(() => {})
-  }
-
   /** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
-  async #applyZoom(): Promise<void> {
+  async setZoom(factor: number): Promise<void> {
+    this.#zoom = factor
     await this.element.setZoomMode('per-view')
-    await this.element.setZoom(this.#zoom)
-    // The next page has come just before, and all of its site has got this zoom. Its load sets it for the page alone.
-    if ((await this.element.getZoomMode()) === 'per-origin') await this.element.setZoom(1)
+    this.element.setZoom(this.#zoom)
   }
 
   setRunsScripts(runsScripts: boolean): void {
