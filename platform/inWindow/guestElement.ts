@@ -54,7 +54,7 @@ export class GuestElement {
     this.on('loadcommit', ({ isTopLevel, url }) => {
       if (isTopLevel) this.#changeWithin(FIRST_PICTURE_LIMIT)
       // The engine forgets the zoom when the page changes to another site, and when its PDF viewer loads into a frame.
-      if (this.#zoom !== 1 && (isTopLevel || url.startsWith(PDF_VIEWER))) this.setZoom(this.#zoom)
+      if (this.#zoom !== 1 && (isTopLevel || url.startsWith(PDF_VIEWER))) this.#zoomAnew()
     })
   }
 
@@ -187,6 +187,12 @@ export class GuestElement {
     this.#zoom = factor
     await this.element.setZoomMode('per-view')
     this.element.setZoom(this.#zoom)
+  }
+
+  async #zoomAnew(): Promise<void> {
+    // One that was set just as this page came has gone to its whole site.
+    await this.element.setZoom(1)
+    await this.setZoom(this.#zoom)
   }
 
   setRunsScripts(runsScripts: boolean): void {
