@@ -145,6 +145,8 @@ for (const [name, selector, ...way] of overlays) {
     assert.deepEqual(await walkOutOf(selector), [])
     browser.press('Escape')
     await browser.until(`!document.querySelector('${selector}')?.checkVisibility()`)
+    // The dialogs of the profile's button leave the focus there, until a second press.
+    if (way[0] === PROFILES) browser.press('Escape')
     await page.until('document.hasFocus()')
   })
 }
@@ -161,7 +163,7 @@ test('who walks along the toolbar gets to the site information', async () => {
   await hasKeyboard('#corv-site-info')
   await isAccessible(browser, '#corv-site-info')
   browser.press('Escape')
-  await page.until('document.hasFocus()')
+  await browser.until(`document.activeElement.id === 'omnibox-icon'`)
 })
 
 const panels: [name: string, selector: string, leave: string, ...way: string[]][] = [
