@@ -4,7 +4,7 @@ import { captureConsole } from './consoleLogs.ts'
 import { privateMode, setEngine, setPrivateMode } from './engineChoice.ts'
 import { resetConversation, stopTask } from './sessions.ts'
 
-const tasks = () => import('./tasks.ts')
+let tasks: typeof import('./tasks.ts') | undefined
 const config = () => import('./config.ts')
 const otherSettings = () => import('./other/settingsForm.ts')
 
@@ -12,7 +12,11 @@ const otherSettings = () => import('./other/settingsForm.ts')
 export function initialize(): void {
   platform.pages.onCreate(captureConsole)
 
-  handle('agent:run', async (task, window) => (await tasks()).runFromPanel(window, task))
+  handle('agent:run', async (task, window) => {
+    // Without a wait where it can be: the user may be in another tab the next moment.
+    tasks ??= await import('./tasks.ts')
+    tasks.runFromPanel(window, task)
+  })
   handle('agent:stop', (_, window) => stopTask(window))
   handle('agent:reset', (_, window) => resetConversation(window))
   handle('agent:setEngine', setEngine)
