@@ -16,7 +16,7 @@ export const isListed = (part: Element) =>
   part.matches(LISTED) || [...part.classList].some(name => LISTED_CLASS.test(name))
 
 /** How deep a row of a tree stands. Those without the mark for screen readers are indented. */
-export const levelOf = (part: Element): number =>
+export const treeLevelOf = (part: Element): number =>
   Number.parseFloat(part.ariaLevel ?? (part as Partial<HTMLElement>).style?.paddingLeft ?? '') || 0
 
 /**
@@ -24,7 +24,7 @@ export const levelOf = (part: Element): number =>
  * tree one of a higher level.
  */
 export function isAlike(one: Element, other: Element): boolean {
-  if (one.localName !== other.localName || levelOf(one) !== levelOf(other)) return false
+  if (one.localName !== other.localName || treeLevelOf(one) !== treeLevelOf(other)) return false
   if (one instanceof HTMLTableRowElement && other instanceof HTMLTableRowElement)
     return one.cells.length > 1 === other.cells.length > 1
   const classes = [...one.classList]

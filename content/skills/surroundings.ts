@@ -7,7 +7,7 @@ import {
   isBox,
   isListed,
   LISTED,
-  levelOf,
+  treeLevelOf,
 } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
 import { isDate, isLasting, isMonth, isName, withoutCount, withoutNews } from './kindsOfText.ts'
@@ -153,10 +153,10 @@ export const isOpenedBelow = (part: Element): boolean =>
 
 /** The parts above one and its like, back to others that are like it. */
 function headOf(part: Element): Node[] {
-  const level = levelOf(part)
+  const level = treeLevelOf(part)
   if (level > 0 || isOpenedBelow(part)) {
     let above = part.previousElementSibling
-    while (above && level > 0 && levelOf(above) >= level) above = above.previousElementSibling
+    while (above && level > 0 && treeLevelOf(above) >= level) above = above.previousElementSibling
     return above ? [above] : []
   }
   const head: Node[] = []

@@ -9,6 +9,7 @@ import { originOf, siteIcons } from '../places/siteIcons.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { ipc } from '../util/ipc.ts'
+import { isForNewTab } from '../util/newTabPress.ts'
 import { inReadingOrder } from '../util/readingOrder.ts'
 import { settings } from '../util/settings/settings.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
@@ -66,10 +67,6 @@ async function edit(url: string): Promise<void> {
   toast('That bookmark no longer exists.', true)
   scheduleLoad()
 }
-
-/** Ctrl, Shift and the middle button leave the page where it is, as they do on a link. */
-const isForNewTab = (press: MouseEvent | KeyboardEvent): boolean =>
-  press.ctrlKey || press.metaKey || press.shiftKey || ('button' in press && press.button === 1)
 
 const menuFor = (url: string): MenuItem[][] => [
   [

@@ -3,6 +3,7 @@ import { errorLine } from '../elements/dialogParts.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
+import { isForNewTab } from '../util/newTabPress.ts'
 import { plural } from '../util/plural.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { type Block, makeBox, section } from './block.ts'
@@ -29,7 +30,7 @@ function tabButton(url: URL, title: string, key: string): HTMLElement {
   const button = make('button', 'sync-tab', make('span', '', title || url.href), make('small', '', url.host))
   Object.assign(button, { type: 'button', title: url.href })
   button.dataset.key = key
-  button.addEventListener('click', event => open(url, event.ctrlKey || event.metaKey || event.shiftKey))
+  button.addEventListener('click', event => open(url, isForNewTab(event)))
   button.addEventListener('auxclick', event => {
     if (event.button !== 1) return
     event.preventDefault()
