@@ -112,16 +112,17 @@ export async function takeKeysFromDisplay(window: NativeWindow, keys: readonly B
   hasTaken.add(window.session)
   await windowManager.whileOpen(window, async (display, id, end) => {
     // No extension can have a function key: the display keeps those from the engine.
+    const raise = (key: BoundKey) => window.emit('reservedKey', key)
     for (const key of keys) {
       const [, number] = /^f(\d+)$/.exec(key.key) ?? []
-      const raise = () => window.emit('reservedKey', key)
-      if (number) display.takeKey(id, { ...key, number: Number(number) }, raise, end).catch(swallow)
+      if (number)
+        display.takeKey(id, { ...key, number: Number(number) }, () => raise(key), end).catch(swallow)
     }
 
     // What is typed after a key that opens a field waits until the interface has the keyboard: a page that has just taken
     // the place of another would lose it.
     const opening = keys.filter(({ key, opensField }) => opensField && key.length === 1)
-    const letGo = await display.holdAfter(id, opening, end).catch(swallow)
+    const letGo = await display.holdAfter(id, opening, raise, end).catch(swallow)
     async function letGoInTime({ opensField }: BoundKey): Promise<void> {
       if (!opensField) return
       await callWindow(window, 'keyboardComes').catch(swallow)

@@ -87,6 +87,7 @@ declare module 'x11' {
       keyboardMode: 0 | 1,
     ): void
     UngrabKeyboard(time: number): void
+    UngrabKey(window: number, key: number, modifiers: number): void
     close(callback: (error?: Error) => void): void
   }
 

@@ -28,9 +28,15 @@ export interface Display {
   takeKey(window: number, key: FunctionKey, onPress: () => void, end: Promise<void>): Promise<void>
   /**
    * Until `end` settles, what is typed and clicked after one of these keys, in whichever program, waits until the answer is
-   * called. The display itself lets go after a moment, whatever becomes of us.
+   * called. The display itself lets go after a moment, whatever becomes of us. A key that comes right after another is
+   * kept from the window's program, and told.
    */
-  holdAfter(window: number, keys: readonly LetterKey[], end: Promise<void>): Promise<() => void>
+  holdAfter<Key extends LetterKey>(
+    window: number,
+    keys: readonly Key[],
+    onCaught: (key: Key) => void,
+    end: Promise<void>,
+  ): Promise<() => void>
 }
 
 interface Modifiers {
@@ -83,6 +89,7 @@ const CAPS_LOCK = 2
 const CONTROL = 4
 const ALT = 8
 const NUM_LOCK = 16
+const LOCKS = [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK]
 /** Neither the mouse nor the other keys wait for us. */
 const AT_ONCE = 1
 /** They wait until we let go. */
@@ -224,12 +231,11 @@ function describe(client: Client, root: number): Display {
         client.UngrabKeyboard(NOW)
         onPress()
       })
-      for (const locks of [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK])
-        client.GrabKey(window, 0, held | locks, key, AT_ONCE, AT_ONCE)
+      for (const locks of LOCKS) client.GrabKey(window, 0, held | locks, key, AT_ONCE, AT_ONCE)
       await end
     },
 
-    async holdAfter(window, keys, end) {
+    async holdAfter(window, keys, onCaught, end) {
       const keyboard = await ask<KeyboardExtension>(done => client.require('xkb', done))
       const input = await ask<InputExtension>(done => client.require('xinput', done))
       const sync = await ask<SyncExtension>(done => client.require('sync', done))
@@ -243,44 +249,59 @@ function describe(client: Client, root: number): Display {
       const readControls = () => ask<KeyboardControls>(done => keyboard.GetControls(ORDINARY_KEYBOARD, done))
       let controls = await readControls()
       let symbols = await readKeys()
+      let layout = 0
       let holds = 0
       const endedHolds = client.AllocID()
       sync.CreateCounter(endedHolds, holds)
 
-      function hold(): void {
-        holds += 1
-        // A click would else come with the Ctrl that has been let go of meanwhile.
-        holder.GrabKeyboard(window, 0, NOW, HELD, HELD)
+      /** Which of the keys a press is. */
+      function meant(code: number, held: number) {
+        const all = symbols[code - FIRST_KEY] ?? []
+        const letter = all[2 * layout] ?? 0
+        // For one of another alphabet the engine takes the Latin one.
+        const letters = letter > LAST_LATIN ? all : [letter]
+        return keys.find(key => heldWith(key) === heldIn(held) && letters.includes(key.key.charCodeAt(0)))
+      }
+
+      /** What has waited comes all at once. Another such key among it is caught, so that its letters wait in their turn. */
+      function endHold(hold: number): void {
+        const presses = symbols
+          .flatMap((_, at) => keys.map(key => ({ code: FIRST_KEY + at, held: heldWith(key) })))
+          .filter(({ code, held }) => meant(code, held))
+          .flatMap(({ code, held }) => LOCKS.map(locks => ({ code, held: held | locks })))
+        for (const { code, held } of presses) holder.GrabKey(window, 0, held, code, HELD, HELD)
         // The display does not see the key come up meanwhile: once it repeats, it would go on for ever.
         const limit = Math.min(HOLDS_AT_MOST, controls.repeatDelay - IN_TIME)
         Await([
-          { counter: endedHolds, value: holds, testType: HAS_REACHED },
+          { counter: endedHolds, value: hold, testType: HAS_REACHED },
           { counter: clock, value: limit, valueType: FROM_NOW, testType: HAS_REACHED },
         ])
         holder.UngrabKeyboard(NOW)
+        for (const { code, held } of presses) holder.UngrabKey(window, code, held)
       }
 
-      function isMeant({ detail = 0, mods, group, flags = 0 }: DisplayEvent): boolean {
+      async function hear({ name, detail = 0, mods, group, flags = 0 }: DisplayEvent): Promise<void> {
+        if (name === 'MappingNotify') symbols = await readKeys()
+        if (name !== 'XIKeyPress' || !mods || !group) return
+        layout = group.effective
         // Those of a key that is held down come faster than we could let go.
-        if (!mods || !group || flags & IS_REPEATED) return false
-        const all = symbols[detail - FIRST_KEY] ?? []
-        const letter = all[2 * group.effective] ?? 0
-        // For one of another alphabet the engine takes the Latin one.
-        const letters = letter > LAST_LATIN ? all : [letter]
-        return keys.some(
-          ({ key, ...modifiers }) =>
-            heldWith(modifiers) === heldIn(mods.effective) && letters.includes(key.charCodeAt(0)),
-        )
-      }
-
-      async function hear(event: DisplayEvent): Promise<void> {
-        if (event.name === 'MappingNotify') symbols = await readKeys()
-        if (event.name !== 'XIKeyPress' || !isMeant(event)) return
-        hold()
+        if (flags & IS_REPEATED || !meant(detail, mods.effective)) return
+        holds += 1
+        // A click would else come with the Ctrl that has been let go of meanwhile.
+        holder.GrabKeyboard(window, 0, NOW, HELD, HELD)
+        endHold(holds)
+        endHold(holds + 1)
         // For the next time: the user may have set another one.
         controls = await readControls()
       }
       client.on('event', event => hear(event).catch(swallow))
+      holder.on('event', ({ name, keycode = 0, buttons = 0 }) => {
+        const key = name === 'KeyPress' && meant(keycode, buttons)
+        if (!key) return
+        holds += 1
+        endHold(holds + 1)
+        onCaught(key)
+      })
       // The engine hears the keys as well.
       input.XISelectEvents(window, { deviceId: ALL_KEYBOARDS, mask: ['KeyPress'] })
       return () => sync.SetCounter(endedHolds, holds)

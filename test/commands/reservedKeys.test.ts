@@ -286,6 +286,19 @@ for (const key of ['ctrl+l', 'ctrl+t', 'ctrl+n']) {
   })
 }
 
+test('what is typed after three quick ctrl+t while the window is busy stands in the last tab', async () => {
+  await open('plain')
+  await keepWindowBusy(250)
+  xdotool('key', '--delay', '30', 'ctrl+t', 'ctrl+t', 'ctrl+t', 'q', 'x', 'z')
+  await fieldHolds('#tab-editor-input', 'qxz')
+  await hasTabs(5)
+  for (const left of [4, 3, 2]) {
+    browser.press('ctrl+w')
+    await hasTabs(left)
+  }
+  await closeTab()
+})
+
 test('a shortcut that a page hears as the next one takes its place is not lost', async () => {
   asked.length = 0
   await open('departing')
