@@ -82,9 +82,9 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
 
     /** Gives a page the factor of each host that it comes to. */
     follow(page: PageView): void {
-      // A window that a page has opened may have its document already.
+      // A window that a page has opened has its document already, but that may not be known yet.
       apply(page)
-      page.on('document-gone', () => apply(page))
+      for (const arrival of ['document-gone', 'did-navigate'] as const) page.on(arrival, () => apply(page))
     },
 
     /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */

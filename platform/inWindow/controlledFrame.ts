@@ -83,6 +83,7 @@ export interface NewWindowEvent extends Event {
 
 /** The element's events by name. */
 export interface GuestElementEvents {
+  zoomchange: Event & { newZoomFactor: number }
   loadstart: LoadEvent
   loadcommit: LoadEvent
   loadstop: Event

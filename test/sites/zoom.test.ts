@@ -48,6 +48,16 @@ test("a tab's zoom is its host's: other tabs follow, and a link to another host 
   await isAt(first, 140)
 })
 
+test('a link that opens a new tab shows it with the zoom of its host', async () => {
+  const page = await open(browser, `${web.origin('other')}/opener`)
+  browser.press('ctrl+equal')
+  await isAt(page, 120)
+  await page.click('a', 2)
+  await isAt(await browser.findPage('/linked', 'document.hidden'), 120)
+  browser.press('ctrl+0')
+  await isAt(page, 100)
+})
+
 test('a private tab takes the stored zoom and keeps its own changes to itself', async () => {
   const secret = await open(browser, `${web.origin('docs')}/secret`, PRIVATE_TAB)
   await isAt(secret, 140)
