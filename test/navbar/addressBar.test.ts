@@ -410,7 +410,7 @@ test('Escape stops the first page of a tab and leaves its address in the bar', a
   await titleIs('typed into the page')
 })
 
-test('an empty tab that the user comes back to has the keyboard in its address field', async () => {
+test('an empty tab that the user comes back to has the keyboard in its address field, with what was typed there', async () => {
   browser.press('ctrl+t')
   await browser.until(`document.activeElement === ${field}`)
   browser.type('left')
@@ -419,8 +419,8 @@ test('an empty tab that the user comes back to has the keyboard in its address f
   await browser.until(`document.querySelector('.tab-item:first-child.active') && !document.hasFocus()`)
   browser.press('ctrl+9')
   await browser.until(`document.querySelector('.tab-item:last-child.active')`)
-  browser.type('further')
-  await browser.until(`document.activeElement === ${field} && ${field}.value === 'further'`)
+  browser.type(' and further')
+  await browser.until(`document.activeElement === ${field} && ${field}.value === 'left and further'`)
   browser.press('ctrl+w')
   await titleIs('typed into the page')
 })

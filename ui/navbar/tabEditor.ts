@@ -15,6 +15,10 @@ let shield: HTMLElement | undefined
 let isShown = false
 /** The page's address, if the editor was opened with it. */
 let offered: string | undefined
+let editedTab = ''
+let isTyped = false
+/** What was typed for tabs that the user has left since. */
+const unfinished = new Map<string, string>()
 
 /** The address as the user knows it: that of the page itself, when a viewer shows it. */
 function addressOf(tabId: string): string {
@@ -39,6 +43,9 @@ export const tabEditor = {
   show(tabId: string, editingValue = '', showsResults = true): void {
     container.hidden = false
     isShown = true
+    isTyped = false
+    editedTab = tabId
+    unfinished.delete(tabId)
     if (star) neighbours.bookmarkStar?.update(tabId, star)
     if (shield) contentBlockingToggle.update(tabId, shield)
     document.body.classList.add('is-edit-mode')
@@ -65,6 +72,25 @@ export const tabEditor = {
     if (hasFocus) webviews.focus()
   },
 
+  /** Keeps what was typed for its tab, as the user turns to another one. */
+  leaveTab(nextTab: string): void {
+    if (!isShown || !isTyped || editedTab === nextTab || !tasks.getTaskContainingTab(editedTab)) return
+    const end = shownCompletion() === undefined ? undefined : (input.selectionStart ?? undefined)
+    unfinished.set(editedTab, input.value.slice(0, end))
+  },
+
+  hasUnfinished: (tabId: string): boolean => unfinished.has(tabId),
+
+  /** Opens on a tab to which the user comes back. */
+  resume(tabId: string): void {
+    tabEditor.show(tabId, unfinished.get(tabId))
+  },
+
+  /** What was typed has done its work. */
+  finish(): void {
+    isTyped = false
+  },
+
   initialize(): void {
     input.placeholder = l('searchbarPlaceholder')
     star = neighbours.bookmarkStar?.create()
@@ -76,6 +102,7 @@ export const tabEditor = {
       const { isComposing, inputType } = event as InputEvent
       // What is typed can be the same address.
       offered = undefined
+      isTyped = true
       if (!isComposing) searchbar.showResults(input.value, { isDeletion: inputType.includes('delete') })
     })
     input.addEventListener('paste', pasteJoined)
@@ -89,6 +116,7 @@ export const tabEditor = {
       if (event.key === 'Enter' && event.altKey) openTyped(event)
     })
     document.getElementById('webviews')?.addEventListener('click', tabEditor.hide)
+    tasks.on('tab-destroyed', tabId => void unfinished.delete(tabId))
     // The next page may arrive after the user has asked for its address.
     tasks.on('tab-updated', (...[tabId, key]) => {
       if (key === 'url' && isUntouched() && tabId === tabs.getSelected() && addressOf(tabId) !== offered)

@@ -118,16 +118,18 @@ export const browserUI = {
   },
 
   switchToTab(id: string, { focusWebview = true, editsEmptyTab = true } = {}): void {
+    tabEditor.leaveTab(id)
     tabs.setSelected(id)
     tabBar.setActiveTab(id)
     const isEmpty = !tabs.get(id)?.url
     const isBehindTasks = document.body.dataset.context !== undefined
-    const opensEditor = editsEmptyTab && isEmpty && !isBehindTasks && !webviews.isKeyboardKept()
+    const isEdited = (editsEmptyTab && isEmpty) || tabEditor.hasUnfinished(id)
+    const opensEditor = isEdited && !isBehindTasks && !webviews.isKeyboardKept()
     webviews.setSelected(id, { focus: focusWebview && !opensEditor })
     // Closing the editor gives the keyboard to the page, which would take the first letters typed for an empty tab.
     if (focusWebview && !opensEditor) tabEditor.hide()
     showsNewTabPage(isEmpty)
-    if (opensEditor) tabEditor.show(id)
+    if (opensEditor) tabEditor.resume(id)
   },
 
   /** The user has chosen a task. The page that another window shows of it may have unsaved work, and then decides. */
@@ -208,6 +210,7 @@ function openSelectedURL({ url, background, inNewTab }: SelectedURL): void {
   const search = searchEngine.getSearch(urlParser.parse(url))
   if (search) statistics.incrementValue(`searchCounts.${search.engine}`)
   const selected = tabs.getSelected()
+  if (!background) tabEditor.finish()
   if (background || inNewTab || selected === null) {
     const tabId = tabs.add({ url, private: tabRecord(selected)?.private })
     browserUI.addTab(tabId, { enterEditMode: false, openInBackground: background })
