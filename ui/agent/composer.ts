@@ -1,5 +1,5 @@
 import { type AgentTask, MAX_IMAGES } from '../../messages/agent.ts'
-import { icon } from '../elements/icon.ts'
+import { type IconName, icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
 import { make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
@@ -47,6 +47,22 @@ function setAttachments(all: Attachment[]): void {
   attachBar.hidden = all.length === 0
 }
 
+function draw(name: IconName, title: string): void {
+  sendButton.title = title
+  sendButton.replaceChildren(icon(name))
+}
+
+function drawButton(): void {
+  if (isWaiting) draw('carbon:time', 'Sent as soon as the task before has stopped')
+  else if (isRunning) draw('carbon:stop-filled-alt', 'Stop')
+  else draw('carbon:send-alt', 'Send')
+}
+
+function setWaiting(waits: boolean): void {
+  isWaiting = waits
+  drawButton()
+}
+
 function submit(): void {
   if (isRunning) {
     ipc.send('agent:stop')
@@ -76,13 +92,11 @@ input.addEventListener('keydown', event => {
   event.preventDefault()
   // A key that is held would stop the task that it has just sent.
   if (event.repeat) return
-  if (isStopping) isWaiting = true
+  if (isStopping) setWaiting(true)
   else submit()
 })
 // Who writes on has not finished the message.
-input.addEventListener('input', () => {
-  isWaiting = false
-})
+input.addEventListener('input', () => setWaiting(false))
 
 /** Where the user writes a task, with the pictures that go along. */
 export const composer = {
@@ -127,11 +141,11 @@ export const composer = {
 
   setRunning(running: boolean): void {
     isRunning = running
-    sendButton.title = running ? 'Stop' : 'Send'
-    sendButton.replaceChildren(icon(running ? 'carbon:stop-filled-alt' : 'carbon:send-alt'))
-    if (running) return
-    isStopping = false
-    if (isWaiting) submit()
-    isWaiting = false
+    if (!running) {
+      isStopping = false
+      if (isWaiting) submit()
+      isWaiting = false
+    }
+    drawButton()
   },
 }

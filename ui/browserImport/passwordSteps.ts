@@ -1,14 +1,18 @@
+import { BUILT_IN } from '../../ext/settings/passwords.ts'
+import { l } from '../../localization/index.ts'
 import type { ImportSources, PasswordsFile } from '../../messages/browserImport.ts'
 import { button } from '../elements/dialog.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
+import { chosenManager } from '../passwords/choices.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
 import { platformType } from '../util/windowState.ts'
 import type { HouseOverlay } from '../windows/houseOverlay.ts'
+import { keybindings } from '../windows/keybindings.ts'
 
 const isWindows = platformType === 'windows'
 const systemPassword = isWindows ? 'your Windows password' : "your computer's password"
@@ -128,6 +132,15 @@ export function createPasswordSteps(options: PasswordStepsOptions): HTMLElement 
           'No Lockhaven address is set. Start Corvella with LOCKHAVEN_URL to open your vault from here.',
         ),
     make('p', 'import-note', 'Use another password manager? Import the same CSV file there.'),
+    ...(chosenManager() === BUILT_IN
+      ? [
+          make(
+            'p',
+            'import-note',
+            `For Corvella's own passwords, open Saved Passwords${keybindings.hint('showPasswords')} and choose "${l('importCredentials')}".`,
+          ),
+        ]
+      : []),
     make('h3', '', '4. Delete the CSV file'),
     make(
       'p',

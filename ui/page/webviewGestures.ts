@@ -2,6 +2,7 @@ import { clamp } from '../../ext/clamp.ts'
 import { debounce } from '../../ext/timing.ts'
 import type { WheelRecord } from '../../messages/tabs/pages.ts'
 import { swallow } from '../util/debug.ts'
+import { createTurns } from '../util/turns.ts'
 import { platformType } from '../util/windowState.ts'
 import { webviews } from '../webviews/webviews.ts'
 import { type Movement, readSwipe, type ScrollRoom } from './swipe.ts'
@@ -16,6 +17,8 @@ const AFTER_STEP = -10
 /** Smaller movements are the last ones of a gesture that runs out. */
 const FAST = 20
 
+const inTurn = createTurns()
+
 const stillness: Movement = { horizontal: 0, vertical: 0, rightward: 0, leftward: 0 }
 
 /** The tab whose page the wheel turns over: beside the selected one there can be a second pane. */
@@ -27,15 +30,17 @@ let isOverFrame = false
 
 /** Changes the zoom of tabs' pages: by the menus' commands, and by the wheel with Control or Command held. */
 export const webviewGestures = {
-  async zoomWebviewBy(tabId: string, amount: number): Promise<void> {
-    const factor = await webviews.callAsync(tabId, 'zoomFactor')
-    // Without it, tenths that have no exact form would add up to a hair beside 100 %.
-    const next = Math.round((factor + amount) * 100) / 100
-    await webviews.callAsync(tabId, 'zoomFactor', clamp(next, SMALLEST, LARGEST))
-  },
+  /** In turn: the next step would else begin from where this one did. */
+  zoomWebviewBy: (tabId: string, amount: number): void =>
+    inTurn(async () => {
+      const factor = await webviews.callAsync(tabId, 'zoomFactor')
+      // Without it, tenths that have no exact form would add up to a hair beside 100 %.
+      const next = Math.round((factor + amount) * 100) / 100
+      await webviews.callAsync(tabId, 'zoomFactor', clamp(next, SMALLEST, LARGEST))
+    }),
 
-  zoomWebviewIn: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, STEP).catch(swallow),
-  zoomWebviewOut: (tabId: string) => void webviewGestures.zoomWebviewBy(tabId, -STEP).catch(swallow),
+  zoomWebviewIn: (tabId: string) => webviewGestures.zoomWebviewBy(tabId, STEP),
+  zoomWebviewOut: (tabId: string) => webviewGestures.zoomWebviewBy(tabId, -STEP),
   resetWebviewZoom: (tabId: string) => webviews.call(tabId, 'zoomFactor', 1),
 }
 

@@ -63,7 +63,6 @@ function open(draw: () => View): void {
     },
   }).then(() => {
     shown = undefined
-    document.getElementById('corv-profile-button')?.focus()
   })
 }
 

@@ -110,7 +110,8 @@ function bindRemoval(row: HTMLElement, remove: () => Promise<void>): void {
     'wheel',
     ({ deltaX, deltaY }) => {
       if (deltaX <= MIN_SWIPE || Math.abs(deltaY) >= MAX_SWIPE_SLOPE) return
-      if (performance.now() - lastSwipe < PAUSE_BETWEEN_SWIPES) return
+      const isLeaving = row.classList.contains('slides-out')
+      if (isLeaving || performance.now() - lastSwipe < PAUSE_BETWEEN_SWIPES) return
       lastSwipe = performance.now()
       row.classList.add('slides-out')
       setTimeout(() => {
