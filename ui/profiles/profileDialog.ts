@@ -3,6 +3,7 @@ import { openDialog } from '../elements/dialog.ts'
 import { redrawKeepingFocus, tabStops } from '../elements/focusTrap.ts'
 import { icon } from '../elements/icon.ts'
 import { keyedButton, make } from '../elements/make.ts'
+import { webviews } from '../webviews/webviews.ts'
 import { closeAll, isBeside } from '../windows/houseOverlay.ts'
 import { drawManageList } from './manageList.ts'
 
@@ -63,6 +64,7 @@ function open(draw: () => View): void {
     },
   }).then(() => {
     shown = undefined
+    webviews.focusUnlessTaken()
   })
 }
 

@@ -26,8 +26,6 @@ export const overlay = makeOverlay({
   staysOpen: () => busy.size > 0,
   onClose() {
     shown = undefined
-    // The row of the profile card from which it was opened is gone.
-    if (document.activeElement === document.body) document.getElementById('corv-profile-button')?.focus()
   },
 })
 

@@ -157,7 +157,7 @@ export async function toggleTabSearch(): Promise<void> {
   rows = []
   list.replaceChildren()
   if (chosen) browserUI.goToTab(chosen.tabId)
-  else if (document.activeElement === document.body) webviews.focus()
+  else webviews.focusUnlessTaken()
 }
 
 Object.assign(list, { id: 'corv-ts-list', role: 'listbox', ariaLabel: 'Open tabs', tabIndex: -1 })

@@ -266,6 +266,11 @@ export const webviews = {
     else ipc.send('focusView', { id, asked: Date.now() })
   },
 
+  /** What had the keyboard before a dialog or popover can be gone by its end. */
+  focusUnlessTaken(): void {
+    if (document.activeElement === document.body) webviews.focus()
+  },
+
   /** For what stands in or beside the page area: it may have moved. */
   onPageAreaChange(listener: () => void): void {
     areaListeners.push(listener)

@@ -18,8 +18,7 @@ export const dialogs = {
       // It may still be on its way.
       await fileChooser
       closeDialog(id)
-      // The page that had the keyboard may have gone with its question.
-      if (document.activeElement === document.body) webviews.focus()
+      webviews.focusUnlessTaken()
     })
   },
 }

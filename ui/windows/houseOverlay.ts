@@ -120,8 +120,7 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
       overlay.busy = false
       overlay.confirming = undefined
       options.onClose?.()
-      // What had the focus may be gone.
-      if (document.activeElement === document.body) webviews.focus()
+      webviews.focusUnlessTaken()
     },
 
     focusFirst() {

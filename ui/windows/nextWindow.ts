@@ -88,6 +88,6 @@ export function watchNextWindow(): void {
   // The page here has given up the keyboard for it, and may not have been told that this window has it again.
   ipc.on('nextWindowClosed', () => {
     end()
-    if (document.activeElement === document.body) webviews.focus()
+    webviews.focusUnlessTaken()
   })
 }

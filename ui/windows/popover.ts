@@ -51,7 +51,7 @@ function rememberKeyboard(): () => void {
   const restoreFocus = rememberFocus()
   return () => {
     restoreFocus()
-    if (document.activeElement === document.body) webviews.focus()
+    webviews.focusUnlessTaken()
   }
 }
 
