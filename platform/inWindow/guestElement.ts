@@ -200,6 +200,7 @@ export class GuestElement {
   #zoomAnew(factor: number): void {
     this.#stepZoom(async () => {
       // One that was set just as this page came has gone to its whole site.
+      await this.element.setZoomMode('per-origin')
       await this.element.setZoom(1)
       await this.#zoomPage(factor)
     })
