@@ -193,11 +193,7 @@ export function createForm(options: FormOptions) {
       redraw('corv-bi-profile')
     })
     profileSelect.disabled = profiles.length < 2
-    controls.append(
-      row('Profile', profileSelect),
-      kinds(options, profile, updateSubmit),
-      passwordsBox(browser.name, onPasswords),
-    )
+    controls.append(row('Profile', profileSelect), kinds(options, profile, updateSubmit))
   } else {
     controls.append(
       make(
@@ -207,7 +203,11 @@ export function createForm(options: FormOptions) {
       ),
     )
   }
-  controls.append(status, buttonRow(button('Cancel', onCancel), submit))
+  controls.append(
+    passwordsBox(browser?.name ?? 'the other browser', onPasswords),
+    status,
+    buttonRow(button('Cancel', onCancel), submit),
+  )
 
   const form = make('form', '', controls)
   form.addEventListener('submit', event => {
