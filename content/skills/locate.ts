@@ -12,7 +12,7 @@ import {
   withoutNumbers,
 } from './describe.ts'
 import { withoutCount } from './kindsOfText.ts'
-import { inOwnRow } from './rows.ts'
+import { inOwnRow, isSameThing } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
 const MARKS = ['tag', 'type', 'role', 'name', 'aria', 'ph', 'title'] as const
@@ -184,9 +184,8 @@ function likeliest(matches: Element[], target: StepTarget): Element | undefined 
 export function findTarget(target: StepTarget, isWanted: Choice = isVisible): Element | undefined {
   for (const matching of TRIES) {
     const matches = matching(target, isWanted).filter(each => isWanted(each) && doesTheSame(each, target))
-    // The number in its address tells a thing from others, whatever else is said of it by now.
-    const isTold = matching === byAddress && /\d/.test(target.href ?? '')
-    const element = isTold ? matches[0] : likeliest(inOwnRow(matches, target), target)
+    const same = matching === byAddress ? matches.find(each => isSameThing(each, target)) : undefined
+    const element = same ?? likeliest(inOwnRow(matches, target), target)
     if (element) return element
   }
   return undefined

@@ -1,5 +1,5 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { HEADINGS, hasPeers, isAction, isField, isListed, LISTED, likesOf } from './controls.ts'
+import { HEADINGS, hasPeers, isAction, isField, isLink, isListed, LISTED, likesOf } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
 import { isDate, isLasting, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
@@ -112,7 +112,8 @@ function describeAmong(
   const isWorded = lasting
     .split('\n')
     .some(line => !texts.has(line) && isName(line) && !/^\S*\d\S*$/.test(line) && !isCounted(line))
-  const isNewest = !isWorded && others.every(other => isBefore(row, other))
+  const isNewest =
+    !isWorded && (others.length > 0 || !isLink(element)) && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
   return {
@@ -167,6 +168,17 @@ export function describeRow(element: Element): RowMarks {
   if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
   const group = groupOf(element, isDay(element) ? 'day' : 'thing')
   return group ? { group } : {}
+}
+
+/**
+ * Whether a link to the recorded address is about the same thing, whatever else its row says by now. A short number in the
+ * address can be a place in a list, but a long one is the thing's own.
+ */
+export function isSameThing(link: Element, { row = '', up, spot, href = '' }: StepTarget): boolean {
+  if (spot === FIRST) return false
+  const name = row.split('\n').find(isName)
+  const now = ancestor(link, Number(up))
+  return /\d{3}|\/\d/.test(href) || (name !== undefined && now !== undefined && linesOf(now).includes(name))
 }
 
 /** Those of like controls that are in the recorded row. */

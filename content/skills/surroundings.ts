@@ -251,8 +251,10 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     if (kind !== 'day') titles.push(...marked.filter(title => rankOf(title) === 1).flatMap(ownerAbove))
     // Some lists are lines of text, each with its button.
     const isInLine = kind === 'row' && at === part && isAction(part)
-    // Many a title is not marked as one.
+    // Many a title is not marked as one. But a paragraph above a heading ends the part before.
+    const hasHeading = at.matches(HEADINGS) || at.querySelector(HEADINGS) !== null
     const texts = headOf(at)
+      .filter(each => !(hasHeading && each instanceof HTMLParagraphElement))
       .filter(each => kind !== 'thing' || !isOfField(each))
       .map(each => saidAbove(each, isNearest && kind === 'thing' ? 'row' : kind))
       .filter(({ length }) => length > 0 && length <= MAX_TEXTS)

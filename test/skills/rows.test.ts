@@ -49,6 +49,12 @@ const tree = (...rows: string[]) =>
 const column = (title: string, count: number, ...cards: string[]) =>
   `<div class="column"><div><h2>${title}</h2> <i>${count}</i> [*Add card]</div>${list(...cards.map(each => `<a href="/${each}">${each}</a>`))}</div>`
 
+/** Each with a link to its file. */
+const files = (...rows: [name: string, address: string][]) =>
+  list(...rows.map(([name, address]) => `${name} <a href="${address}">PDF</a>`))
+const section = (title: string, number: number) =>
+  `<div><h2>${title}</h2> <a href="/edit?section=${number}">edit</a></div><p>About ${title}.</p>`
+
 const task = (text: string) => `<article><b>Refund</b><p>${text}</p>[*Take]</article>`
 const beside = (recorded: string, same: string, other: string): Record<string, [string, ...string[]]> => ({
   [`beside "${recorded}"`]: [task(recorded), task(same), task(other).replace('*', '')],
@@ -252,6 +258,15 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
       '<a href="/issues/301">Status</a> #301 by al',
       '<a href="/issues/300" data-it>Status</a> Closed by al',
     ),
+  ],
+  'a link to the newest, whose address tells it': [
+    files(['May 2027', '/doc/8812'], ['April 2027', '/doc/8410']).replace('<a', '<a data-it'),
+    files(['June 2027', '/doc/9120'], ['May 2027', '/doc/8812'], ['April 2027', '/doc/8410']),
+  ],
+  'a link by its row, where the address holds a place': [
+    section('Team', 1) + section('Plans', 2).replace('<a', '<a data-it'),
+    section('Team', 1) + section('Trips', 2) + section('Plans', 3).replace('<a', '<a data-it'),
+    section('Team', 1) + section('Trips', 2),
   ],
   "a form's button, whatever can be ticked there": [
     '<h1>New issue</h1><form><label><input type="checkbox">Bug</label>[*Create]</form>',
