@@ -33,6 +33,8 @@ export interface TypeStep {
   el: StepTarget
   value?: string
   param?: string
+  /** The text comes before or after what the field holds by then. */
+  adds?: 'before' | 'after'
   /** A one-time code or the like: always asked, and shown to nobody. */
   sensitive?: true
 }
@@ -143,7 +145,7 @@ export interface SkillPageScript {
   /** The middle of what is seen around an element that shows only under the mouse, as in a menu. */
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** A secret is kept from the agent like a password, should that take over. */
-  type(text: string, isSecret: boolean): TypingFault | null
+  type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** False when there is no such option. */
   choose(option: string): boolean
   /** Whether there are fields for a saved login. */

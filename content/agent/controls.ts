@@ -39,8 +39,11 @@ function pick(field: Field, text: string): 'refused' | null {
   return null
 }
 
-/** Checks and inserts in one go: inserted text lands wherever the page's focus is. */
-export function typeInto(element: HTMLElement, text: string): TypingFault | null {
+/**
+ * Checks and inserts in one go: inserted text lands wherever the page's focus is. It replaces what the element holds, or
+ * comes before or after that.
+ */
+export function typeInto(element: HTMLElement, text: string, adds?: 'before' | 'after'): TypingFault | null {
   if (!element.contains(document.activeElement)) element.focus()
   // A widget may be a box around the real field.
   const target = element.contains(document.activeElement) ? (document.activeElement as HTMLElement) : element
@@ -53,6 +56,10 @@ export function typeInto(element: HTMLElement, text: string): TypingFault | null
 
   if (isField(target)) target.select()
   else getSelection()?.selectAllChildren(target)
+  if (adds && isField(target))
+    target.selectionStart = target.selectionEnd = adds === 'after' ? target.value.length : 0
+  else if (adds === 'after') getSelection()?.collapseToEnd()
+  else if (adds) getSelection()?.collapseToStart()
   if (document.activeElement !== target) return 'no-focus'
   const isInserted = document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
   const isLost = target instanceof HTMLInputElement && target.type === 'number' && target.value === ''

@@ -96,11 +96,11 @@ const script: SkillPageScript = {
     return around && around !== document.body ? bringIntoView(around) : null
   },
 
-  type(text, isSecret) {
+  type(text, isSecret, adds) {
     const element = marked()
     if (!element) return 'gone'
     if (isSecret) element.setAttribute(SECRET_MARK, '')
-    const fault = typeInto(element, text)
+    const fault = typeInto(element, text, adds)
     if (!fault && takesInsertedText(element)) announceChangeOnce(element)
     return fault
   },

@@ -1,4 +1,4 @@
-import type { SkillStep, StepTarget } from '../../messages/skills.ts'
+import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, linesOf, ownText, renderedText } from './describe.ts'
 import { describeRow } from './rows.ts'
@@ -36,6 +36,8 @@ const contentOf = (field: HTMLElement) => (isTextField(field) ? field.value : re
 
 /** What each field held when it was last reported. It never leaves this world. */
 let reported = new WeakMap<HTMLElement, string>()
+/** What each field held before the user began to write there. */
+let given = new WeakMap<HTMLElement, string>()
 /** The field that the user is writing in, with what it held before. */
 let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
@@ -71,6 +73,15 @@ function report(step: SkillStep, clicked?: Element): void {
   corvellaPage.send('skills:step', { ...step, ...pastBanner })
 }
 
+/** Of a text that others go on with until the replay, the user's part is what they have added. */
+function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 'adds'> {
+  const before = given.get(field) ?? ''
+  const hasText = !(field instanceof HTMLInputElement) && /\S/.test(before) && value.length > before.length
+  if (hasText && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }
+  if (hasText && value.endsWith(before)) return { value: value.slice(0, -before.length), adds: 'before' }
+  return { value }
+}
+
 function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void {
   const value = contentOf(field)
   // A page may have emptied the field since, and the user typed the same again.
@@ -83,7 +94,7 @@ function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void 
   } else if (isSensitiveField(field)) {
     if (isNew || repeatsSecret) report({ t: 'type', el: describe(field), sensitive: true })
   } else if (isNew) {
-    report({ t: 'type', el: describe(field), value })
+    report({ t: 'type', el: describe(field), ...typedInto(field, value) })
   }
 }
 
@@ -104,7 +115,9 @@ function reportFilledLogin(form: HTMLFormElement | null): void {
 function startWriting(target: EventTarget | null): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
-  writing = { field: target, before: contentOf(target) }
+  const before = contentOf(target)
+  if (before !== reported.get(target)) given.set(target, before)
+  writing = { field: target, before }
 }
 
 const onWriting = ({ target }: Event) => startWriting(target)
@@ -146,13 +159,27 @@ function onChange({ target }: Event): void {
   })
 }
 
+/** Enter sends many a message from a field of several lines, which then gets no new one. */
+function followEnter(event: KeyboardEvent, field: HTMLElement): void {
+  const textIn = () => (isTextField(field) ? field.value : renderedText(field))
+  const text = textIn()
+  finishWriting()
+  setTimeout(() => {
+    const isSent = event.defaultPrevented && /\S/.test(text) && textIn().length <= text.length
+    if (isSent) report({ t: 'key', key: 'Enter' })
+  })
+}
+
 function onKey(event: KeyboardEvent): void {
   const { target, key, isComposing, repeat } = event
   if (repeat) return
   isEcho = undefined
   wasOpened = undefined
   onWriting(event)
-  if (key !== 'Enter' || isComposing || !(target instanceof HTMLInputElement && isTextField(target))) return
+  if (key !== 'Enter' || isComposing) return
+  const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
+  if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
+  if (!(target instanceof HTMLInputElement && isTextField(target))) return
   reportTyping(target, { repeatsSecret: true })
   reportFilledLogin(target.form)
   report({ t: 'key', key: 'Enter' })
@@ -197,6 +224,7 @@ function setRecording(isOn: boolean): void {
   if (isOn === isRecording) return
   isRecording = isOn
   reported = new WeakMap()
+  given = new WeakMap()
   writing = undefined
   banner = undefined
   followFieldTypes(isOn)

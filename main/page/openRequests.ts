@@ -9,6 +9,8 @@ export interface OpenRequests {
   any(patience?: number): boolean
   /** What the page's own site has answered where it could not serve one, unless it did at a later try. */
   failure(): string | undefined
+  /** What it has answered where it did not take what was sent. */
+  refusal(): string | undefined
   stop(): void
 }
 
@@ -17,24 +19,31 @@ export function followRequests(page: PageView): OpenRequests {
   const { inspector } = page
   const open = new Map<string, string>()
   const answered = new Map<string, number>()
-  const failed = new Map<string, string>()
+  const failed = new Map<string, { status: number; statusText: string }>()
   const hear = (event: NetworkEvent) => {
     // A later try can have another query.
     if (event.kind === 'started' && /^(fetch|xhr)$/.test(event.type))
-      open.set(event.id, event.url.replace(/\?.*/, ''))
+      open.set(event.id, `${event.method} ${event.url.replace(/\?.*/, '')}`)
     if (event.kind === 'ended') open.delete(event.id)
-    const url = event.kind === 'answered' && open.get(event.id)
-    if (!url) return
+    const request = event.kind === 'answered' && open.get(event.id)
+    if (!request) return
     answered.set(event.id, Date.now())
-    const { status, statusText } = event.head
-    if (status >= 500) failed.set(url, `${status} ${statusText}`.trim())
-    else failed.delete(url)
+    if (event.head.status >= 400) failed.set(request, event.head)
+    else failed.delete(request)
+  }
+  const firstFailed = (isMeant: (method: string, status: number) => boolean) => {
+    for (const [request, { status, statusText }] of failed) {
+      const [method = '', url = ''] = request.split(' ')
+      if (isMeant(method, status) && siteAt(url) === siteAt(page.url)) return `${status} ${statusText}`.trim()
+    }
+    return undefined
   }
   inspector.on('network', hear)
   return {
     any: (patience = Infinity) =>
       [...open.keys()].some(id => Date.now() - (answered.get(id) ?? Date.now()) < patience),
-    failure: () => [...failed].find(([url]) => siteAt(url) === siteAt(page.url))?.[1],
+    failure: () => firstFailed((_method, status) => status >= 500),
+    refusal: () => firstFailed(method => method !== 'GET'),
     stop: () => inspector.off('network', hear),
   }
 }

@@ -57,7 +57,7 @@ async function runSteps(
           emit({ kind: 'action', label: 'There was nothing to do' })
           return ready
         }
-        await runStep(call, step, params)
+        await runStep(call, step, params, index === steps.length - 1)
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.

@@ -15,7 +15,7 @@ import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests } from '../page/openRequests.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { askedName, laterSteps } from './steps.ts'
+import { askedName, laterSteps, leadsToSignIn } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 
 const SETTLE_LIMIT = 8000
@@ -109,7 +109,7 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues): Promis
   // A field takes the focus without a click too, and a click would move a slider.
   if (!isCovered && step.el.type !== 'range') await call.click(() => placeNow(call, step.el))
   const text = (name ? params[name] : step.value) ?? ''
-  const fault = await call.lendFocus(() => ask(call, 'type', text, step.sensitive === true))
+  const fault = await call.lendFocus(() => ask(call, 'type', text, step.sensitive === true, step.adds))
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
 }
 
@@ -120,7 +120,15 @@ async function fillLogin(call: PageCall): Promise<void> {
 }
 
 /** What the page asks its server for then can bring the next step, with a button of the same name. */
-async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<void> {
+async function settleAfter(
+  call: PageCall,
+  step: SkillStep,
+  isLast: boolean,
+  act: () => Promise<void>,
+): Promise<void> {
+  const hasLoginForm = () => ask(call, 'hasLoginForm').catch(swallow)
+  // Behind another step the next one finds that out.
+  const mayAskForLogin = !isLast || leadsToSignIn(step) || (await hasLoginForm())
   const requests = followRequests(call.page)
   const begun = Date.now()
   try {
@@ -129,6 +137,9 @@ async function settleAfter(call: PageCall, act: () => Promise<void>): Promise<vo
   } finally {
     requests.stop()
   }
+  const refusal = requests.refusal()
+  if (refusal) throw new Error(`the site refused it: ${refusal}`)
+  if (!mayAskForLogin && (await hasLoginForm())) throw new Error('the site asks for a login')
   // The next step would send the form without it.
   if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
   const field = await ask(call, 'refusingField').catch(swallow)
@@ -158,12 +169,17 @@ export async function findStep(call: PageCall, steps: readonly SkillStep[], inde
 }
 
 /** Does a step in the page that is there. Fails with the reason when the page does not match it. */
-export async function runStep(call: PageCall, step: SkillStep, params: SkillValues): Promise<void> {
+export async function runStep(
+  call: PageCall,
+  step: SkillStep,
+  params: SkillValues,
+  isLast: boolean,
+): Promise<void> {
   switch (step.t) {
     case 'key':
-      return settleAfter(call, () => call.pressKey(step.key))
+      return settleAfter(call, step, isLast, () => call.pressKey(step.key))
     case 'click':
-      return settleAfter(call, () => click(call, step.el, step.on))
+      return settleAfter(call, step, isLast, () => click(call, step.el, step.on))
     case 'type':
       return type(call, step, params)
     case 'login':

@@ -25,7 +25,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
 }
 
 function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep | undefined {
-  const { t, url, value } = sent
+  const { t, url, value, adds } = sent
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
   if (t === 'key') return { t, key: 'Enter' }
@@ -37,7 +37,8 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t !== 'type') return undefined
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
-  return param ? { t, el, param } : { t, el, value: textOf(value, 5000) }
+  const typed = param ? { param } : { value: textOf(value, 5000) }
+  return { t, el, ...typed, ...((adds === 'before' || adds === 'after') && { adds }) }
 }
 
 /** What a page says of an element can hold what was typed before it: "Order A-1001". */
@@ -98,6 +99,13 @@ const isSameField = (one: StepTarget, other: StepTarget) =>
 
 const SIGN_IN =
   /^(?:(?:log|sign) ?in|anmelden|einloggen|se connecter|connexion|iniciar sesión|accedi|entrar|inloggen|zaloguj(?: się)?)$/i
+
+const SIGN_OUT =
+  /(?:log|sign)[ -]?(?:out|off)|abmelden|ausloggen|déconn|cerrar sesión|disconnetti|\besci\b|\bsair\b|uitloggen|afmelden|wyloguj/i
+
+/** Whether a site that asks for a login after this step does what the user wanted. */
+export const leadsToSignIn = (step: SkillStep): boolean =>
+  'el' in step && [SIGN_IN, SIGN_OUT].some(words => words.test(fieldName(step.el) || (step.el.text ?? '')))
 
 /** A letter for what a step can be in a sign-in. */
 function partOf(step: SkillStep): string {

@@ -47,11 +47,12 @@ export function describeStep(step: SkillStep): string {
     case 'click':
       return `Click ${describeTarget(step.el)}`
     case 'type': {
-      const { el, sensitive, value = '' } = step
+      const { el, sensitive, value = '', adds } = step
       const name = askedName(step)
       if (name && sensitive) return `Ask for "${cut(name, 60)}" and type it`
-      if (name) return `Type your "${name}" in ${describeTarget(el)}`
-      return `Type "${cut(value, 40)}${value.length > 40 ? '...' : ''}" in ${describeTarget(el)}`
+      const where = `${adds ? `${adds} the text in` : 'in'} ${describeTarget(el)}`
+      if (name) return `Type your "${name}" ${where}`
+      return `Type "${cut(value.trim(), 40)}${value.length > 40 ? '...' : ''}" ${where}`
     }
     case 'select':
       return `Choose "${step.value.replaceAll('\n', ', ')}" in ${describeTarget(step.el)}`

@@ -66,6 +66,15 @@ function pages(layout: Shop['layout']): Record<string, string> {
       <button id="send" onclick="sure.show()">Send</button><button id="end" onclick="fetch('/ended')">End</button>
       <p style="position: sticky; top: 0">Tea <button id="add" onclick="this.parentElement.remove()">Add</button></p>
       <dialog id="sure"><button id="close" onclick="sure.close(); fetch('/sent')">Close</button></dialog>`,
+    '/notes': `<textarea aria-label="Notes">${layout === 'first' ? 'Tea' : 'Eggs'}</textarea>
+      <button onclick="fetch('/saved?' + encodeURIComponent(this.previousElementSibling.value))">Save</button>
+      <div contenteditable aria-label="Message" style="min-height: 30px"></div>
+      <script>document.querySelector('div').onkeydown = event => {
+        if (event.key !== 'Enter') return
+        event.preventDefault()
+        fetch('/said?' + event.target.innerText)
+        event.target.innerText = ''
+      }</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

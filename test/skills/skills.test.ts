@@ -543,6 +543,32 @@ test('a title with the value that is asked each time follows it', async () => {
   await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
 })
 
+test('a line is added to what a text says by then, and a message is sent by Enter', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/notes')
+  await page.click('textarea')
+  browser.press('ctrl+End')
+  browser.type('\nMilk')
+  await page.until(`document.activeElement.value === 'Tea\\nMilk'`)
+  await page.click('button')
+  await typeInto(page, 'div', 'Done')
+  browser.press('Return')
+  await counts(5)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, [
+    `Open ${host}/notes`,
+    'Type "Milk" after the text in "Notes"',
+    'Click "Save"',
+    'Type "Done" in "Message"',
+    'Press Enter',
+  ])
+  await saveAs('Notes')
+  shop.layout = 'renamed'
+  await run('Notes', {})
+  await says('action: Skill "Notes": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Eggs%0AMilk', 'GET /said?Done'])
+})
+
 test('a form that lacks something is not taken for sent', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
@@ -565,13 +591,22 @@ test('a form that lacks something is not taken for sent', async () => {
 
 test('a form that the page or its server refuses is not taken for sent', async () => {
   const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
-  await invoke(browser, 'skills:save', { name: 'Refused', steps: [{ step: send }, { step: send }] })
+  const type = { t: 'type', el: { tag: 'input', name: 'city' }, value: 'Bonn' }
+  await invoke(browser, 'skills:save', { name: 'Refused', steps: [{ step: type }, { step: send }] })
   const cases = [
     [
       `onsubmit="this.city.ariaInvalid = 'true'; return false"`,
       'the form was not sent, because "city" is missing or wrong',
     ],
     ['action="/refused" method="post"', 'the site answered with error 422'],
+    [
+      `onsubmit="fetch('/refused', { method: 'POST' }); return false"`,
+      'the site refused it: 422 Unprocessable Entity',
+    ],
+    [
+      `onsubmit="document.body.innerHTML = '<input name=user><input type=password>'; return false"`,
+      'the site asks for a login',
+    ],
   ]
   for (const [form, reason] of cases) {
     const page = await visit(browser, `${shop.address}/end`)
@@ -580,7 +615,7 @@ test('a form that the page or its server refuses is not taken for sent', async (
     )
     claude.plan = [{ text: 'I see.' }]
     await run('Refused', {})
-    await says(`error: Step 1 did not match the page (${reason}). The agent is taking over.`)
+    await says(`error: Step 2 did not match the page (${reason}). The agent is taking over.`)
     await says('assistant: I see.')
   }
 })
