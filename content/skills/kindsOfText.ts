@@ -1,12 +1,10 @@
+import { agePatterns, LANGUAGES, TIME_UNIT, timesNear } from '../../ext/ages.ts'
 import { CURRENCY } from '../../messages/watchers.ts'
 import { oneLine } from './describe.ts'
 
 /** A row is known by its words, but for those that are others tomorrow: its prices, dates and counts. */
 
 const SHORT_MONTHS = 'jan|feb|mar|apr|may|jun|jul|aug|sept?|o[ck]t|nov|de[cz]'
-const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl']
-const TIMES = ['second', 'minute', 'hour', 'day', 'week', 'month', 'year'] as const
-const UNIT = `(?:m?s|[mhdwy]|mo|mins?|hrs?|(?:${TIMES.join('|')})s?)(?!\\p{L})`
 
 const days = (weekday: 'short' | 'long') =>
   LANGUAGES.flatMap(language => {
@@ -24,26 +22,14 @@ function readPatterns() {
     const { format } = new Intl.DateTimeFormat(language, { month: 'long' })
     return Array.from({ length: 12 }, (_, month) => format(new Date(2000, month)))
   })
-  const ages = LANGUAGES.flatMap(language => {
-    const age = new Intl.RelativeTimeFormat(language)
-    return [1, 2].flatMap(count => TIMES.map(time => age.format(-count, time).replace(/\d/, '\\d+')))
-  })
-  const near = LANGUAGES.flatMap(language => {
-    const age = new Intl.RelativeTimeFormat(language, { numeric: 'auto' })
-    return [
-      ...[-1, 0, 1].map(days => age.format(days, 'day')),
-      age.format(-1, 'week'),
-      age.format(-1, 'month'),
-    ]
-  })
+  const near = [-1, 0, 1].flatMap(days => timesNear(days, 'day'))
+  near.push(...timesNear(-1, 'week'), ...timesNear(-1, 'month'))
   const weekdays = [...days('long'), ...days('short')]
   const month = `(?<!\\p{L})(?:${[SHORT_MONTHS, ...months].join('|')})(?!\\p{L})\\.?`
   const dates = [
-    '(?<!\\p{L})up (?:about an?|\\d+) ?\\p{L}+',
-    `(?:(?<!\\p{L})(?:about )?(?:an?|a few) |(?:(?<!\\p{L})about )?\\d+ ?)${UNIT} ago`,
+    ...agePatterns(),
     `${month} \\d+(?:, \\d{4})?`,
     `\\d+\\.? (?:de )?${month}(?: (?:de )?\\d{4})?`,
-    `(?:${ages.join('|')})(?!\\p{L})`,
     '(?<!\\p{L})(?:week|kw|woche|semaine|semana|settimana) \\d\\d?(?!\\d)',
     '\\d+:\\d\\d(?::\\d\\d)?(?: ?[ap]m)?',
     '\\d{4}-\\d\\d-\\d\\d',
@@ -52,7 +38,7 @@ function readPatterns() {
   ]
   const passing = [
     `(?<!\\p{L})(?:${[GREETINGS, 'just now', ...near].join('|')})(?!\\p{L})`,
-    `(?<![\\p{L}\\d.,])\\d+(?:[.,]\\d+)? ?(?:%|${UNIT})`,
+    `(?<![\\p{L}\\d.,])\\d+(?:[.,]\\d+)? ?(?:%|${TIME_UNIT})`,
   ]
   return {
     weekdays: new Set(weekdays),

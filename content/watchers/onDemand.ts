@@ -6,7 +6,7 @@ import {
 } from '../../messages/watchers.ts'
 import { isVisible, ownText, renderedText } from '../skills/describe.ts'
 import { priceText } from './priceText.ts'
-import { coreOf, findAround, findPart, pickedIn } from './row.ts'
+import { coreOf, findAround, findPart, findValue, pickedIn } from './row.ts'
 
 const MAX_TEXT = 200_000
 
@@ -15,9 +15,13 @@ type Watched = Parameters<WatcherPageScript['read']>[0]
 function partOf({ selector, row = '', mode, wasRead }: Watched): Element | null {
   if (!selector) return document.body
   try {
-    const part = findPart(selector, row)
+    const part = findPart(selector, row) ?? (row && !isNumberMode(mode) ? findValue(selector, row) : null)
+    if (part) return part
+    const around = findAround(selector, row)
+    // Some parts are made once one scrolls there.
+    around?.scrollIntoView()
     // A text can take its part with it as it comes or goes. Then what stood around that tells.
-    return part || !wasRead || !isTextMode(mode) ? part : findAround(selector, row)
+    return wasRead && !isNumberMode(mode) ? around : null
   } catch {
     return null
   }

@@ -131,12 +131,13 @@ const termOf = (element: Element) =>
 /** A hotel's room stands once beside all its rates. */
 const linesBeside = (row: Element) => cellsFromAbove(row).flatMap(cell => linesOf(cell))
 
-/** Its links tell a row by where they lead, or by its whole wording: some sites make the addresses anew for each visit. */
-function says(row: Element, line: string): boolean {
+/** Its links tell a row by where they lead. Some sites make the addresses anew for each visit: then its whole wording does. */
+function says(row: Element, line: string, isByWording = false): boolean {
   const [paths = '', wording] = line.split(OR)
   if (wording === undefined) return [termOf(row), ...linesOf(row), ...linesBeside(row)].includes(line)
   const its = linksIn(row).map(pathOf)
-  return paths.split(' ').every(path => its.includes(path)) || (wording !== '' && wordingOf(row) === wording)
+  const isLinked = paths.split(' ').every(path => its.includes(path))
+  return isLinked || (isByWording && wording !== '' && wordingOf(row) === wording)
 }
 
 /** Who picks it waits for the end of that very build, also where the state stands before the name. */
@@ -149,7 +150,9 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   const texts = textsIn(row, part, each => !isPriced && isBefore(part, each))
   const names = termOf(row) ? [termOf(row)] : headingIn(row, part)
   const own = pathOf(part.closest('a') ?? part.querySelector('a'))
-  const links = linksIn(row).filter(link => isBefore(link, part) && (isPriced || pathOf(link) !== own))
+  const links = linksIn(row).filter(link =>
+    isPriced ? isBefore(link, part) || link.contains(part) : isBefore(link, part) && pathOf(link) !== own,
+  )
   const paths = links.slice(-MAX_LINKS).map(pathOf).join(' ')
   // Above a thing's name can stand its maker's, or a badge that is another's tomorrow.
   if (paths && names.length === 0) names.push(paths + OR + wordingOf(row))
@@ -160,7 +163,9 @@ function namesOf(row: Element, part: Element, isOneOfMany: boolean): string[] {
   if (hasKinds) names.push(...texts.filter(text => !isPrice(text) && !isDate(text)))
   // Appointments can differ in nothing but their dates, and sizes in a number.
   if (isOneOfMany) names.push(...texts.filter(text => !isPrice(text) && !isState(text)))
-  return paths ? [...names, paths + OR] : names
+  if (paths) names.push(paths + OR)
+  // A button says it, too, that a thing is sold out.
+  return names.filter(name => name !== ownText(part))
 }
 
 /** As few of the lines as no other row has all of; none when even all of them don't tell it. */
@@ -254,10 +259,12 @@ function partAt(selector: string, row: string): Element | null {
   const path = selector.split(' > ')
   const inList = path.splice(-1 - Math.max(...marks.map(({ up }) => up)))
   const list = document.querySelector(path.join(' > '))
-  const parts = [...(list?.querySelectorAll(`:scope > ${inList.join(' > ')}`) ?? [])].filter(part =>
-    marks.every(({ up, line }) => says(ancestor(part, up)!, line)),
-  )
-  return parts.length === 1 ? parts[0]! : null
+  const parts = [...(list?.querySelectorAll(`:scope > ${inList.join(' > ')}`) ?? [])]
+  const told = (isByWording: boolean) =>
+    parts.filter(part => marks.every(({ up, line }) => says(ancestor(part, up)!, line, isByWording)))
+  const linked = told(false)
+  const [found, another] = linked.length > 0 ? linked : told(true)
+  return found && !another ? found : null
 }
 
 export function findPart(selector: string, row: string): Element | null {
@@ -271,6 +278,10 @@ export function findPart(selector: string, row: string): Element | null {
   }
   return null
 }
+
+/** What has taken the place of a text beside its label can be another element. */
+export const findValue = (selector: string, row: string): Element | null =>
+  findPart(pathsOf(selector)[0].replace(/(?<= > )[^ ]+$/, ':nth-child(2):last-child'), row)
 
 /** The nearest box that is still there. Further up, one that only its place tells can be that of another page. */
 function boxAround(levels: string[]): Element | null {

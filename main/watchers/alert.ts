@@ -14,6 +14,7 @@ import { skills } from '../skills/skillList.ts'
 import { messageOf } from '../util/errors.ts'
 import { windows } from '../windows/windows.ts'
 import { PAGE_CHANGED } from './conditions.ts'
+import { updateWatcher } from './watcherList.ts'
 
 /** For the page in its new tab. */
 const LOAD_PAUSE = 3000
@@ -30,10 +31,12 @@ async function openInBrowser(url: string): Promise<void> {
   await uiRequest(window, 'new-tab', { url })
 }
 
-async function notify({ name, url }: Watcher, body: string): Promise<void> {
+async function notify({ id, name, url }: Watcher, body: string): Promise<void> {
   const window = windows.getCurrent()
   const end = window && (await showNotification(window, { title: `Corvella: ${name}`, body }).ended)
-  if (end === 'clicked') await openInBrowser(url)
+  if (end !== 'clicked') return
+  await openInBrowser(url)
+  await updateWatcher({ id, read: true })
 }
 
 function agentTask({ name, url, prompt }: Watcher, message: string): string {

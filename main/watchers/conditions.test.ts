@@ -75,7 +75,7 @@ test('a price is the first amount with a currency, or else the first number of a
 
 /** What a new watcher says at each of a row of readings. */
 function messages(settings: Partial<Watcher>, readings: string[]): (string | undefined)[] {
-  const watcher = { text: '', number: null, ...settings } as Watcher
+  const watcher = { text: '', selectorText: '', number: null, ...settings } as Watcher
   return readings.map(text => {
     const result = judge(watcher, text)
     Object.assign(watcher, result)
@@ -116,10 +116,13 @@ test('a condition fires as it comes true, and again only after it was false', ()
       ['€100', '4.5 stars', '€80', 'Free delivery', '-100% Free'],
       [_, _, 'Now 80 (below 90).', _, 'Now 0 (below 90).'],
     ],
+    // The page opens with another size than the one that was picked.
+    [{ mode: 'below', number: 750, selectorText: '€799' }, ['€699', '€699'], [_, _]],
+    [{ mode: 'below', number: 750, selectorText: '€799' }, ['€799', '€699'], [_, 'Now 699 (below 750).']],
     [{ mode: 'above', number: 5 }, ['5', '6', '7'], [_, 'Now 6 (above 5).', _]],
     [
       { mode: 'changes' },
-      ['a b', ' a\n b', 'c', 'd'.repeat(200), `${'d'.repeat(200)}e`],
+      ['a b 2 hours ago', ' a\n b 3 hours ago', 'c', 'd'.repeat(200), `${'d'.repeat(200)}e`],
       [_, _, 'The page changed: c', ...Array(2).fill(`The page changed: ${'d'.repeat(120)}`)],
     ],
   ]
@@ -127,7 +130,7 @@ test('a condition fires as it comes true, and again only after it was false', ()
 })
 
 test('a part without a number is a problem, and no low price', () => {
-  assert.deepEqual(judge({ mode: 'below', number: 10 } as Watcher, 'Sold out', 1), {
+  assert.deepEqual(judge({ mode: 'below', number: 10, selectorText: '' } as Watcher, 'Sold out', 1), {
     lastCheck: 1,
     lastError: 'No number found in the watched part.',
     lastValue: null,

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
+import { withoutAges } from '../../ext/ages.ts'
 import { CURRENCY, isNumberMode, isTextMode, type Watcher } from '../../messages/watchers.ts'
 
 export const PAGE_CHANGED = 'The page changed: '
+const OTHER_CHOICE = 'The page opens with'
 
 /** A country sets off all thousands by the same mark, and India some in twos. */
 const THOUSANDS = String.raw`[1-9]\d{0,2}(?<mark>[.,'’ ])(?:\d{2,3}\k<mark>){0,5}\d{3}(?!\d)`
@@ -71,7 +73,7 @@ interface Reading {
 }
 
 function evaluate(watcher: Watcher, text: string): Reading {
-  const { mode, number, lastHash } = watcher
+  const { mode, number, lastHash, lastCheck, lastError } = watcher
   if (isTextMode(mode)) {
     const isThere = shows(text, watcher.text)
     return { holds: isThere === (mode === 'appears'), value: watcher.text }
@@ -83,10 +85,20 @@ function evaluate(watcher: Watcher, text: string): Reading {
     const value = isOther && IS_FREE.test(text) ? 0 : price
     if (value === undefined)
       return { holds: false, value: null, problem: 'No number found in the watched part.' }
-    return { holds: number !== null && (mode === 'below' ? value < number : value > number), value }
+    const isBeyond = (price: number) =>
+      number !== null && (mode === 'below' ? price < number : price > number)
+    const holds = isBeyond(value)
+    // What the user had chosen in the page, such as a larger size, may not be in its address.
+    const isFirst = !lastCheck || lastError?.startsWith(OTHER_CHOICE)
+    const picked = isFirst ? parsePrice(watcher.selectorText, number ?? undefined) : undefined
+    if (holds && picked !== undefined && !isBeyond(picked))
+      return { holds: false, value: null, problem: `${OTHER_CHOICE} ${value} there, not with ${picked}.` }
+    return { holds, value }
   }
   const collapsed = text.replace(/\s+/g, ' ').trim()
-  const hash = createHash('sha256').update(collapsed).digest('hex')
+  const hash = createHash('sha256')
+    .update(withoutAges(collapsed).trim() || collapsed)
+    .digest('hex')
   return {
     holds: Boolean(lastHash) && hash !== lastHash,
     value: collapsed.slice(0, 160).toWellFormed(),

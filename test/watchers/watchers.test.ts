@@ -204,10 +204,10 @@ test('a price is picked behind a sign-in; its fall notifies once, and the click 
   await clickButton(browser, 'Check now')
   await becomes(() => texts(browser, '.watcher-message'), ['Now 899.99 (below 1000). (just now)'])
   await browser.until(`document.querySelector('.watchers-button').dataset.count === '1'`)
-  await clickNotification()
-  await showsTabs(browser, '/product', '[/product]')
   await clickButton(browser, 'Mark as seen')
   await browser.until(`!document.querySelector('.has-alert, .unread')`)
+  await clickNotification()
+  await showsTabs(browser, '/product', '[/product]')
   await invoke(browser, 'watchers:checkNow', stored()[0]?.id)
   assert.equal(stored()[0]?.unread, false)
 })
@@ -571,6 +571,27 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
       '<section><h4>1 answer</h4><p>Try soap</p></section>',
       {},
       'The page changed: 1 answer',
+    ],
+    [
+      '<ul><li><u>Out</u> <i>Soon</i><li><u>Length</u> <i>2 h</i></ul>',
+      'li i',
+      '<ul><li><u>Out</u> <time>5 May</time><li><u>Length</u> <i>2 h</i></ul>',
+      { mode: 'changes' },
+      'The page changed: 5 May',
+    ],
+    [
+      '<p><a href="/yoga/1">Yoga</a> <i>Full</i></p><p><a href="/yoga/2">Yoga</a> <i>Free</i></p>',
+      'i',
+      '<p><a href="/yoga/1">Yoga</a> <i>Free</i></p><p><a href="/yoga/2">Yoga</a> <i>Full</i></p>',
+      { mode: 'gone', text: 'full' },
+      '"full" is no longer on the page.',
+    ],
+    [
+      '<div><p>Full</p><button>Full</button></div><div><p>5 left</p><button>Book</button></div>',
+      'button',
+      '<div><p>1 left</p><a href="/book">Book</a></div><div><p>5 left</p><button>Book</button></div>',
+      { mode: 'appears', text: 'book' },
+      '"book" is now on the page.',
     ],
     ['<h1>parts</h1><p>€100</p>', 'p', '<h1>It is gone</h1><p>€9</p>', below, undefined],
   ]
