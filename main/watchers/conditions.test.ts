@@ -102,6 +102,11 @@ test('a condition fires as it comes true, and again only after it was false', ()
       [_, '"available" is now on the page.', _],
     ],
     [
+      { mode: 'appears', text: 'Book', selectorText: 'Fully booked' },
+      ['Fully booked', 'Book now'],
+      [_, '"Book" is now on the page.'],
+    ],
+    [
       { mode: 'gone', text: 'Sold' },
       ['sold out', 'buy', 'buy now'],
       [_, '"Sold" is no longer on the page.', _],

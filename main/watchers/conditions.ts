@@ -54,11 +54,14 @@ const plain = (text: string) =>
     .toLowerCase()
 
 /** "Unavailable" and "indisponible" say the contrary of the word in them. */
-const shows = (text: string, wanted: string): boolean =>
-  plain(text)
-    .split(plain(wanted))
-    .slice(0, -1)
-    .some(before => !/(?<!\p{L})(?:un|in)$/u.test(before))
+function shows(text: string, wanted: string, isWord = false): boolean {
+  const parts = plain(text).split(plain(wanted))
+  return parts.slice(1).some((after, at) => {
+    const before = parts[at]!
+    const isInWord = /\p{L}$/u.test(before) || /^\p{L}/u.test(after)
+    return !/(?<!\p{L})(?:un|in)$/u.test(before) && !(isWord && isInWord)
+  })
+}
 
 /** What a price has become when a game is given away: "-100% Free". */
 const IS_FREE = /(?<!\S)(?:free|gratis|kostenlos|gratuit)$/i
@@ -75,7 +78,9 @@ interface Reading {
 function evaluate(watcher: Watcher, text: string): Reading {
   const { mode, number, lastHash, lastCheck, lastError } = watcher
   if (isTextMode(mode)) {
-    const isThere = shows(text, watcher.text)
+    // Who picks "Fully booked" and waits for "Book" means the word.
+    const isWord = mode === 'appears' && shows(watcher.selectorText, watcher.text)
+    const isThere = shows(text, watcher.text, isWord)
     return { holds: isThere === (mode === 'appears'), value: watcher.text }
   }
   if (isNumberMode(mode)) {

@@ -70,6 +70,9 @@ function watcherCard(watcher: WatcherSummary): HTMLElement {
   const update = (change: { active: boolean } | { read: true }) =>
     ipc.invoke('watchers:update', { id, ...change }).catch(showFailure)
   const markSeen = () => update({ read: true })
+  const editButton = secondaryButton('Edit', () => edit(watcher))
+  // What is written in the open form would be lost.
+  editButton.disabled = form !== undefined
   const buttons = make(
     'div',
     'watcher-buttons small-buttons',
@@ -79,7 +82,7 @@ function watcherCard(watcher: WatcherSummary): HTMLElement {
     }),
     secondaryButton('Check now', () => ipc.send('watchers:checkNow', id)),
     secondaryButton(active ? 'Pause' : 'Resume', () => update({ active: !active })),
-    secondaryButton('Edit', () => edit(watcher)),
+    editButton,
     deleteButton(() => remove(watcher).catch(showFailure)),
     ...(unread ? [secondaryButton('Mark as seen', markSeen)] : []),
   )
