@@ -20,6 +20,8 @@ export const TARGET_FIELDS = [
   'up',
   /** The titles above its row, or all that is written above a day, one a line. */
   'group',
+  /** Where the link leads that holds the row's name, if no other row has it. */
+  'thing',
   /** Where a row has several such elements: this one's place in it. "first": only its number or date told the first row. */
   'spot',
 ] as const

@@ -4,6 +4,8 @@ import { linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
 export const LISTED = 'li, tr, article, [role="listitem"], [role="row"], [role="treeitem"]'
 const LISTED_CLASS = /(^|[-_])(card|item|product|result)$/i
 export const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role="heading"]'
+/** Many a site has no headings for the things in a list. */
+export const TITLES = `${HEADINGS}, :is(a, a *, :has(> a))[class*="title" i]`
 const NO_FIELDS = ['hidden', 'checkbox', 'submit', 'button', 'image'].map(type => `[type="${type}"]`)
 export const FIELDS = `input:not(${NO_FIELDS}), textarea, select`
 const ACTIONS = [

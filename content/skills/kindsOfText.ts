@@ -80,8 +80,16 @@ export const isState = (line: string): boolean => STATE.test(line)
 const isNumberedName = (line: string) =>
   /\p{Lu}|\p{L}[-_./]?\d|#\d/u.test(line) || (/(?<![(\d])\d{4}|\d\.\d+\.\d/.test(line) && !isPrice(line))
 
+const MEASURE = String.raw`(?:[mk]?g|[mc]?l|[mc]m|oz|lbs?)(?!\p{L})`
+const MEASURED = new RegExp(String.raw`\d ?${MEASURE}`, 'iu')
+/** "500 g bag" is another thing than "250 g bag". */
+export const isMeasured = (line: string): boolean => MEASURED.test(line)
+
 /** What says only "500 g" or "12 months" is a part of the thing. */
-const SIZE = /^\d+(?:[.,]\d+)? ?(?:[mk]?g|[mc]?l|[mc]m|oz|lbs?|months?|years?)$/i
+const SIZE = new RegExp(
+  String.raw`^\d+(?:[.,]\d+)? ?(?:${MEASURE}|months?|years?|rooms?|beds?|seats?)$`,
+  'iu',
+)
 
 /** Whether a text says the same tomorrow, as far as its form tells. */
 export const isLasting = (line: string): boolean =>
@@ -94,7 +102,10 @@ export const withoutCount = (text: string): string =>
   oneLine(text.replace(/\(\d[\d.,]*\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
 
 /** "3 comments", but not "room 12 is free" */
-const COUNT = /(?<![\p{L}\d#_./-]|\p{L} )\d{1,3}(?:[.,]\d+)? \p{Ll}+/gu
+const COUNT = new RegExp(
+  String.raw`(?<![\p{L}\d#_./-]|\p{L} )\d{1,3}(?:[.,]\d+)? (?!${MEASURE})\p{Ll}+(?!\p{L})`,
+  'gu',
+)
 
 /** What a text says beside its dates, ages, prices and counts: "bo, 3 hours ago" is still bo's tomorrow. */
 export function withoutNews(line: string): string {

@@ -1,7 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { HEADINGS, hasPeers, isAction, isField, isLink, isListed, LISTED, likesOf } from './controls.ts'
+import { hasPeers, isAction, isField, isLink, isListed, LISTED, likesOf, TITLES } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
-import { isDate, isLasting, isName, isState, withoutNews } from './kindsOfText.ts'
+import { isDate, isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
   FRAME,
   isBefore,
@@ -18,7 +18,7 @@ import {
  * behind its name. Where only those tell the row from another, they must be the same, too. Where no row says it, or
  * more than one, the agent takes over.
  */
-type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot'>
+type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot' | 'thing'>
 
 /** A recorded field has up to 300 characters. */
 const MAX_LENGTH = 300
@@ -55,12 +55,22 @@ function saidBy(
 ): string[] {
   const own = wordsOf(row, controls, [...row.querySelectorAll(THINGS)])
   const words = [...new Set([onControl, ...(own.length > 0 ? own : wordsOf(row, controls))])].filter(Boolean)
-  const heading = row.querySelector(HEADINGS)
+  const heading = row.querySelector(TITLES)
   const [title] = heading ? linesOf(heading) : []
-  const named = words.findIndex(line => isName(line) || line === title) + 1
+  // Above a title can stand a badge, and before a name the row's place in the list.
+  const begin = Math.max(0, words.indexOf(title ?? ''))
+  const named = words.findIndex((line, at) => at >= begin && (isName(line) || line === title)) + 1
   const behind = words.slice(named || words.length).map(withoutNews)
-  const lasting = [...words.slice(0, named), ...behind.filter(line => line && !isState(line))]
+  const name = words.slice(begin, named).filter(line => !/^\d{1,3}$/.test(line))
+  const lasting = [...name, ...behind.filter(line => line && !isState(line))]
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
+}
+
+/** The links that hold a row's name. */
+const linksOn = (row: Element, said: string): string[] => {
+  const name = said.split('\n').find(isName)
+  const links = [...row.querySelectorAll('a')].filter(link => name && linesOf(link).includes(name))
+  return links.map(linkAddress).filter(Boolean)
 }
 
 /** What tells a row from the others that have such a control, unless nothing does. */
@@ -115,11 +125,15 @@ function describeAmong(
   const isNewest =
     !isWorded && (others.length > 0 || !isLink(element)) && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
+  const thing = linksOn(row, lasting).find(link =>
+    others.every(other => !linksOn(other, lasting).includes(link)),
+  )
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
   return {
     row: isNamed ? lasting : all,
     up: String(up),
     ...(group && { group }),
+    ...(thing && { thing }),
     ...((spot || isNewest) && { spot: spot || FIRST }),
   }
 }
@@ -182,7 +196,10 @@ export function isSameThing(link: Element, { row = '', up, spot, href = '' }: St
 }
 
 /** Those of like controls that are in the recorded row. */
-export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }: StepTarget): Element[] {
+export function inOwnRow(
+  elements: Element[],
+  { row: recorded, up, group, spot, thing }: StepTarget,
+): Element[] {
   const [element] = elements
   if (!element || !(recorded || group)) return elements
   // More can stand above it by now. All the words above a day would say too little of another list.
@@ -201,15 +218,20 @@ export function inOwnRow(elements: Element[], { row: recorded, up, group, spot }
   const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)
   const sayings = (row: Element) =>
     levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
-  const rows = rowsOf(controls, levels)
-  const [own, another] = [...rows].filter(
-    row =>
-      sayings(row).includes(recorded) &&
-      isInGroup(row) &&
-      (isVisible(row) || elements.some(each => row.contains(each))),
+  const all = [...rowsOf(controls, levels)]
+  const rows = all.filter(
+    row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
+  const same = rows.filter(row => sayings(row).includes(recorded))
+  // A name that leads to the same address is that of the same thing, whatever else is said of it by now.
+  const sizes = recorded.split('\n').filter(isMeasured)
+  const isLinked = (row: Element) =>
+    linksOn(row, recorded).includes(thing!) &&
+    sizes.every(size => sayings(row)[0]!.split('\n').includes(size))
+  const linked = thing ? rows.filter(isLinked) : []
+  const [own, another] = same.length > 0 ? same : linked
   if (!own || another) return []
-  if (spot === FIRST && [...rows].some(row => isBefore(row, own))) return []
+  if (spot === FIRST && all.some(row => isBefore(row, own))) return []
   const isInSpot = (each: Element) => !spot || spot === FIRST || spotIn(own, each) === spot.trimEnd()
   return elements.filter(each => ancestor(each, levels) === own && isInSpot(each))
 }

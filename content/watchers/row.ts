@@ -1,5 +1,5 @@
 import type { PickedPart } from '../../messages/watchers.ts'
-import { HEADINGS, isListed, LISTED } from '../skills/controls.ts'
+import { HEADINGS, isListed, LISTED, TITLES } from '../skills/controls.ts'
 import {
   ancestor,
   corvCssPath,
@@ -21,8 +21,6 @@ const MAX_WORDING = 300
 const MAX_BOXES = 4
 const PAGE_MARK = 'h1 '
 const OR = '\t'
-/** Many a site has no headings for them. */
-const TITLES = `${HEADINGS}, :is(a, a *, :has(> a))[class*="title" i]`
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
 

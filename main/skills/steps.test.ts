@@ -28,7 +28,13 @@ test('a step is rebuilt from what may be kept of it', () => {
 })
 
 test('what later steps say of a value that is asked each time follows the value, which is kept nowhere', () => {
-  const later = { tag: 'a', text: 'Open A-10 (1)', group: 'Order A-10 (1)\nA-10 (12)', href: '/?q=A-10+(1)' }
+  const later = {
+    tag: 'a',
+    text: 'Open A-10 (1)',
+    group: 'Order A-10 (1)\nA-10 (12)',
+    href: '/?q=A-10+(1)',
+    thing: '/A-10+(1)',
+  }
   const steps = [
     { t: 'type', el, value: 'A-10 (1)' },
     { t: 'click', el: later },

@@ -59,7 +59,8 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   const told = withTexts(step, text => text.replace(words, () => `{${name}}`))
   const inAddress = encodeURIComponent(value)
   const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
-  if ('el' in told && isIn(told.el.href)) delete told.el.href
+  for (const field of ['href', 'thing'] as const)
+    if ('el' in told && isIn(told.el[field])) delete told.el[field]
   return told
 }
 

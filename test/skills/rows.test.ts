@@ -80,7 +80,17 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   ...beside('bo, 3 hours ago', 'bo, yesterday', 'eve, 3 hours ago'),
   ...beside('#318 opened 3 hours ago by bo', '#318 opened 2 days ago by bo', '#319 opened 3 hours ago by bo'),
   ...beside('Hooli, Wed, Dec 30, 2 notes', 'Hooli, Sat, Jan 2, 3 notes', 'Initech, Wed, Dec 30, 2 notes'),
+  ...beside('500 g bag', '500 g bag', '250 g bag'),
   ...beside('room 12 on floor 2', 'room 12 on floor 2', 'room 13 on floor 2'),
+  'a badge above the title': [
+    list('<i>Sale</i><h3>Cup</h3>[*Add]', '<h3>Pot</h3>[Add]'),
+    list('<i>New</i><h3>Pot</h3>[Add]', '<h3>Cup</h3>[*Add]'),
+  ],
+  'a name with a link, whatever else is said of the thing': [
+    list('<a href="/vm/web">web</a> <i>10.0.0.7</i>[*Stop]', '<a href="/vm/db">db</a>[Stop]'),
+    list('<a href="/vm/db">db</a>[Stop]', '<a href="/vm/web">web</a> <i>No address</i>[*Stop]'),
+    list('<a href="/vm/db">db</a>[Stop]', '<a href="/vm/new">web</a> <i>10.0.0.8</i>[Stop]'),
+  ],
   'a count on another button of the row': [
     list('Fix login [Comments (1,204)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
