@@ -72,6 +72,39 @@ export function cellsFromAbove(row: Element): Element[] {
   })
 }
 
+/** A grid whose first columns stay in sight has each of its rows in two parts. */
+function partsBeside(row: Element): Element[] {
+  const mark = ['aria-rowindex', 'row-index'].find(name => row.hasAttribute(name))
+  if (mark) {
+    const same =
+      row.closest('[role$="grid"]')?.querySelectorAll(`[${mark}="${row.getAttribute(mark)}"]`) ?? []
+    return [...same].filter(each => each !== row)
+  }
+  const table = row instanceof HTMLTableRowElement && row.closest('table')
+  if (!table) return []
+  const isBeside = (each: HTMLTableElement) =>
+    each !== table &&
+    each.rows.length === table.rows.length &&
+    each.getBoundingClientRect().top === table.getBoundingClientRect().top
+  return [...document.querySelectorAll('table')]
+    .filter(isBeside)
+    .flatMap(each => each.rows[row.rowIndex] ?? [])
+}
+
+/** The head of a cell's column. */
+const columnOf = (cell: HTMLTableCellElement): string[] =>
+  linesOf(cell.closest('table')?.rows[0]?.cells[cell.cellIndex] ?? cell)
+
+/** A thing without words is told by its name for screen readers, by its link, or by what it shows. */
+function marksOf(row: Element, isControl: (each: Element) => boolean): string[] {
+  const parts = [row, ...row.querySelectorAll('*')].filter(each => !isControl(each))
+  const marks = parts.flatMap(each => [
+    ...['aria-label', 'href', 'src', 'data-id'].map(name => each.getAttribute(name)),
+    /url\((.+?)\)/.exec(each.getAttribute('style') ?? '')?.[1],
+  ])
+  return marks.flatMap(mark => oneLine(mark ?? '').slice(-LINE_LENGTH) || [])
+}
+
 /** What a row says and shows outside of its controls, and of parts that are left out. */
 export function wordsOf(
   row: Element,
@@ -80,13 +113,18 @@ export function wordsOf(
 ): string[] {
   const isControl = (each: Element) => controls.has(each) || leftOut.includes(each) || each.matches(CONTROLS)
   // "Hooli · 5 min ago" are two.
-  const lines = [...cellsFromAbove(row), row].flatMap(part =>
+  const lines = [...cellsFromAbove(row), ...partsBeside(row), row].flatMap(part =>
     linesOf(part, isControl).flatMap(line => line.split(/ [·•|] /)),
   )
   const images = [...row.querySelectorAll('img')].filter(each => !leftOut.some(part => part.contains(each)))
-  const pictures = images.map(each => each.alt || (each.getAttribute('src') ?? ''))
+  const pictures = images.map(
+    each => each.alt || each.dataset.src || each.srcset || (each.getAttribute('src') ?? ''),
+  )
   const shown = pictures.map(each => oneLine(each).slice(-LINE_LENGTH)).filter(Boolean)
-  return [...new Set([...lines, ...shown])]
+  // In a table of plans, each column is one.
+  const isColumn = row instanceof HTMLTableCellElement && linesOf(row.parentElement!, isControl).length === 0
+  const said = [...lines, ...shown, ...(isColumn ? columnOf(row) : [])]
+  return [...new Set(said.length > 0 ? said : marksOf(row, isControl))]
 }
 
 /** What the user has typed may be meant to be kept nowhere: only what the site has written into a field is said. */
@@ -281,7 +319,7 @@ export function spotIn(row: Element, element: Element): string {
   }
   const cell = element.closest('td, th')
   if (!(cell instanceof HTMLTableCellElement) || cell.parentElement !== row) return places.join(' ')
-  const [heading = ''] = linesOf(cell.closest('table')?.rows[0]?.cells[cell.cellIndex] ?? cell)
+  const [heading = ''] = columnOf(cell)
   const column = isDate(heading) ? heading.replace(/\d.*/, '') : heading
   const name = wordsOf(cell, new Set([element])).find(isLasting) ?? ''
   return [places.join(' '), column, name].join('\n').trimEnd()

@@ -4,12 +4,15 @@ import { siteOf } from '../sites/siteOf.ts'
 
 const siteAt = (url: string) => siteOf(new URL(url).hostname)
 
+/** Many a site goes on counting clicks where nobody takes them any more. */
+const isMissing = (status: number) => status === 404 || status === 405 || status === 429
+
 export interface OpenRequests {
   /** Whether one goes on, but for those whose answers have come for `patience` ms: one that no script reads never ends. */
   any(patience?: number): boolean
   /** What the page's own site has answered where it could not serve one, unless it did at a later try. */
   failure(): string | undefined
-  /** What it has answered where it did not take what was sent. */
+  /** What it has answered where it took nothing of what was sent. */
   refusal(): string | undefined
   stop(): void
 }
@@ -20,6 +23,7 @@ export function followRequests(page: PageView): OpenRequests {
   const open = new Map<string, string>()
   const answered = new Map<string, number>()
   const failed = new Map<string, { status: number; statusText: string }>()
+  let hasTaken = false
   const hear = (event: NetworkEvent) => {
     // A later try can have another query.
     if (event.kind === 'started' && /^(fetch|xhr)$/.test(event.type))
@@ -28,6 +32,7 @@ export function followRequests(page: PageView): OpenRequests {
     const request = event.kind === 'answered' && open.get(event.id)
     if (!request) return
     answered.set(event.id, Date.now())
+    if (event.head.status < 400 && !request.startsWith('GET ')) hasTaken = true
     if (event.head.status >= 400) failed.set(request, event.head)
     else failed.delete(request)
   }
@@ -43,7 +48,8 @@ export function followRequests(page: PageView): OpenRequests {
     any: (patience = Infinity) =>
       [...open.keys()].some(id => Date.now() - (answered.get(id) ?? Date.now()) < patience),
     failure: () => firstFailed((_method, status) => status >= 500),
-    refusal: () => firstFailed(method => method !== 'GET'),
+    refusal: () =>
+      hasTaken ? undefined : firstFailed((method, status) => method !== 'GET' && !isMissing(status)),
     stop: () => inspector.off('network', hear),
   }
 }
