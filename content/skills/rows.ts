@@ -66,6 +66,12 @@ function saidBy(
   return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 
+/** Stars to rate something, or seats, are told by their place alone. It counts as long as there are as many. */
+function placeAmong(controls: Iterable<Element>, element: Element): string {
+  const all = [...controls].sort((one, other) => (isBefore(one, other) ? -1 : 1))
+  return `${all.indexOf(element) + 1}/${all.length}`
+}
+
 /** The links that hold a row's name. */
 const linksOn = (row: Element, said: string): string[] => {
   const name = said.split('\n').find(isName)
@@ -181,7 +187,8 @@ export function describeRow(element: Element): RowMarks {
   if (!isLone && row && (likes.length > MAX_ROWS || !likes.some(isSame))) return { row, up: '0' }
   if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
   const group = groupOf(element, isDay(element) ? 'day' : 'thing')
-  return group ? { group } : {}
+  const spot = !isLone && ownText(element) && placeAmong(controls, element)
+  return { ...(group && { group }), ...(spot && { spot }) }
 }
 
 /**
@@ -201,7 +208,7 @@ export function inOwnRow(
   { row: recorded, up, group, spot, thing }: StepTarget,
 ): Element[] {
   const [element] = elements
-  if (!element || !(recorded || group)) return elements
+  if (!element || !(recorded || group || spot)) return elements
   // More can stand above it by now. All the words above a day would say too little of another list.
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
@@ -209,8 +216,9 @@ export function inOwnRow(
     return now === group || (isTold && group!.split('\n').every(line => now.split('\n').includes(line)))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
-  if (!recorded) return elements.filter(isInGroup)
   const controls = new Set([...elements, ...likesOf(element)])
+  if (!recorded)
+    return elements.filter(each => isInGroup(each) && (!spot || placeAmong(controls, each) === spot))
   const levels = Math.max(0, Number(up))
   if (levels === 0 && controls.size > MAX_ROWS) return []
   const [name] = recorded.split('\n')

@@ -23,7 +23,7 @@ const NAMING = `button, [role="button"], select, ${WRITTEN}`
 const CHOICES = [
   'summary, [aria-expanded="true"], [aria-haspopup], select',
   '[role="tab"][aria-selected="true"], [role="radio"][aria-checked="true"]',
-  '[aria-current="page"], [aria-current="step"]',
+  '[role="option"][aria-selected="true"], [aria-current="page"], [aria-current="step"]',
 ].join()
 /** A list that only orders the others, or says how many a page has. */
 const ORDERS = /sort|order.?by|per.?page|page.?size/i
@@ -187,7 +187,10 @@ function isPeer(one: Node, other: Element): boolean {
 
 /** The buttons that open below a row of a table are about that row. */
 export const isOpenedBelow = (part: Element): boolean =>
-  part instanceof HTMLTableRowElement && part.cells.length === 1 && saidAbove(part).length === 0
+  part instanceof HTMLTableRowElement &&
+  part.cells.length === 1 &&
+  saidAbove(part).length === 0 &&
+  partsBeside(part).length === 0
 
 /** The parts above one and its like, back to others that are like it. */
 function headOf(part: Element): Node[] {
@@ -304,6 +307,9 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       const lines = (texts.at(isInLine ? -1 : 0) ?? []).filter(line => !COUNT.test(line)).map(withoutNews)
       titles.push(...(lines.some(isName) ? lines.filter(isName) : lines))
     }
+    // A table can have its title in a cell above its columns.
+    const heads = at instanceof HTMLTableSectionElement ? (at.closest('table')!.tHead?.rows ?? []) : []
+    for (const { cells } of heads) if (cells.length === 1) titles.push(...linesOf(cells[0]!).map(withoutNews))
     if (kind === 'thing')
       titles.push(...headOf(at).flatMap(each => saidAbove(each).flatMap(line => STEP.exec(line) ?? [])))
   }

@@ -55,6 +55,13 @@ const files = (...rows: [name: string, address: string][]) =>
 const section = (title: string, number: number) =>
   `<div><h2>${title}</h2> <a href="/edit?section=${number}">edit</a></div><p>About ${title}.</p>`
 
+const photo = (name: string, mark = '') =>
+  `<div class="photo" style="background-image: url(/${name}.jpg)">[${mark}Delete]</div>`
+const halves = (names: string[], ...buttons: string[]) =>
+  `<div style="display: flex">${table(...names)}${table(...buttons)}</div>`
+const headed = (title: string, ...rows: string[]) =>
+  table(...rows).replace('<table>', `<table><thead><tr><th colspan="2">${title}<tbody>`)
+
 const task = (text: string) => `<article><b>Refund</b><p>${text}</p>[*Take]</article>`
 const beside = (recorded: string, same: string, other: string): Record<string, [string, ...string[]]> => ({
   [`beside "${recorded}"`]: [task(recorded), task(same), task(other).replace('*', '')],
@@ -91,6 +98,27 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     list('<a href="/vm/db">db</a>[Stop]', '<a href="/vm/web">web</a> <i>No address</i>[*Stop]'),
     list('<a href="/vm/db">db</a>[Stop]', '<a href="/vm/new">web</a> <i>10.0.0.8</i>[Stop]'),
   ],
+  'photos without words': [
+    `${photo('cat', '*')}${photo('dog')}`,
+    `${photo('owl')}${photo('cat', '*')}${photo('dog')}`,
+    `${photo('owl')}${photo('dog')}`,
+  ],
+  'a table whose first columns stay in sight': [
+    halves(['Ada', 'Bo'], '[Remove]', '[*Remove]'),
+    halves(['Al', 'Ada', 'Bo'], '[Remove]', '[Remove]', '[*Remove]'),
+    halves(['Al', 'Ada'], '[Remove]', '[Remove]'),
+  ],
+  'plans in columns': [
+    table('Basic | Plus', '[Choose] | [*Choose]'),
+    table('Free | Basic | Plus', '[Choose] | [Choose] | [*Choose]'),
+    table('Basic | Team', '[Choose] | [Choose]'),
+  ],
+  'tables with titles in their own heads': [
+    headed('Staging', 'api | [*Deploy]') + headed('Production', 'api | '),
+    headed('Staging', 'api | [*Deploy]') + headed('Production', 'api | [Deploy]'),
+    headed('Staging', 'api | ') + headed('Production', 'api | [Deploy]'),
+  ],
+  'stars, as long as there are as many': ['<p>[★][★][*★]</p>', '<p>[★][★][*★]</p>', '<p>[★][★][★][★]</p>'],
   'a count on another button of the row': [
     list('Fix login [Comments (1,204)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),
