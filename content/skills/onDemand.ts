@@ -3,9 +3,10 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, isVisible } from './describe.ts'
+import { corvDescribe, isVisible, oneLine, renderedText } from './describe.ts'
 import { withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
+import { LAYER } from './surroundings.ts'
 
 const MARK = 'data-corv-skill-target'
 
@@ -113,6 +114,12 @@ const script: SkillPageScript = {
     if (!chosen.every(option => option !== undefined)) return false
     chooseOptions(select, chosen)
     return true
+  },
+
+  openQuestion() {
+    const layer = [...document.querySelectorAll(LAYER)].findLast(isVisible)
+    const text = layer ? oneLine(renderedText(layer)).slice(0, 200) : ''
+    return text && !/cookie/i.test(text) ? text : null
   },
 
   hasLoginForm: () => getLoginFields() !== undefined,

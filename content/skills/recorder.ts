@@ -3,6 +3,7 @@ import { isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, linesOf, ownText, renderedText } from './describe.ts'
 import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
+import { LAYER } from './surroundings.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
@@ -16,7 +17,6 @@ const CLICKABLE = [
 const TEXT_TYPES = /^(text|search|email|tel|url|number|range|date|datetime-local|month|week|time|password)$/
 const REGION = '[contenteditable=""], [contenteditable="true"]'
 
-const LAYER = 'dialog, [role="dialog"], [role="alertdialog"]'
 /** In English, German, French, Spanish, Italian, Portuguese, Dutch and Polish. */
 const ANSWERS = [
   String.raw`\bok\b|agree|allow|got it|understand|accept|akzept|akcept|acept|accett|aceit|akkoord|zustimm|verstanden`,

@@ -45,7 +45,7 @@ const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n'
 const isDay = (element: Element) => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
 
 /**
- * What a row says beside its controls: its name with all that lasts, and all of it. "10:30" is a part of the name in
+ * What a row says beside its controls: its name with all that lasts, all but its prices and counts, and all of it. "10:30" is a part of the name in
  * "10:30 Elm", but "Free 10:30" has none.
  */
 function saidBy(
@@ -63,7 +63,8 @@ function saidBy(
   const behind = words.slice(named || words.length).map(withoutNews)
   const name = words.slice(begin, named).filter(line => !/^\d{1,3}$/.test(line))
   const lasting = [...name, ...behind.filter(line => line && !isState(line))]
-  return [lasting, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
+  const dated = words.map(line => (isDate(line) ? line : withoutNews(line))).filter(Boolean)
+  return [lasting, dated, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 
 /** Stars to rate something, or seats, are told by their place alone. It counts as long as there are as many. */
@@ -85,13 +86,13 @@ function describeAmong(
   element: Element,
   controls: ReadonlySet<Element>,
 ): RowMarks | undefined {
-  const [, said = ''] = saidBy(part, controls)
+  const said = saidBy(part, controls).at(-1)!
   // Beside the only one of its kind, a price or a count alone is news.
   const isNews = (line: string) => line === '' || (controls.size === 1 && !isLasting(line) && !isDate(line))
   if (isOpenedBelow(part) || said.split('\n').every(isNews)) return undefined
   // A list around its only row says the same, until there are more.
   let up = 1
-  while (saidBy(ancestor(element, up)!, controls)[1] !== said) up++
+  while (saidBy(ancestor(element, up)!, controls).at(-1) !== said) up++
   const row = ancestor(element, up)!
   const rows = rowsOf(controls, up)
   // Some buttons show only in the row under the mouse, and some lists only on a phone.
@@ -103,7 +104,7 @@ function describeAmong(
   const say = (each: Element) =>
     saidBy(each, controls, from < 0 ? [] : namesOnControls(each, controls).slice(from))
   const told = others.map(other => ({ other, lines: say(other) }))
-  const [lasting = '', all = ''] = say(row)
+  const [lasting = '', dated = '', all = ''] = say(row)
   if (all === '') return undefined
   // "api" can stand under "Staging" and under "Production".
   const isAlone = (said: string, kind: Kind) =>
@@ -136,7 +137,7 @@ function describeAmong(
   )
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
   return {
-    row: isNamed ? lasting : all,
+    row: isNamed ? lasting : dated && isAlone(dated, 'day') ? dated : all,
     up: String(up),
     ...(group && { group }),
     ...(thing && { thing }),

@@ -43,7 +43,7 @@ const LEFT_OUT: Record<Kind, string> = {
   day: `${UNCHOSEN}, textarea, [contenteditable], script, style`,
 }
 /** What covers a page is no part of it, and the page none of what covers it. */
-const LAYER = 'dialog, [role="dialog"]'
+export const LAYER = 'dialog, [role="dialog"], [role="alertdialog"]'
 /** "Showing 1–20 of 312" and "You have 3 new tasks" */
 const COUNT = /(?<!\d)\d{1,3} \p{Ll}/u
 /** "Step 2 of 3" tells the pages of a form from each other. */

@@ -97,7 +97,11 @@ export function resetConversation(window: NativeWindow): void {
 }
 
 /** Does the work as the window's one task, or nothing when it has one already. It is claimed before any wait. */
-export async function runAlone(window: NativeWindow, work: (run: Run) => Promise<void>): Promise<void> {
+export async function runAlone(
+  window: NativeWindow,
+  work: (run: Run) => Promise<void>,
+  stoppedNote = STOPPED_NOTE,
+): Promise<void> {
   if (window.isClosed || isRunning(window)) return
   const session = getSession(window)
   session.abort = new AbortController()
@@ -119,7 +123,7 @@ export async function runAlone(window: NativeWindow, work: (run: Run) => Promise
     hasBegun = true
   }
   if (hasBegun && signal.aborted && !session.isForgotten) {
-    emit(window, { kind: 'note', message: STOPPED_NOTE })
+    emit(window, { kind: 'note', message: stoppedNote })
   }
   session.abort = null
   session.tabId = undefined

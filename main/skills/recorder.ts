@@ -8,7 +8,7 @@ import { isAnyRunning } from '../agent/sessions.ts'
 import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
 import { recordings } from './activity.ts'
-import { addStep, cleanStep, fieldName } from './steps.ts'
+import { addStep, cleanStep, fieldName, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 
 /** A frame that hangs must not keep the review away. */
@@ -30,7 +30,7 @@ export function startRecording(window: NativeWindow): void {
   if (recordings.has(window)) return
   const page = selectedPage({ window })
   if (!page) throw new Error('Open the page where the task starts first.')
-  const first = cleanStep({ t: 'navigate', url: page.url })
+  const first = cleanStep({ t: 'navigate', url: withoutToday(page.url) })
   if (!first) throw new Error('Open the web page where the task starts first, then record.')
 
   const end = () => {
@@ -55,7 +55,7 @@ export function takeReport(report: unknown, page: PageView): void {
 
 export function takeAddress(url: unknown, window: NativeWindow): void {
   const isRecordedTab = recordings.get(window)?.page === selectedPage({ window })
-  const step = isWebAddress(url) && cleanStep({ t: 'navigate', url })
+  const step = isWebAddress(url) && cleanStep({ t: 'navigate', url: withoutToday(url) })
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 

@@ -11,9 +11,9 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, runStep } from './runStep.ts'
+import { findStep, openQuestion, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, withValues } from './steps.ts'
+import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 export interface ReplayFailure extends StepFailure {
@@ -49,7 +49,7 @@ async function runSteps(
       emit({ kind: 'action', label: numberedStep(step, index) })
       const work = async (call: PageCall) => {
         if (step.t === 'navigate') {
-          await loadInTab(window, tabId, call, step.url)
+          await loadInTab(window, tabId, call, withToday(step.url))
           return index + 1
         }
         const ready = await findStep(call, steps, index)
@@ -57,7 +57,10 @@ async function runSteps(
           emit({ kind: 'action', label: 'There was nothing to do' })
           return ready
         }
-        await runStep(call, step, params, index === steps.length - 1)
+        const isLast = index === steps.length - 1
+        await runStep(call, step, params, isLast)
+        const question = isLast && (await openQuestion(call))
+        if (question) emit({ kind: 'action', label: `The page asks: "${question}"` })
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.
@@ -84,15 +87,20 @@ export async function replaySkill(
   const page = tabId === undefined ? undefined : getView(tabId)
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined
-  await runAlone(window, async run => {
-    run.begin()
-    replaying.set(window, tabId)
-    // Behind another tab the page would stop drawing what the next step waits for.
-    const release = await page.remote.keepDrawn().catch(swallow)
-    failure = await runSteps(run, tabId, skill, params)
-    release?.()
-    replaying.delete(window)
-  })
+  await runAlone(
+    window,
+    async run => {
+      run.begin()
+      replaying.set(window, tabId)
+      // Behind another tab the page would stop drawing what the next step waits for.
+      const release = await page.remote.keepDrawn().catch(swallow)
+      failure = await runSteps(run, tabId, skill, params)
+      release?.()
+      replaying.delete(window)
+      // The agent knows nothing of it, and could not carry on.
+    },
+    'Stopped.',
+  )
   return failure
 }
 

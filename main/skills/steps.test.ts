@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
-import { addStep, cleanStep, keptSteps, laterSteps, STEP_LIMIT, withValues } from './steps.ts'
+import {
+  addStep,
+  cleanStep,
+  keptSteps,
+  laterSteps,
+  STEP_LIMIT,
+  withoutToday,
+  withToday,
+  withValues,
+} from './steps.ts'
 
 const LONG_ADDRESS = `https://shop.test/?${'a'.repeat(9000)}`
 const el = { tag: 'input', css: '#a' }
@@ -107,4 +116,21 @@ test('only neighbours merge: the texts of one field, the choices in one list, an
 
   for (let count = 0; count < STEP_LIMIT; count++) addStep(steps, { t: 'click', el })
   assert.equal(steps.length, STEP_LIMIT)
+})
+
+test('the page of today is that of the day of the replay, but an article stays where it is', () => {
+  // As Sweden writes a date.
+  const today = new Date().toLocaleDateString('sv')
+  const day = '{yyyy}-{mm}-{dd}'
+  const cases = [
+    [`https://a.test/day/${today}`, `https://a.test/day/${day}`],
+    [`https://a.test/?date=${today}&view=day`, `https://a.test/?date=${day}&view=day`],
+    [`https://a.test/${today}/tea-is-back`],
+    [`https://a.test/?from=${today}&to=2099-01-01`],
+    ['https://a.test/day/2020-01-01'],
+  ]
+  for (const [url = '', kept = url] of cases) {
+    assert.equal(withoutToday(url), kept)
+    assert.equal(withToday(kept), url)
+  }
 })

@@ -5,6 +5,24 @@ import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 
 export const STEP_LIMIT = 200
 
+function today(): Record<string, string> {
+  const now = new Date()
+  const [mm, dd] = [now.getMonth() + 1, now.getDate()].map(part => String(part).padStart(2, '0'))
+  return { yyyy: String(now.getFullYear()), mm: mm!, dd: dd! }
+}
+
+/** "/day/2026-12-30" is the page of today: the next replay opens that of its own day. */
+export function withoutToday(url: string): string {
+  const { yyyy, mm, dd } = today()
+  // Of a span of days only one would move, and an article of today stays where it is.
+  const isOneOfTwo = (url.match(/\d{4}([-/]?)\d\d\1\d\d(?!\d)/g) ?? []).length > 1
+  const end = new RegExp(`(?<!\\d)${yyyy}([-/]?)${mm}\\1(?:${dd})(?=/?(?:[?&#]|$))`)
+  return isOneOfTwo ? url : url.replace(end, '{yyyy}$1{mm}$1{dd}')
+}
+
+export const withToday = (url: string): string =>
+  url.replace(/\{(yyyy|mm|dd)\}/g, (_all, part) => today()[part]!)
+
 export const textOf = (value: unknown, length: number): string => String(value ?? '').slice(0, length)
 
 function cleanTarget(sent: unknown): StepTarget | null {

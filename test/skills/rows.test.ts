@@ -119,6 +119,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     headed('Staging', 'api | ') + headed('Production', 'api | [Deploy]'),
   ],
   'stars, as long as there are as many': ['<p>[★][★][*★]</p>', '<p>[★][★][*★]</p>', '<p>[★][★][★][★]</p>'],
+  'a train by its time, whatever it costs': [
+    list('<b>7:32</b> <i>€29</i>[*Select]', '<b>8:32</b> <i>€29</i>[Select]'),
+    list('<b>7:32</b> <i>€39</i>[*Select]', '<b>8:32</b> <i>€19</i>[Select]'),
+    list('<b>6:32</b> <i>€29</i>[Select]', '<b>8:32</b> <i>€29</i>[Select]'),
+  ],
   'a count on another button of the row': [
     list('Fix login [Comments (1,204)] [*Done]', 'Typo [Comments (1)] [Done]'),
     list('Typo [Comments (1)] [Done]', 'Fix login [Comments (5)] [*Done]'),

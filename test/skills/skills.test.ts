@@ -245,7 +245,7 @@ test('Stop, and the end of its tab, end a replay without the agent', async () =>
   await order()
   await says(`action: 1. Open ${host}`)
   await clickButton(browser, 'Stop')
-  await says('note: Stopped. Send a message to carry on.')
+  await says('note: Stopped.')
   await becomes(() => stored()[0]?.lastResult, 'stopped at step 1')
 
   await order()

@@ -68,13 +68,32 @@ function replaceChildren(children: Element[]): void {
   }
 }
 
+const fieldsOf = (card: string | undefined) =>
+  controlsOf(card).filter(
+    control => control instanceof HTMLInputElement && control.type !== 'checkbox',
+  ) as HTMLInputElement[]
+
+/** What the user has typed into the cards. */
+function rememberTexts(): () => void {
+  const cards = new Set([...subViewArea.querySelectorAll('[data-id]')].map(cardOf))
+  const texts = [...cards].flatMap(card => fieldsOf(card).map(({ value }, place) => ({ card, place, value })))
+  return () => {
+    for (const { card, place, value } of texts) {
+      const field = fieldsOf(card)[place]
+      if (field) field.value ||= value
+    }
+  }
+}
+
 function replaceContent(content: HTMLElement[]): void {
   const findControl = rememberControl()
+  const writeTexts = rememberTexts()
   const opened = [...subViewArea.querySelectorAll('details[open]')].map(cardOf)
   const added = content.filter(({ isConnected }) => !isConnected)
   replaceChildren([...subViewArea.querySelectorAll('.agent-question'), ...content])
   for (const details of subViewArea.querySelectorAll('details'))
     details.open = opened.includes(cardOf(details))
+  writeTexts()
   const first = added.map(each => each.querySelector<HTMLElement>('[autofocus]')).find(Boolean)
   if (first) first.focus()
   else if (!subViewArea.contains(document.activeElement)) findControl?.().focus({ preventScroll: true })
