@@ -69,7 +69,11 @@ const STATES = [
   '(?:un)?paid|(?:un)?saved|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
   'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
   '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|just now|installed|follow(?:ing|s you)',
-  'unhealthy|degraded|firing|crashed|building|deploy(?:ing|ed)|start(?:ing|ed)|stopping|restarting|succeeded|success|skipped|sync(?:ing|ed)',
+  'ausgebucht|ausverkauft|belegt|frei|(?:nicht )?verfügbar|offen|geschlossen|läuft|gestoppt|(?:un)?bezahlt|(?:in)?aktiv|fertig',
+  'complet|épuisé|(?:in)?disponible|ouvert|fermé|payé|en cours|terminé|agotado|abierto|cerrado|pagado|(?:in)?activo',
+  'esaurito|disponibile|aperto|chiuso|pagato|attivo|esgotado|disponível|aberto|fechado|pago|ativo',
+  'uitverkocht|beschikbaar|gesloten|betaald|actief',
+  'passing|failing|unhealthy|degraded|firing|crashed|building|deploy(?:ing|ed)|start(?:ing|ed)|stopping|restarting|succeeded|success|skipped|sync(?:ing|ed)',
   'admin(?:istrator)?|owner|editor|viewer|reviewer|member|guest|author|moderator|user|manager|maintainer',
 ]
 const STATE = new RegExp(`^(?:${STATES.join('|')})$`, 'i')

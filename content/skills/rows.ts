@@ -1,6 +1,6 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { hasPeers, isAction, isField, isLink, isListed, LISTED, likesOf, TITLES } from './controls.ts'
-import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
+import { ancestor, isVisible, linesOf, linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
 import { isDate, isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
   FRAME,
@@ -72,6 +72,14 @@ function placeAmong(controls: Iterable<Element>, element: Element): string {
   const all = [...controls].sort((one, other) => (isBefore(one, other) ? -1 : 1))
   return `${all.indexOf(element) + 1}/${all.length}`
 }
+
+/** What a row says but for its states and numbers: "10.0.0.7", "412 MB" and "v2.3.1". */
+const wordedLines = (said: string): string[] =>
+  said
+    .split('\n')
+    .filter(line => !isState(line))
+    .map(line => oneLine(line.replace(/\S*\d\S*(?: [KMGT]i?B\S*)?/g, '')))
+    .filter(line => /\p{L}/u.test(line))
 
 /** The links that hold a row's name. */
 const linksOn = (row: Element, said: string): string[] => {
@@ -234,9 +242,15 @@ export function inOwnRow(
   const same = rows.filter(row => sayings(row).includes(recorded))
   // A name that leads to the same address is that of the same thing, whatever else is said of it by now.
   const sizes = recorded.split('\n').filter(isMeasured)
-  const isLinked = (row: Element) =>
-    linksOn(row, recorded).includes(thing!) &&
-    sizes.every(size => sayings(row)[0]!.split('\n').includes(size))
+  const isLinked = (row: Element) => {
+    const now = sayings(row)[0]!
+    const [some, others] = [recorded, now].map(wordedLines) as [string[], string[]]
+    // A badge can come or go, but another text behind the same name is another thing of Bo's.
+    const isSame = some.every(line => others.includes(line)) || others.every(line => some.includes(line))
+    return (
+      isSame && linksOn(row, recorded).includes(thing!) && sizes.every(size => now.split('\n').includes(size))
+    )
+  }
   const linked = thing ? rows.filter(isLinked) : []
   const [own, another] = same.length > 0 ? same : linked
   if (!own || another) return []

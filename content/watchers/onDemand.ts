@@ -6,7 +6,7 @@ import {
 } from '../../messages/watchers.ts'
 import { isVisible, ownText, renderedText } from '../skills/describe.ts'
 import { priceText } from './priceText.ts'
-import { coreOf, findAround, findPart, findValue, pickedIn } from './row.ts'
+import { coreOf, findAround, findPart, findValue, pickedIn, scrollTo } from './row.ts'
 
 const MAX_TEXT = 200_000
 
@@ -15,13 +15,11 @@ type Watched = Parameters<WatcherPageScript['read']>[0]
 function partOf({ selector, row = '', mode, wasRead }: Watched): Element | null {
   if (!selector) return document.body
   try {
-    const part = findPart(selector, row) ?? (row && !isNumberMode(mode) ? findValue(selector, row) : null)
+    const part = findPart(selector, row) ?? (isNumberMode(mode) ? null : findValue(selector, row))
     if (part) return part
-    const around = findAround(selector, row)
-    // Some parts are made once one scrolls there.
-    around?.scrollIntoView()
+    scrollTo(selector)
     // A text can take its part with it as it comes or goes. Then what stood around that tells.
-    return wasRead && !isNumberMode(mode) ? around : null
+    return wasRead && (isTextMode(mode) || (mode === 'changes' && row)) ? findAround(selector, row) : null
   } catch {
     return null
   }

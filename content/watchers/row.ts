@@ -20,6 +20,8 @@ const MAX_WORDING = 300
 /** A text takes no more boxes with it. Where more are gone, the site has been made anew. */
 const MAX_BOXES = 4
 const PAGE_MARK = 'h1 '
+/** The same for a text: it is found all the same, but what stands around its place counts only there. */
+const TEXT_PAGE_MARK = 'on h1 '
 const OR = '\t'
 
 const tagOf = (element: Element) => CSS.escape(element.localName)
@@ -199,10 +201,10 @@ function isHeadline(part: Element): boolean {
 const pageTitles = () => [...document.querySelectorAll('h1')]
 
 /** The mark of what the page is about, and no greeting: a price under another title is that of another thing. */
-function markOfPage(part: Element): string {
+function markOfPage(part: Element, mark = PAGE_MARK): string {
   const title = pageTitles().findLast(each => isBefore(each, part))
   const name = title && linesOf(title).find(isLastingName)
-  return name && document.title.includes(name) ? PAGE_MARK + name : ''
+  return name && (mark === TEXT_PAGE_MARK || document.title.includes(name)) ? mark + name : ''
 }
 
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
@@ -210,7 +212,7 @@ function placeOf(part: Element): Pick<PickedPart, 'selector' | 'row'> {
   const isPriced = hasPrice(part)
   let place = isPriced
     ? { selector: corvCssPath(part, levelOf), row: markOfPage(part) }
-    : { selector: pathToPlace(part), row: '' }
+    : { selector: pathToPlace(part), row: markOfPage(part, TEXT_PAGE_MARK) }
   // A headline is watched for the next one in its place.
   if (!isPriced && isHeadline(part)) return place
   let path = ''
@@ -265,11 +267,11 @@ function partAt(selector: string, row: string): Element | null {
   return found && !another ? found : null
 }
 
+const isTitled = (name: string) => pageTitles().some(each => oneLine(each.textContent).includes(name))
+
 export function findPart(selector: string, row: string): Element | null {
-  if (row.startsWith(PAGE_MARK)) {
-    const name = row.slice(PAGE_MARK.length)
-    return pageTitles().some(each => oneLine(each.textContent).includes(name)) ? findPart(selector, '') : null
-  }
+  if (row.startsWith(TEXT_PAGE_MARK)) return findPart(selector, '')
+  if (row.startsWith(PAGE_MARK)) return isTitled(row.slice(PAGE_MARK.length)) ? findPart(selector, '') : null
   for (const way of waysTo(pathsOf(selector)[0])) {
     const part = partAt(way, row)
     if (part) return part
@@ -279,7 +281,16 @@ export function findPart(selector: string, row: string): Element | null {
 
 /** What has taken the place of a text beside its label can be another element. */
 export const findValue = (selector: string, row: string): Element | null =>
-  findPart(pathsOf(selector)[0].replace(/(?<= > )[^ ]+$/, ':nth-child(2):last-child'), row)
+  /^\d/.test(row)
+    ? findPart(pathsOf(selector)[0].replace(/(?<= > )[^ ]+$/, ':nth-child(2):last-child'), row)
+    : null
+
+/** Some parts are made once one scrolls there. */
+export function scrollTo(selector: string): void {
+  const levels = pathsOf(selector)[0].split(' > ')
+  while (levels.length > 1 && !document.querySelector(levels.join(' > '))) levels.pop()
+  document.querySelector(levels.join(' > '))?.scrollIntoView({ block: 'end' })
+}
 
 /** The nearest box that is still there. Further up, one that only its place tells can be that of another page. */
 function boxAround(levels: string[]): Element | null {
@@ -293,7 +304,8 @@ function boxAround(levels: string[]): Element | null {
 /** What a part stood in: its row, if that was one of a list, or else the box around it. */
 export function findAround(selector: string, row: string): Element | null {
   const path = pathsOf(selector)[0].split(' > ')
-  if (!row || row.startsWith(PAGE_MARK)) return boxAround(path.slice(0, -1))
+  if (row.startsWith(TEXT_PAGE_MARK) && !isTitled(row.slice(TEXT_PAGE_MARK.length))) return null
+  if (!/^\d/.test(row)) return boxAround(path.slice(0, -1))
   const marks = row.split('\n')
   const levels = Math.min(...marks.map(mark => Number.parseInt(mark, 10)))
   const rowPath = path.slice(0, path.length - levels).join(' > ')

@@ -404,7 +404,7 @@ test('of a list, a recording keeps what its row says but for a price and a state
     false,
     'Al\nLunch?',
     '#1002',
-    'Sale\nPot',
+    'Pot',
     'Server 2',
     'Cyd',
     'Eve',
