@@ -32,6 +32,8 @@ const MAX_TEXTS = 10
 /** What stands in a row but is a thing of its own: the cards of a column come and go. */
 const THINGS = `:is(${LISTED}, .card):has(a, button, [tabindex])`
 
+const TALL_BODY = 'tbody:has(> tr + tr):not(:has(> tr:nth-child(4)))'
+
 /** The rows of like controls, each as many levels up. */
 const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
   new Set([...controls].flatMap(each => ancestor(each, up) ?? []))
@@ -166,7 +168,10 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   for (let at = element.parentElement; at && !isOfPage(at); at = at.parentElement) around.push(at)
   const isLargest = (part: Element) =>
     likes.some(each => part.parentElement?.contains(each) && !part.contains(each))
-  const rows = around.filter(part => isListed(part) || isLargest(part))
+  // An order can have two or three rows in a body of its own. A single cell there would be a title.
+  const isPartOfRow = ({ parentElement: body }: Element) =>
+    body?.matches(`${TALL_BODY}:not(:only-of-type, :has(> tr > :only-child))`) && isLargest(body)
+  const rows = around.filter(part => (isListed(part) || isLargest(part)) && !isPartOfRow(part))
   // Of several like parts, only one can have such a control.
   const isOne = (part: Element) =>
     hasPeers(part) &&

@@ -46,8 +46,9 @@ const LEFT_OUT: Record<Kind, string> = {
 export const LAYER = 'dialog, [role="dialog"], [role="alertdialog"]'
 /** "Showing 1–20 of 312" and "You have 3 new tasks" */
 const COUNT = /(?<!\d)\d{1,3} \p{Ll}/u
-/** "Step 2 of 3" tells the pages of a form from each other. */
-const STEP = /^(?:step|question|schritt|frage|étape|paso|pregunta|passo|domanda|etapa|stap|vraag) \d+/i
+/** "Step 2 of 3" tells the pages of a form from each other, and so does "2 of 3". */
+const STEP =
+  /^(?:(?:step|question|schritt|frage|étape|paso|pregunta|passo|domanda|etapa|stap|vraag) \d+|\d(?= (?:of|von|sur|de|di|van) \d$))/i
 /** "Mia" and "Test shop". What says more can be a notice, which is gone tomorrow. */
 const OWNER = /^[^\s,:;!?]+(?: [^\s,:;!?]+)?$/
 /** A part that says more is no title. */

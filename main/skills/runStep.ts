@@ -1,4 +1,4 @@
-import { isWebAddress } from '../../ext/addresses.ts'
+import { isSignInAddress, isWebAddress } from '../../ext/addresses.ts'
 import type { TypingFault } from '../../messages/agent.ts'
 import {
   SKILL_PAGE_SCRIPT,
@@ -126,9 +126,10 @@ async function settleAfter(
   isLast: boolean,
   act: () => Promise<void>,
 ): Promise<void> {
-  const hasLoginForm = () => ask(call, 'hasLoginForm').catch(swallow)
+  const asksForLogin = async () =>
+    isSignInAddress(call.page.url) || (await ask(call, 'hasLoginForm').catch(swallow))
   // Behind another step the next one finds that out.
-  const mayAskForLogin = !isLast || leadsToSignIn(step) || (await hasLoginForm())
+  const mayAskForLogin = !isLast || leadsToSignIn(step) || (await asksForLogin())
   const requests = followRequests(call.page)
   const begun = Date.now()
   try {
@@ -139,7 +140,7 @@ async function settleAfter(
   }
   const refusal = requests.refusal()
   if (refusal) throw new Error(`the site refused it: ${refusal}`)
-  if (!mayAskForLogin && (await hasLoginForm())) throw new Error('the site asks for a login')
+  if (!mayAskForLogin && (await asksForLogin())) throw new Error('the site asks for a login')
   // The next step would send the form without it.
   if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
   const field = await ask(call, 'refusingField').catch(swallow)
