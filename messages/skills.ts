@@ -150,8 +150,8 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** False when there is no such option. */
   choose(option: string): boolean
-  /** The text of the dialog over the page. */
-  openQuestion(): string | null
+  /** Null where no dialog lies over the page, or only the question about cookies. */
+  textOfDialog(): string | null
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** The first field that has kept its form from being sent by the last click, or is marked as wrong since then. */

@@ -67,6 +67,12 @@ export function isAction(element: Element): boolean {
 
 const markOf = (element: Element, mark: string) => withoutNumbers(element.getAttribute(mark) ?? '')
 
+/** A slide show that goes round has some of its slides twice. */
+export function withoutCopies(elements: Element[]): Element[] {
+  const shown = elements.filter(each => !each.closest('[aria-hidden="true"]'))
+  return shown.length > 0 ? shown : elements
+}
+
 /** All that a replay could take for this element once its id and its name are gone. */
 export function likesOf(element: Element): Element[] {
   // The engine goes through the whole page for each control that is asked for its labels.
@@ -88,7 +94,7 @@ export function likesOf(element: Element): Element[] {
       ['type', 'role', 'name'].every(mark => markOf(each, mark) === markOf(element, mark))
     )
   }
-  return [...document.getElementsByTagName(element.localName)].filter(
+  return withoutCopies([...document.getElementsByTagName(element.localName)]).filter(
     each => !each.contains(element) && isAlike(each),
   )
 }

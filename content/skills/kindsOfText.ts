@@ -38,7 +38,7 @@ function readPatterns() {
   ]
   const passing = [
     `(?<!\\p{L})(?:${[GREETINGS, 'just now', ...near].join('|')})(?!\\p{L})`,
-    `(?<![\\p{L}\\d.,])\\d+(?:[.,]\\d+)? ?(?:%|${TIME_UNIT})`,
+    `(?<![\\p{L}\\d.,])\\d+(?:[.,]\\d+)? ?(?:%|°\\p{L}?|${TIME_UNIT})`,
   ]
   return {
     weekdays: new Set(weekdays),

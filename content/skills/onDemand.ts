@@ -116,7 +116,7 @@ const script: SkillPageScript = {
     return true
   },
 
-  openQuestion() {
+  textOfDialog() {
     const layer = [...document.querySelectorAll(LAYER)].findLast(isVisible)
     const text = layer ? oneLine(renderedText(layer)).slice(0, 200) : ''
     return text && !/cookie/i.test(text) ? text : null

@@ -1,5 +1,15 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { hasPeers, isAction, isField, isLink, isListed, LISTED, likesOf, TITLES } from './controls.ts'
+import {
+  hasPeers,
+  isAction,
+  isField,
+  isLink,
+  isListed,
+  LISTED,
+  likesOf,
+  TITLES,
+  withoutCopies,
+} from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
 import { isDate, isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
@@ -217,10 +227,8 @@ export function isSameThing(link: Element, { row = '', up, spot, href = '' }: St
 }
 
 /** Those of like controls that are in the recorded row. */
-export function inOwnRow(
-  elements: Element[],
-  { row: recorded, up, group, spot, thing }: StepTarget,
-): Element[] {
+export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thing }: StepTarget): Element[] {
+  const elements = withoutCopies(found)
   const [element] = elements
   if (!element || !(recorded || group || spot)) return elements
   // More can stand above it by now. All the words above a day would say too little of another list.

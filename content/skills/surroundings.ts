@@ -10,7 +10,7 @@ import {
   treeLevelOf,
 } from './controls.ts'
 import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isDate, isLasting, isMonth, isName, withoutCount, withoutNews } from './kindsOfText.ts'
+import { isDate, isLasting, isMonth, isName, isWeekday, withoutCount, withoutNews } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
@@ -250,12 +250,20 @@ function titlesBeside(part: Element, side: 'previousElementSibling' | 'nextEleme
   return titles
 }
 
-/** Whose page it is can stand above the page's title. A link there leads to another. */
+/** A link leads to another page, and a notice is gone tomorrow. */
+const NO_OWNER = ['a', '[role="status"]', '[role="alert"]', '[class*="alert"]', '[class*="flash"]'].join()
+
+/** Whose page it is can stand above the page's title. */
 function ownerAbove(title: Element): string[] {
   for (let at = title; !at.matches(`body, main, ${LAYER}`) && at.parentElement; at = at.parentElement) {
-    const texts = headOf(at).filter(each => !(each instanceof Element && each.matches('a, :has(a)')))
+    const texts = headOf(at).filter(
+      each => !(each instanceof Element && each.matches(`${NO_OWNER}, :has(${NO_OWNER})`)),
+    )
     const lines = texts.map(each => saidAbove(each)).findLast(({ length }) => length > 0)
-    if (lines) return lines.every(line => OWNER.test(line)) ? lines.map(withoutNews).filter(isName) : []
+    if (lines)
+      return lines.every(line => OWNER.test(line))
+        ? lines.map(withoutNews).filter(line => isName(line) && !isWeekday(line))
+        : []
   }
   return []
 }

@@ -11,7 +11,7 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, openQuestion, runStep } from './runStep.ts'
+import { findStep, runStep, textOfDialog } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -59,8 +59,8 @@ async function runSteps(
         }
         const isLast = index === steps.length - 1
         await runStep(call, step, params, isLast)
-        const question = isLast && (await openQuestion(call))
-        if (question) emit({ kind: 'action', label: `The page asks: "${question}"` })
+        const said = isLast && (await textOfDialog(call))
+        if (said) emit({ kind: 'action', label: `The page says: "${said}"` })
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.

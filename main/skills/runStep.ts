@@ -149,9 +149,9 @@ async function settleAfter(
   if (error) throw new Error(`the site answered with error ${error}`)
 }
 
-/** What a dialog says that is open. Nobody has answered it. */
-export const openQuestion = (call: PageCall): Promise<string | null | undefined> =>
-  ask(call, 'openQuestion').catch(swallow)
+/** What a dialog says that is open: it can be a question that came only today. */
+export const textOfDialog = (call: PageCall): Promise<string | null | undefined> =>
+  ask(call, 'textOfDialog').catch(swallow)
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true
