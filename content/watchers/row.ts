@@ -20,7 +20,7 @@ const MAX_WORDING = 300
 /** A text takes no more boxes with it. Where more are gone, the site has been made anew. */
 const MAX_BOXES = 4
 const PAGE_MARK = 'h1 '
-/** The same for a text: it is found all the same, but what stands around its place counts only there. */
+/** The same for a text, which needs it only where nothing but its place tells it: an excuse can stand there. */
 const TEXT_PAGE_MARK = 'on h1 '
 const OR = '\t'
 
@@ -204,7 +204,9 @@ const pageTitles = () => [...document.querySelectorAll('h1')]
 function markOfPage(part: Element, mark = PAGE_MARK): string {
   const title = pageTitles().findLast(each => isBefore(each, part))
   const name = title && linesOf(title).find(isLastingName)
-  return name && (mark === TEXT_PAGE_MARK || document.title.includes(name)) ? mark + name : ''
+  // The latest release has another number in its title.
+  const isOfPage = name && (mark === PAGE_MARK ? document.title.includes(name) : !/\d/.test(name))
+  return isOfPage ? mark + name : ''
 }
 
 /** Where a part stands. In a list, its row is known by its words, as others can come in above it. */
@@ -270,7 +272,11 @@ function partAt(selector: string, row: string): Element | null {
 const isTitled = (name: string) => pageTitles().some(each => oneLine(each.textContent).includes(name))
 
 export function findPart(selector: string, row: string): Element | null {
-  if (row.startsWith(TEXT_PAGE_MARK)) return findPart(selector, '')
+  if (row.startsWith(TEXT_PAGE_MARK)) {
+    const part = findPart(selector, '')
+    const [mark] = /[.#][\w-]+(?=[^ ]*$)/.exec(pathsOf(selector)[0]) ?? []
+    return isTitled(row.slice(TEXT_PAGE_MARK.length)) || (mark && part?.matches(mark)) ? part : null
+  }
   if (row.startsWith(PAGE_MARK)) return isTitled(row.slice(PAGE_MARK.length)) ? findPart(selector, '') : null
   for (const way of waysTo(pathsOf(selector)[0])) {
     const part = partAt(way, row)

@@ -614,6 +614,23 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   )
 })
 
+test('a text that an excuse of the site has replaced is not gone', async () => {
+  parts = ['<h1>Yoga</h1>', '<p>Full</p>']
+  const page = await visit(browser, `${site.address}/parts`)
+  const { text: selectorText, ...place } = await pick(page, 'p')
+  const id = await save('/parts', { ...place, selectorText, mode: 'gone', text: 'full' })
+  await checked(id)
+  const readings: (string | undefined)[] = []
+  for (parts of [
+    ['<h1>Back soon</h1>', '<p>Sorry</p>'],
+    ['<h1>Yoga</h1>', '<ul><li>Monday</ul>'],
+  ]) {
+    await invoke(browser, 'watchers:checkNow', id)
+    readings.push(stored()[0]?.lastMessage)
+  }
+  assert.deepEqual(readings, [undefined, '"full" is no longer on the page.'])
+})
+
 test('a request that fails at every visit hides no news', async () => {
   const failing = `<script>fetch('/down')</script>`
   parts = [`In stock${failing}`]
