@@ -42,7 +42,8 @@ const MAX_TEXTS = 10
 /** What stands in a row but is a thing of its own: the cards of a column come and go. */
 const THINGS = `:is(${LISTED}, .card):has(a, button, [tabindex])`
 
-const TALL_BODY = 'tbody:has(> tr + tr):not(:has(> tr:nth-child(4)))'
+/** An order can have two or three rows in a body of its own. A single cell there would be a title. */
+const TALL_BODY = 'tbody:not(:only-of-type):has(> tr + tr):not(:has(> tr:nth-child(4), > tr > :only-child))'
 
 /** The rows of like controls, each as many levels up. */
 const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
@@ -57,8 +58,8 @@ const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n'
 const isDay = (element: Element) => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
 
 /**
- * What a row says beside its controls: its name with all that lasts, all but its prices and counts, and all of it. "10:30" is a part of the name in
- * "10:30 Elm", but "Free 10:30" has none.
+ * What a row says beside its controls: its name with all that lasts, all but its prices and counts, and all of it.
+ * "10:30" is a part of the name in "10:30 Elm", but "Free 10:30" has none.
  */
 function saidBy(
   row: Element,
@@ -85,19 +86,27 @@ function placeAmong(controls: Iterable<Element>, element: Element): string {
   return `${all.indexOf(element) + 1}/${all.length}`
 }
 
-/** What a row says but for its states and numbers: "10.0.0.7", "412 MB" and "v2.3.1". */
-const wordedLines = (said: string): string[] =>
+const nameIn = (said: string) => said.split('\n').find(isName)
+
+/** Where the links lead that hold a row's name. */
+function addressesOn(row: Element, said: string): string[] {
+  const name = nameIn(said)
+  const links = [...row.querySelectorAll('a')].filter(link => name && linesOf(link).includes(name))
+  return links.map(linkAddress).filter(Boolean)
+}
+
+/** What a row says but for its states and its numbers, such as "10.0.0.7", "412 MB" and "v2.3.1". */
+const wordsIn = (said: string): string[] =>
   said
     .split('\n')
     .filter(line => !isState(line))
-    .map(line => oneLine(line.replace(/\S*\d\S*(?: [KMGT]i?B\S*)?/g, '')))
+    .map(line => (isMeasured(line) ? line : oneLine(line.replace(/\S*\d\S*(?: [KMGT]i?B\S*)?/g, ''))))
     .filter(line => /\p{L}/u.test(line))
 
-/** The links that hold a row's name. */
-const linksOn = (row: Element, said: string): string[] => {
-  const name = said.split('\n').find(isName)
-  const links = [...row.querySelectorAll('a')].filter(link => name && linesOf(link).includes(name))
-  return links.map(linkAddress).filter(Boolean)
+/** Whether one says the same but for a badge that has come or gone. Another text behind Bo's name is another thing of his. */
+function isWordedAlike(one: string, other: string): boolean {
+  const [some, others] = [wordsIn(one), wordsIn(other)]
+  return some.every(line => others.includes(line)) || others.every(line => some.includes(line))
 }
 
 /** What tells a row from the others that have such a control, unless nothing does. */
@@ -152,9 +161,8 @@ function describeAmong(
   const isNewest =
     !isWorded && (others.length > 0 || !isLink(element)) && others.every(other => isBefore(row, other))
   const isOne = controls.size === 1 && !part.matches(LISTED)
-  const thing = linksOn(row, lasting).find(link =>
-    others.every(other => !linksOn(other, lasting).includes(link)),
-  )
+  const taken = new Set(others.flatMap(other => addressesOn(other, lasting)))
+  const thing = addressesOn(row, lasting).find(address => !taken.has(address))
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
   return {
     row: isNamed ? lasting : dated && isAlone(dated, 'day') ? dated : all,
@@ -178,9 +186,7 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   for (let at = element.parentElement; at && !isOfPage(at); at = at.parentElement) around.push(at)
   const isLargest = (part: Element) =>
     likes.some(each => part.parentElement?.contains(each) && !part.contains(each))
-  // An order can have two or three rows in a body of its own. A single cell there would be a title.
-  const isPartOfRow = ({ parentElement: body }: Element) =>
-    body?.matches(`${TALL_BODY}:not(:only-of-type, :has(> tr > :only-child))`) && isLargest(body)
+  const isPartOfRow = ({ parentElement: body }: Element) => body?.matches(TALL_BODY) && isLargest(body)
   const rows = around.filter(part => (isListed(part) || isLargest(part)) && !isPartOfRow(part))
   // Of several like parts, only one can have such a control.
   const isOne = (part: Element) =>
@@ -221,7 +227,7 @@ export function describeRow(element: Element): RowMarks {
  */
 export function isSameThing(link: Element, { row = '', up, spot, href = '' }: StepTarget): boolean {
   if (spot === FIRST) return false
-  const name = row.split('\n').find(isName)
+  const name = nameIn(row)
   const now = ancestor(link, Number(up))
   return /\d{3}|\/\d/.test(href) || (name !== undefined && now !== undefined && linesOf(now).includes(name))
 }
@@ -253,19 +259,10 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
   const same = rows.filter(row => sayings(row).includes(recorded))
-  // A name that leads to the same address is that of the same thing, whatever else is said of it by now.
-  const sizes = recorded.split('\n').filter(isMeasured)
-  const isLinked = (row: Element) => {
-    const now = sayings(row)[0]!
-    const [some, others] = [recorded, now].map(wordedLines) as [string[], string[]]
-    // A badge can come or go, but another text behind the same name is another thing of Bo's.
-    const isSame = some.every(line => others.includes(line)) || others.every(line => some.includes(line))
-    return (
-      isSame && linksOn(row, recorded).includes(thing!) && sizes.every(size => now.split('\n').includes(size))
-    )
-  }
-  const linked = thing ? rows.filter(isLinked) : []
-  const [own, another] = same.length > 0 ? same : linked
+  // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
+  const isLinked = (row: Element) =>
+    addressesOn(row, recorded).includes(thing!) && isWordedAlike(recorded, sayings(row)[0]!)
+  const [own, another] = same.length > 0 || !thing ? same : rows.filter(isLinked)
   if (!own || another) return []
   if (spot === FIRST && all.some(row => isBefore(row, own))) return []
   const isInSpot = (each: Element) => !spot || spot === FIRST || spotIn(own, each) === spot.trimEnd()
