@@ -1,5 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a page may have thousands of like elements
 import { linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
+import { withoutCount } from './kindsOfText.ts'
 
 export const LISTED = 'li, tr, article, [role="listitem"], [role="row"], [role="treeitem"]'
 const LISTED_CLASS = /(^|[-_])(card|item|product|result)$/i
@@ -80,7 +81,7 @@ export function likesOf(element: Element): Element[] {
   const wordsOf = (each: Element) => [
     each instanceof HTMLInputElement || each.matches('textarea, [contenteditable]')
       ? ownText(each)
-      : oneLine(each.textContent),
+      : withoutCount(oneLine(each.textContent)),
     oneLine(labels.get(each as HTMLElement)?.textContent ?? ''),
     ...['aria-label', 'placeholder', 'title'].map(name => each.getAttribute(name) ?? ''),
   ]

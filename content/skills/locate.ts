@@ -78,11 +78,17 @@ function byText(target: StepTarget, isWanted: Choice): Element[] {
   const texts = new Map(alike.map(each => [each, textOf(each)]))
   const those = (isMeant: (text: string, element: Element) => boolean) =>
     [...texts].filter(([each, its]) => isMeant(its, each)).map(([each]) => each)
+  const counted = () => {
+    const found = those(its => withoutCount(its) === withoutCount(wanted))
+    // "Donate €10" beside "Donate €50" is known by its amount.
+    const isOneText = new Set(found.map(each => texts.get(each))).size < 2
+    return target.row || isOneText ? found : []
+  }
   return orElse(
     those(its => its === wanted),
     () => those((_its, each) => normalised(withoutBadge(each)) === wanted),
     () => those(its => goesOnFrom(its, wanted)),
-    () => those(its => withoutCount(its) === withoutCount(wanted)),
+    counted,
   )
 }
 

@@ -168,7 +168,7 @@ const isLayer = (part: Element) => part.matches(LAYER) || getComputedStyle(part)
 /** What a part says above others: also what is opened or chosen there. */
 function saidAbove(part: Node, kind: Kind = 'row'): string[] {
   if (part instanceof Text) return [oneLine(part.data)].filter(Boolean)
-  const isPart = part instanceof Element && !part.matches(FRAME) && !isLayer(part)
+  const isPart = part instanceof Element && !part.matches(`${FRAME}, aside`) && !isLayer(part)
   if (!isPart || (kind !== 'day' && part.querySelector(LISTED))) return []
   const isLeftOut = (each: Element) => each.matches(LEFT_OUT[kind]) && !isChoice(each)
   const lines = isLeftOut(part) ? [] : linesOf(part, isLeftOut)
