@@ -37,6 +37,3 @@ export function mayLeadTo(address: string, from = ''): boolean {
   const scheme = schemeOf(address)
   return !scheme || !CLOSED.includes(scheme) || scheme === schemeOf(from)
 }
-
-/** Where many a site asks for a login, before it shows any field for a password. */
-export const isSignInAddress = (url: string): boolean => /\b(?:log-?in|sign-?in|sso|auth)\b/i.test(url)

@@ -154,6 +154,8 @@ export interface SkillPageScript {
   textOfDialog(): string | null
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
+  /** Whether the page is there to sign in, if only with a name or at another site. */
+  asksForLogin(): boolean
   /** The first field that has kept its form from being sent by the last click, or is marked as wrong since then. */
   refusingField(): StepTarget | null
   /** With what error the server has answered, if the page has come since that time. */

@@ -3,10 +3,15 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, isVisible, oneLine, renderedText } from './describe.ts'
+import { corvDescribe, isVisible, oneLine, ownText, renderedText } from './describe.ts'
 import { withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 import { LAYER } from './surroundings.ts'
+
+/** A service can be called "auth". */
+const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
+const SIGN_IN_WORDS =
+  /^(?:(?:log|sign) ?in|continue with|anmelden|einloggen|se connecter|iniciar|accedi|entrar|inloggen)/i
 
 const MARK = 'data-corv-skill-target'
 
@@ -123,6 +128,17 @@ const script: SkillPageScript = {
   },
 
   hasLoginForm: () => getLoginFields() !== undefined,
+
+  asksForLogin() {
+    if (getLoginFields()) return true
+    const parts = [location.host.split('.')[0], location.pathname.split('/').findLast(Boolean)]
+    const ways = document.querySelectorAll('button, a, input:is([type="email"], [autocomplete~="username"])')
+    const isWay = (each: Element) => each instanceof HTMLInputElement || SIGN_IN_WORDS.test(ownText(each))
+    return (
+      parts.some(part => SIGN_IN_PLACE.test(part ?? '')) &&
+      [...ways].some(each => isWay(each) && isVisible(each))
+    )
+  },
 
   refusingField() {
     const field = lastClick.refusing ?? wrongFields().find(each => !lastClick.wrong.includes(each))

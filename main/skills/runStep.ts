@@ -1,4 +1,4 @@
-import { isSignInAddress, isWebAddress } from '../../ext/addresses.ts'
+import { isWebAddress } from '../../ext/addresses.ts'
 import type { TypingFault } from '../../messages/agent.ts'
 import {
   SKILL_PAGE_SCRIPT,
@@ -126,8 +126,7 @@ async function settleAfter(
   isLast: boolean,
   act: () => Promise<void>,
 ): Promise<void> {
-  const asksForLogin = async () =>
-    isSignInAddress(call.page.url) || (await ask(call, 'hasLoginForm').catch(swallow))
+  const asksForLogin = () => ask(call, 'asksForLogin').catch(swallow)
   // Behind another step the next one finds that out.
   const mayAskForLogin = !isLast || leadsToSignIn(step) || (await asksForLogin())
   const requests = followRequests(call.page)
@@ -139,8 +138,8 @@ async function settleAfter(
     requests.stop()
   }
   const refusal = requests.refusal()
-  if (refusal) throw new Error(`the site refused it: ${refusal}`)
-  if (!mayAskForLogin && (await asksForLogin())) throw new Error('the site asks for a login')
+  if (refusal) throw new Error(`after this step, the site answered ${refusal}`)
+  if (!mayAskForLogin && (await asksForLogin())) throw new Error('after this step, the site asks for a login')
   // The next step would send the form without it.
   if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
   const field = await ask(call, 'refusingField').catch(swallow)

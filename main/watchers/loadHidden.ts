@@ -1,6 +1,5 @@
 import { STATUS_CODES } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isSignInAddress } from '../../ext/addresses.ts'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
 import { isNumberMode, WATCHER_PAGE_SCRIPT, type Watcher } from '../../messages/watchers.ts'
@@ -38,11 +37,12 @@ export interface PageReading extends Pick<Watcher, 'isDirect' | 'hasFailures'> {
 }
 
 const STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`
+const SIGN_IN_ADDRESS = /\b(?:log-?in|sign-?in|sso|auth)\b/i
 const ASKS_FOR_LOGIN = `[...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
   .some(field => field.checkVisibility())`
 
 const asksForLogin = async (page: PageView) =>
-  isSignInAddress(page.url) ||
+  SIGN_IN_ADDRESS.test(page.url) ||
   (await withinLimit(page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, ASKS_FOR_LOGIN), READ_LIMIT)) ===
     true
 

@@ -601,11 +601,11 @@ test('a form that the page or its server refuses is not taken for sent', async (
     ['action="/refused" method="post"', 'the site answered with error 422'],
     [
       `onsubmit="fetch('/refused', { method: 'POST' }); return false"`,
-      'the site refused it: 422 Unprocessable Entity',
+      'after this step, the site answered 422 Unprocessable Entity',
     ],
     [
       `onsubmit="document.body.innerHTML = '<input name=user><input type=password>'; return false"`,
-      'the site asks for a login',
+      'after this step, the site asks for a login',
     ],
   ]
   for (const [form, reason] of cases) {

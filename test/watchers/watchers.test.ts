@@ -607,7 +607,9 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   }
   for (const id of ids) assert.deepEqual((await checked(id)).lastMessage, undefined)
   parts = cases.map(([, , after]) => after)
-  await Promise.all(ids.map(id => invoke(browser, 'watchers:checkNow', id)))
+  // A page for each at once would be too many for a busy computer.
+  for (let at = 0; at < ids.length; at += 8)
+    await Promise.all(ids.slice(at, at + 8).map(id => invoke(browser, 'watchers:checkNow', id)))
   assert.deepEqual(
     stored().map(({ lastMessage }) => lastMessage),
     cases.map(([, , , , message]) => message),
