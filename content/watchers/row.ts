@@ -20,7 +20,7 @@ const MAX_WORDING = 300
 /** A text takes no more boxes with it. Where more are gone, the site has been made anew. */
 const MAX_BOXES = 4
 const PAGE_MARK = 'h1 '
-/** The same for a text, which needs it only where nothing but its place tells it: an excuse can stand there. */
+/** The same for a text. It is found all the same, but once it is lost, what stood around it tells only there. */
 const TEXT_PAGE_MARK = 'on h1 '
 const OR = '\t'
 
@@ -272,11 +272,7 @@ function partAt(selector: string, row: string): Element | null {
 const isTitled = (name: string) => pageTitles().some(each => oneLine(each.textContent).includes(name))
 
 export function findPart(selector: string, row: string): Element | null {
-  if (row.startsWith(TEXT_PAGE_MARK)) {
-    const part = findPart(selector, '')
-    const [mark] = /[.#][\w-]+(?=[^ ]*$)/.exec(pathsOf(selector)[0]) ?? []
-    return isTitled(row.slice(TEXT_PAGE_MARK.length)) || (mark && part?.matches(mark)) ? part : null
-  }
+  if (row.startsWith(TEXT_PAGE_MARK)) return findPart(selector, '')
   if (row.startsWith(PAGE_MARK)) return isTitled(row.slice(PAGE_MARK.length)) ? findPart(selector, '') : null
   for (const way of waysTo(pathsOf(selector)[0])) {
     const part = partAt(way, row)

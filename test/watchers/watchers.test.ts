@@ -624,7 +624,7 @@ test('a text that an excuse of the site has replaced is not gone', async () => {
   await checked(id)
   const readings: (string | undefined)[] = []
   for (parts of [
-    ['<h1>Back soon</h1>', '<p>Sorry</p>'],
+    ['<h1>Back soon</h1>', '<b>Sorry</b>'],
     ['<h1>Yoga</h1>', '<ul><li>Monday</ul>'],
   ]) {
     await invoke(browser, 'watchers:checkNow', id)
