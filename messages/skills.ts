@@ -51,6 +51,8 @@ export type SkillStep = (
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
 ) & {
+  /** When it was recorded, the page asked something after it, too. */
+  asks?: true
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
 }
@@ -140,6 +142,12 @@ export interface TargetPlace {
   isOn?: boolean | undefined
 }
 
+export interface PageDialog {
+  text: string
+  /** Whether the user can choose what comes next. */
+  isQuestion: boolean
+}
+
 /** The replay's script in a page. Text and choice go to the element that was located last. */
 export interface SkillPageScript {
   /** Scrolls the element to the middle. */
@@ -150,8 +158,8 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** False when there is no such option. */
   choose(option: string): boolean
-  /** Null where no dialog lies over the page, or only the question about cookies. */
-  textOfDialog(): string | null
+  /** Of the dialog over the page. Null where there is none, or only the question about cookies. */
+  readDialog(): PageDialog | null
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

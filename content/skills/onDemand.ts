@@ -121,10 +121,15 @@ const script: SkillPageScript = {
     return true
   },
 
-  textOfDialog() {
+  readDialog() {
     const layer = [...document.querySelectorAll(LAYER)].findLast(isVisible)
     const text = layer ? oneLine(renderedText(layer)).slice(0, 200) : ''
-    return text && !/cookie/i.test(text) ? text : null
+    if (!layer || !text || /cookie/i.test(text)) return null
+    const answers = [...layer.querySelectorAll('button, [role="button"], input[type="submit"], a.btn')]
+    return {
+      text,
+      isQuestion: answers.filter(each => isVisible(each) && /\p{L}{2}/u.test(ownText(each))).length > 1,
+    }
   },
 
   hasLoginForm: () => getLoginFields() !== undefined,

@@ -1,12 +1,19 @@
 import { isWebAddress } from '../../ext/addresses.ts'
-import type { ReviewEntry, SkillStep } from '../../messages/skills.ts'
+import {
+  type PageDialog,
+  type ReviewEntry,
+  SKILL_PAGE_SCRIPT,
+  type SkillStep,
+} from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { isAnyRunning } from '../agent/sessions.ts'
+import { ISOLATED_WORLD } from '../agent/tools/pageCall.ts'
 import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
+import { callInPage } from '../util/pageScript.ts'
 import { recordings } from './activity.ts'
 import { addStep, cleanStep, fieldName, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
@@ -62,8 +69,16 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
   const recording = recordings.get(window)
   if (!recording) return null
-  await withinLimit(recording.page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
+  const { page, steps } = recording
+  await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
+  const readDialog = callInPage('skills', `${SKILL_PAGE_SCRIPT}.readDialog`)
+  const dialog = (await withinLimit(
+    page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readDialog).catch(swallow),
+    LAST_WORDS_LIMIT,
+  )) as PageDialog | undefined
   if (recordings.get(window) !== recording) return null
+  const last = steps.at(-1)
+  if (last && dialog?.isQuestion) last.asks = true
   recording.end()
-  return recording.steps.map(reviewEntry)
+  return steps.map(reviewEntry)
 }

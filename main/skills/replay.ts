@@ -11,7 +11,7 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, runStep, textOfDialog } from './runStep.ts'
+import { findStep, readDialog, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -20,6 +20,8 @@ export interface ReplayFailure extends StepFailure {
   tabId: string
   /** By the user, or with the window. */
   isStopped: boolean
+  /** All steps are done, but the page asks something that it did not ask when they were recorded. */
+  isAsked?: true
 }
 
 export const asValues = (sent: unknown): SkillValues =>
@@ -40,6 +42,7 @@ async function runSteps(
   const { name } = skill
   const steps = skill.steps.map(step => withValues(step, params))
   emit({ kind: 'action', label: `Skill "${name}": started` })
+  let question = ''
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
     try {
@@ -59,8 +62,9 @@ async function runSteps(
         }
         const isLast = index === steps.length - 1
         await runStep(call, step, params, isLast)
-        const said = isLast && (await textOfDialog(call))
-        if (said) emit({ kind: 'action', label: `The page says: "${said}"` })
+        const dialog = isLast ? await readDialog(call) : undefined
+        if (dialog?.isQuestion && !step.asks) question = dialog.text
+        else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.
@@ -70,7 +74,8 @@ async function runSteps(
       return { failedAt: index, error: messageOf(error).replace(/\.$/, ''), tabId, isStopped: signal.aborted }
     }
   }
-  return undefined
+  const error = `after this step, the page asks: "${question}"`
+  return question ? { failedAt: steps.length - 1, error, tabId, isStopped: false, isAsked: true } : undefined
 }
 
 /**
@@ -135,6 +140,11 @@ export async function runSkillInWindow(
     await noteResult(skill, 'ok').then(announceSkills)
     emit(window, { kind: 'action', label: `Skill "${skill.name}": done` })
     return true
+  }
+  if (failure.isAsked) {
+    await noteResult(skill, 'the page asks something').then(announceSkills)
+    emit(window, { kind: 'action', label: `Skill "${skill.name}": ${failure.error}` })
+    return false
   }
   const number = failure.failedAt + 1
   const title = `Skill "${skill.name}"`

@@ -1,6 +1,7 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import type { TypingFault } from '../../messages/agent.ts'
 import {
+  type PageDialog,
   SKILL_PAGE_SCRIPT,
   type SkillPageScript,
   type SkillStep,
@@ -148,9 +149,8 @@ async function settleAfter(
   if (error) throw new Error(`the site answered with error ${error}`)
 }
 
-/** What a dialog says that is open: it can be a question that came only today. */
-export const textOfDialog = (call: PageCall): Promise<string | null | undefined> =>
-  ask(call, 'textOfDialog').catch(swallow)
+export const readDialog = (call: PageCall): Promise<PageDialog | null | undefined> =>
+  ask(call, 'readDialog').catch(swallow)
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true

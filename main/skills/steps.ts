@@ -39,7 +39,13 @@ function cleanTarget(sent: unknown): StepTarget | null {
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
   const step = cleanAction(sent, askFor)
-  return step && sent.pastBanner ? { ...step, pastBanner: true } : step
+  return (
+    step && {
+      ...step,
+      ...(sent.asks === true && { asks: true }),
+      ...(sent.pastBanner && { pastBanner: true }),
+    }
+  )
 }
 
 function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep | undefined {

@@ -620,6 +620,28 @@ test('a form that the page or its server refuses is not taken for sent', async (
   }
 })
 
+test('a question at the end is told, unless it was there when the skill was recorded', async () => {
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  const steps = [{ step: send }, { step: send }]
+  await invoke(browser, 'skills:save', { name: 'Asked', steps })
+  await invoke(browser, 'skills:save', {
+    name: 'Usual',
+    steps: [steps[0], { step: { ...send, asks: true } }],
+  })
+  const cases = [
+    ['Asked', 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
+    ['Usual', 'action: Skill "Usual": done'],
+  ] as const
+  for (const [name, entry] of cases) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(`document.body.innerHTML = \`
+      <button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
+      <dialog>Sure? <button>Yes</button> <button>No</button></dialog>\``)
+    await run(name, {})
+    await says(entry)
+  }
+})
+
 test('where the page asks for a file, the agent takes over with the chooser before the user', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
