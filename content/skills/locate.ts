@@ -12,7 +12,7 @@ import {
   withoutNumbers,
 } from './describe.ts'
 import { withoutCount } from './kindsOfText.ts'
-import { inOwnRow, isSameThing } from './rows.ts'
+import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
 const MARKS = ['tag', 'type', 'role', 'name', 'aria', 'ph', 'title'] as const
@@ -188,6 +188,7 @@ function likeliest(matches: Element[], target: StepTarget): Element | undefined 
 
 /** With `isWanted` also one that is not in sight. */
 export function findTarget(target: StepTarget, isWanted: Choice = isVisible): Element | undefined {
+  if (target.spot === NEWEST) return byAddress(target).find(each => isWanted(each) && isNewestLink(each))
   for (const matching of TRIES) {
     const matches = matching(target, isWanted).filter(each => isWanted(each) && doesTheSame(each, target))
     const same = matching === byAddress ? matches.find(each => isSameThing(each, target)) : undefined

@@ -11,7 +11,7 @@ import {
   withoutCopies,
 } from './controls.ts'
 import { ancestor, isVisible, linesOf, linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
-import { isDate, isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
+import { isDate, isLasting, isMeasured, isMonth, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
   FRAME,
   isBefore,
@@ -34,6 +34,8 @@ type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot' | 'thing'>
 const MAX_LENGTH = 300
 /** The spot of a row that only a number or a date tells from the others: the user may have meant the newest. */
 const FIRST = 'first'
+/** The spot of a link that says such a number or a date itself. */
+export const NEWEST = 'newest'
 /** To tell the rows of a longer list without elements around them would take seconds. */
 const MAX_ROWS = 300
 /** A part of the page that says more is not about one thing. */
@@ -198,8 +200,28 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   return part ? [...rows, part] : rows
 }
 
+/** What a link says but for its number or date, if it ends with one: not "5 Comments". */
+function seriesOf(link: Element): string | undefined {
+  const text = ownText(link)
+  if (isMonth(text) || isDate(text)) return ''
+  return /^\D.*\d\S*$/.test(text) ? withoutNumbers(text) : undefined
+}
+
+/** Whether a link such as "December 2026" or "Build #412" stands above others with another month or a lower number. */
+export function isNewestLink(link: Element): boolean {
+  const series = isLink(link) && linkAddress(link) ? seriesOf(link) : undefined
+  if (series === undefined) return false
+  const [first, next] = [...document.getElementsByTagName('a')].filter(each => seriesOf(each) === series)
+  if (first !== link || !next) return false
+  return series === '' || ownText(link).localeCompare(ownText(next), 'en', { numeric: true }) > 0
+}
+
 /** What tells the row of a control from others, and where that is. */
 export function describeRow(element: Element): RowMarks {
+  return isNewestLink(element) ? { spot: NEWEST } : describeAround(element)
+}
+
+function describeAround(element: Element): RowMarks {
   const isOfThing = isAction(element) || isField(element)
   const address = isOfThing ? '' : linkAddress(element)
   // A menu at the top and one at the bottom can have the same link.

@@ -268,6 +268,17 @@ function ownerAbove(title: Element): string[] {
   return []
 }
 
+/** A table can have its title in a cell above its columns, or in the place where others like it name the first column. */
+function titlesInHead(table: HTMLTableElement): string[] {
+  const headsOf = ({ tHead }: HTMLTableElement) =>
+    [...(tHead?.rows ?? [])].map(({ cells }) => [...cells].map(cell => linesOf(cell).join(' ')))
+  const others = [...document.querySelectorAll('table')].filter(each => each !== table).flatMap(headsOf)
+  const isTitle = ([first, ...more]: string[]) =>
+    more.length === 0 ||
+    others.some(([name, ...rest]) => name !== first && rest.join('\n') === more.join('\n'))
+  return headsOf(table).flatMap(cells => (isTitle(cells) ? cells.slice(0, 1) : []))
+}
+
 const wordingOf = (title: Element) =>
   linesOf(title, each => each.matches(UNCHOSEN))
     .map(withoutNews)
@@ -316,9 +327,9 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       const lines = (texts.at(isInLine ? -1 : 0) ?? []).filter(line => !COUNT.test(line)).map(withoutNews)
       titles.push(...(lines.some(isName) ? lines.filter(isName) : lines))
     }
-    // A table can have its title in a cell above its columns.
-    const heads = at instanceof HTMLTableSectionElement ? (at.closest('table')!.tHead?.rows ?? []) : []
-    for (const { cells } of heads) if (cells.length === 1) titles.push(...linesOf(cells[0]!).map(withoutNews))
+    if (at instanceof HTMLTableSectionElement)
+      titles.push(...titlesInHead(at.closest('table')!).map(withoutNews))
+    if (at.matches('section, [role="region"], [role="group"]')) titles.push(withoutNews(at.ariaLabel ?? ''))
     if (kind === 'thing')
       titles.push(...headOf(at).flatMap(each => saidAbove(each).flatMap(line => STEP.exec(line) ?? [])))
   }

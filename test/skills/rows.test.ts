@@ -306,6 +306,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     files(['May 2027', '/doc/8812'], ['April 2027', '/doc/8410']).replace('<a', '<a data-it'),
     files(['June 2027', '/doc/9120'], ['May 2027', '/doc/8812'], ['April 2027', '/doc/8410']),
   ],
+  'what was the newest, told by the link itself': [
+    list('<a href="/b/412" data-it>Build #412</a>', '<a href="/b/411">Build #411</a>'),
+    list('<a href="/b/412" data-it>Build #412</a>', '<a href="/b/411">Build #411</a>'),
+    list('<a href="/b/413">Build #413</a>', '<a href="/b/412">Build #412</a>'),
+  ],
   'a link by its row, where the address holds a place': [
     section('Team', 1) + section('Plans', 2).replace('<a', '<a data-it'),
     section('Team', 1) + section('Trips', 2) + section('Plans', 3).replace('<a', '<a data-it'),
