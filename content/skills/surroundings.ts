@@ -260,10 +260,8 @@ function ownerAbove(title: Element): string[] {
       each => !(each instanceof Element && each.matches(`${NO_OWNER}, :has(${NO_OWNER})`)),
     )
     const lines = texts.map(each => saidAbove(each)).findLast(({ length }) => length > 0)
-    if (lines)
-      return lines.every(line => OWNER.test(line))
-        ? lines.map(withoutNews).filter(line => isName(line) && !isWeekday(line))
-        : []
+    if (lines?.some(line => !OWNER.test(line))) return []
+    if (lines) return lines.map(withoutNews).filter(line => isName(line) && !isWeekday(line))
   }
   return []
 }

@@ -102,8 +102,8 @@ export async function replaySkill(
       failure = await runSteps(run, tabId, skill, params)
       release?.()
       replaying.delete(window)
-      // The agent knows nothing of it, and could not carry on.
     },
+    // The agent knows nothing of it, and could not carry on.
     'Stopped.',
   )
   return failure
