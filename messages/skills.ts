@@ -158,6 +158,8 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** False when there is no such option. */
   choose(option: string): boolean
+  /** Whether the page says something else than at the last call. */
+  hasChanged(): boolean
   /** Of the dialog over the page. Null where there is none, or only the question about cookies. */
   readDialog(): PageDialog | null
   /** Whether there are fields for a saved login. */

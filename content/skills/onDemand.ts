@@ -79,7 +79,7 @@ function followClicks(): LastClick {
 }
 
 /** Each call brings this script anew, into the same world. */
-const world = globalThis as { corvellaLastClick?: LastClick }
+const world = globalThis as { corvellaLastClick?: LastClick; corvellaLastText?: string }
 world.corvellaLastClick ??= followClicks()
 const lastClick = world.corvellaLastClick
 
@@ -119,6 +119,12 @@ const script: SkillPageScript = {
     if (!chosen.every(option => option !== undefined)) return false
     chooseOptions(select, chosen)
     return true
+  },
+
+  hasChanged() {
+    const before = world.corvellaLastText
+    world.corvellaLastText = renderedText(document.body)
+    return world.corvellaLastText !== before
   },
 
   readDialog() {

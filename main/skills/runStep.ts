@@ -22,6 +22,9 @@ import { besideWhat, describeTarget } from './texts.ts'
 const SETTLE_LIMIT = 8000
 const FIND_LIMIT = 8000
 const FIND_PAUSE = 400
+/** For an export or a build, as long as the page goes on telling how far it is. */
+const PROGRESS_LIMIT = 60_000
+const PROGRESS_PAUSE = 2000
 /** A form or a notice may be drawn after the rest of its page. */
 const LATE_PART = 3000
 /** For the rest of an answer, as far as a script reads it. */
@@ -54,11 +57,15 @@ async function waitFor<Found>(
   call: PageCall,
   look: () => Promise<Found | undefined>,
 ): Promise<Found | undefined> {
-  for (const deadline = Date.now() + FIND_LIMIT; Date.now() < deadline; await call.sleep(FIND_PAUSE)) {
+  for (const begin = Date.now(); ; ) {
     const found = await look()
     if (found) return found
+    const waited = Date.now() - begin
+    const isLong = waited > FIND_LIMIT
+    if (isLong && (waited > PROGRESS_LIMIT || !(await ask(call, 'hasChanged').catch(swallow))))
+      return undefined
+    await call.sleep(isLong ? PROGRESS_PAUSE : FIND_PAUSE)
   }
-  return undefined
 }
 
 const notFound = (target: StepTarget) =>
