@@ -6,7 +6,7 @@ import type {
   SkillValues,
   StepTarget,
 } from '../../messages/skills.ts'
-import { askedName, askedNames, fieldName } from './steps.ts'
+import { askedName, askedNames, fieldName, withToday } from './steps.ts'
 
 /** The first step that did not work, counted from 0. */
 export interface StepFailure {
@@ -84,7 +84,7 @@ export function skillSummary({ id, name, steps, unattended, lastRun, lastResult 
     unattended: unattended === true,
     lastRun: lastRun ?? null,
     lastResult: lastResult ?? null,
-    ...(first?.t === 'navigate' && { startUrl: first.url }),
+    ...(first?.t === 'navigate' && { startUrl: withToday(first.url) }),
   }
 }
 
