@@ -39,13 +39,9 @@ function cleanTarget(sent: unknown): StepTarget | null {
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
   const step = cleanAction(sent, askFor)
-  return (
-    step && {
-      ...step,
-      ...(sent.asks === true && { asks: true }),
-      ...(sent.pastBanner && { pastBanner: true }),
-    }
-  )
+  if (step && sent.asks === true) step.asks = true
+  if (step && sent.pastBanner) step.pastBanner = true
+  return step
 }
 
 function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep | undefined {

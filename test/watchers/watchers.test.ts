@@ -617,20 +617,22 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
 })
 
 test('a text that an excuse of the site has replaced is not gone', async () => {
-  parts = ['<h1>Yoga</h1>', '<p>Full</p>']
+  parts = ['<h1>Yoga</h1><div><p>Full</p></div>']
   const page = await visit(browser, `${site.address}/parts`)
   const { text: selectorText, ...place } = await pick(page, 'p')
   const id = await save('/parts', { ...place, selectorText, mode: 'gone', text: 'full' })
   await checked(id)
-  const readings: (string | undefined)[] = []
-  for (parts of [
-    ['<h1>Back soon</h1>', '<b>Sorry</b>'],
-    ['<h1>Yoga</h1>', '<ul><li>Monday</ul>'],
-  ]) {
+  const readings: (string | null | undefined)[] = []
+  for (const now of ['<h1>Back soon</h1><b>Sorry</b>', '<h1>Yoga</h1><ul><li>Monday</ul>']) {
+    parts = [now]
     await invoke(browser, 'watchers:checkNow', id)
-    readings.push(stored()[0]?.lastMessage)
+    const [{ lastError, lastMessage } = {} as Watcher] = stored()
+    readings.push(lastError ?? lastMessage)
   }
-  assert.deepEqual(readings, [undefined, '"full" is no longer on the page.'])
+  assert.deepEqual(readings, [
+    'The watched part of the page was not found. The page may have changed: pick the part again.',
+    '"full" is no longer on the page.',
+  ])
 })
 
 test('a request that fails at every visit hides no news', async () => {
