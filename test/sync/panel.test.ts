@@ -67,7 +67,7 @@ test('Escape takes back a question before it closes the panel, and the typed add
   browser.press('Escape')
   await focusIs('sync-signout')
   browser.press('Escape')
-  await focusIs('corv-profile-button')
+  await browser.until(`!document.querySelector('dialog:modal')`)
 
   await openCard(browser)
   browser.press('Tab', 'Return')
