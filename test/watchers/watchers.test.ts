@@ -124,6 +124,7 @@ before(async () => {
       '/rude': RUDE.replace('OTHER', site.address.replace('127.0.0.1', 'localhost')),
       '/orders': `<table>${orders.map(([name, state]) => `<tr><td>${name}<td>${state}`).join('')}</table>`,
       '/parts': parts.map((part, at) => `<part-${at}>${part}</part-${at}>`).join(''),
+      '/class': parts.join(''),
       '/login': '<input type="password">',
       '/print': '<script>print()</script>',
       '/loud': LOUD,
@@ -618,9 +619,9 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
 
 test('a text that an excuse of the site has replaced is not gone', async () => {
   parts = ['<h1>Yoga</h1><div><p>Full</p></div>']
-  const page = await visit(browser, `${site.address}/parts`)
+  const page = await visit(browser, `${site.address}/class`)
   const { text: selectorText, ...place } = await pick(page, 'p')
-  const id = await save('/parts', { ...place, selectorText, mode: 'gone', text: 'full' })
+  const id = await save('/class', { ...place, selectorText, mode: 'gone', text: 'full' })
   await checked(id)
   const readings: (string | null | undefined)[] = []
   for (const now of ['<h1>Back soon</h1><b>Sorry</b>', '<h1>Yoga</h1><ul><li>Monday</ul>']) {
