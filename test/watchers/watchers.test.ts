@@ -601,11 +601,13 @@ test('a picked part is the same one after a sale, a new badge or a bygone date',
   const page = await visit(browser, `${site.address}/parts`)
   await pick(page, 'iframe')
   assert.equal(await page.evaluate('globalThis.isBought'), undefined)
-  const ids: string[] = []
+  const picked: Partial<WatcherForm>[] = []
   for (const [at, [, part, , form]] of cases.entries()) {
     const { text: selectorText, ...place } = await pick(page, `part-${at} ${part}`)
-    ids.push(await save('/parts', { ...form, ...place, selectorText }))
+    picked.push({ ...form, ...place, selectorText })
   }
+  const ids: string[] = []
+  for (const form of picked) ids.push(await save('/parts', form))
   for (const id of ids) assert.deepEqual((await checked(id)).lastMessage, undefined)
   parts = cases.map(([, , after]) => after)
   // A page for each at once would be too many for a busy computer.
