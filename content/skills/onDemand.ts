@@ -13,6 +13,16 @@ const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
 const SIGN_IN_WORDS =
   /^(?:(?:log|sign) ?in|continue with|anmelden|einloggen|se connecter|iniciar|accedi|entrar|inloggen)/i
 
+/** What says more is the page itself. */
+const LONGEST_DIALOG = 500
+
+/** Many a site marks its dialogs as such for nobody, but lays them over the middle of the page. */
+function plainDialog(): Element | null {
+  let part = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
+  while (part && getComputedStyle(part).position !== 'fixed') part = part.parentElement
+  return part && renderedText(part).length <= LONGEST_DIALOG ? part : null
+}
+
 const MARK = 'data-corv-skill-target'
 
 const marked = () => document.querySelector<HTMLElement>(`[${MARK}]`)
@@ -128,9 +138,9 @@ const script: SkillPageScript = {
   },
 
   readDialog() {
-    const layer = [...document.querySelectorAll(LAYER)].findLast(isVisible)
+    const layer = [...document.querySelectorAll(LAYER)].findLast(isVisible) ?? plainDialog()
     const text = layer ? oneLine(renderedText(layer)).slice(0, 200) : ''
-    if (!layer || !text || /cookie/i.test(text)) return null
+    if (!layer || !text || /cookie|newsletter/i.test(text)) return null
     const answers = [...layer.querySelectorAll('button, [role="button"], input[type="submit"], a.btn')]
     return {
       text,

@@ -200,11 +200,11 @@ function rowsAround(element: Element, likes: readonly Element[]): Element[] {
   return part ? [...rows, part] : rows
 }
 
-/** What a link says but for its number or date, if it ends with one: not "5 Comments". */
+/** What a link says but for its date or number: not a name such as "web-2". */
 function seriesOf(link: Element): string | undefined {
   const text = ownText(link)
   if (isMonth(text) || isDate(text)) return ''
-  return /^\D.*\d\S*$/.test(text) ? withoutNumbers(text) : undefined
+  return /#\d+$/.test(text) ? withoutNumbers(text) : undefined
 }
 
 /** Whether a link such as "December 2026" or "Build #412" stands above others with another month or a lower number. */

@@ -1,5 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../messages/define.ts'
-import type { Skill, SkillValues } from '../../messages/skills.ts'
+import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
@@ -16,12 +17,23 @@ import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
+/** By then a message that goes by itself has gone. */
+const PASSES = 5000
+
 export interface ReplayFailure extends StepFailure {
   tabId: string
   /** By the user, or with the window. */
   isStopped: boolean
   /** All steps are done, but the page asks something that it did not ask when they were recorded. */
   isAsked?: true
+}
+
+/** What a small basket shows for some seconds is no question, nor is what was asked at the recording, too. */
+async function readLastDialog(call: PageCall, { asks }: SkillStep): Promise<PageDialog | null | undefined> {
+  const dialog = await readDialog(call)
+  if (!dialog?.isQuestion) return dialog
+  if (!asks) await sleep(PASSES)
+  return { ...dialog, isQuestion: !asks && (await readDialog(call))?.text === dialog.text }
 }
 
 export const asValues = (sent: unknown): SkillValues =>
@@ -62,8 +74,8 @@ async function runSteps(
         }
         const isLast = index === steps.length - 1
         await runStep(call, step, params, isLast)
-        const dialog = isLast ? await readDialog(call) : undefined
-        if (dialog?.isQuestion && !step.asks) question = dialog.text
+        const dialog = isLast ? await readLastDialog(call, step) : undefined
+        if (dialog?.isQuestion) question = dialog.text
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1
       }

@@ -311,6 +311,10 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     list('<a href="/b/412" data-it>Build #412</a>', '<a href="/b/411">Build #411</a>'),
     list('<a href="/b/413">Build #413</a>', '<a href="/b/412">Build #412</a>'),
   ],
+  'a thing with a number in its name is not the newest': [
+    list('<a href="/srv/web-2" data-it>web-2</a>', '<a href="/srv/web-1">web-1</a>'),
+    list('<a href="/srv/web-3">web-3</a>', '<a href="/srv/web-2" data-it>web-2</a>'),
+  ],
   'a link by its row, where the address holds a place': [
     section('Team', 1) + section('Plans', 2).replace('<a', '<a data-it'),
     section('Team', 1) + section('Trips', 2) + section('Plans', 3).replace('<a', '<a data-it'),
