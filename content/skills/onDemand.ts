@@ -20,7 +20,16 @@ const LONGEST_DIALOG = 500
 function plainDialog(): Element | null {
   let part = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
   while (part && getComputedStyle(part).position !== 'fixed') part = part.parentElement
-  return part && renderedText(part).length <= LONGEST_DIALOG ? part : null
+  const text = part ? renderedText(part) : ''
+  // The whole page can be fixed, too.
+  return text.length <= LONGEST_DIALOG && text !== renderedText(document.body) ? part : null
+}
+
+/** Many a page has its notices at any time: they don't ask about what has been done. */
+function isNotice(layer: Element): boolean {
+  const text = renderedText(layer)
+  const isAboutCookies = /cookie/i.test(text) && !/\p{Sc}/u.test(text)
+  return isAboutCookies || (/newsletter/i.test(text) && layer.querySelector('[type="email"]') !== null)
 }
 
 const MARK = 'data-corv-skill-target'
@@ -133,14 +142,16 @@ const script: SkillPageScript = {
 
   hasChanged() {
     const before = world.corvellaLastText
-    world.corvellaLastText = renderedText(document.body)
+    // A clock goes on for ever.
+    world.corvellaLastText = renderedText(document.body).replace(/\d+:\d\d/g, '')
     return world.corvellaLastText !== before
   },
 
   readDialog() {
-    const layer = [...document.querySelectorAll(LAYER)].findLast(isVisible) ?? plainDialog()
+    const layers = [plainDialog(), ...document.querySelectorAll(LAYER)]
+    const layer = layers.findLast(each => each && isVisible(each) && !isNotice(each))
     const text = layer ? oneLine(renderedText(layer)).slice(0, 200) : ''
-    if (!layer || !text || /cookie|newsletter/i.test(text)) return null
+    if (!layer || !text) return null
     const answers = [...layer.querySelectorAll('button, [role="button"], input[type="submit"], a.btn')]
     return {
       text,

@@ -327,7 +327,8 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     }
     if (at instanceof HTMLTableSectionElement)
       titles.push(...titlesInHead(at.closest('table')!).map(withoutNews))
-    if (at.matches('section, [role="region"], [role="group"]')) titles.push(withoutNews(at.ariaLabel ?? ''))
+    if (at.matches('section, [role="region"], [role="group"]'))
+      titles.push(withoutNews((at.ariaLabel ?? '').replace(/,\s*\d.*/, '')))
     if (kind === 'thing')
       titles.push(...headOf(at).flatMap(each => saidAbove(each).flatMap(line => STEP.exec(line) ?? [])))
   }

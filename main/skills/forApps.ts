@@ -47,8 +47,10 @@ export async function runForApp(window: NativeWindow, wanted: string, json: stri
   await noteResult(skill, failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : 'ok')
   if (!failure) return `Skill "${name}" finished all ${steps.length} steps.`
   if (failure.isStopped) throw new Error('Stopped by the user.')
+  const stopped = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}: ${failure.error}.`
+  if (failure.isAsked) return `${stopped}\nRead the page, and ask the user before you answer.`
   return [
-    `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}: ${failure.error}.`,
+    stopped,
     'Remaining steps:',
     ...steps.map(stepToDo).slice(failure.failedAt),
     'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',

@@ -28,12 +28,17 @@ export interface ReplayFailure extends StepFailure {
   isAsked?: true
 }
 
+/** A seat can be held for 4:59 more. */
+const withoutNumbers = (text = '') => text.replace(/\d+/g, '')
+
 /** What a small basket shows for some seconds is no question, nor is what was asked at the recording, too. */
 async function readLastDialog(call: PageCall, { asks }: SkillStep): Promise<PageDialog | null | undefined> {
   const dialog = await readDialog(call)
   if (!dialog?.isQuestion) return dialog
-  if (!asks) await sleep(PASSES)
-  return { ...dialog, isQuestion: !asks && (await readDialog(call))?.text === dialog.text }
+  if (asks) return { ...dialog, isQuestion: false }
+  await sleep(PASSES)
+  const isStill = withoutNumbers((await readDialog(call))?.text) === withoutNumbers(dialog.text)
+  return { ...dialog, isQuestion: isStill }
 }
 
 export const asValues = (sent: unknown): SkillValues =>

@@ -102,6 +102,7 @@ function reset(): void {
   composer.reset()
   log.clear()
   log.add('note', 'New conversation started.')
+  composer.focus()
 }
 
 function setRunning(running: boolean): void {

@@ -83,7 +83,9 @@ export const tabEditor = {
 
   /** Opens on a tab to which the user comes back. */
   resume(tabId: string): void {
-    tabEditor.show(tabId, unfinished.get(tabId))
+    const typed = unfinished.get(tabId)
+    tabEditor.show(tabId, typed)
+    isTyped = typed !== undefined
   },
 
   /** What was typed has done its work. */

@@ -1,4 +1,5 @@
 import { fill, l } from '../../localization/index.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import type { TextActionButton } from '../searchbar/searchbarItem.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
@@ -21,7 +22,9 @@ function switchTo(task: TaskRecord, page: string): void {
   const selected = tabs.getSelected()
   if (selected !== null && !tabs.get(selected)?.url) browserUI.closeTab(selected)
   const tab = findTab(task, page)
-  if (tab) browserUI.goToTab(tab.id)
+  if (!tab) return
+  tabEditor.finish()
+  browserUI.goToTab(tab.id)
 }
 
 /** What a result for a page that is open already offers: to go there, or to open it once more. */
