@@ -51,8 +51,8 @@ export type SkillStep = (
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
 ) & {
-  /** When it was recorded, the page asked something after it, too. */
-  asks?: true
+  /** What the page asked after it when it was recorded, without numbers. */
+  asks?: string[]
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
 }
@@ -161,7 +161,7 @@ export interface SkillPageScript {
   /** Whether the page says something else than at the last call. */
   hasChanged(): boolean
   /** Of the dialog over the page. Null where there is none, or only the question about cookies. */
-  readDialog(): PageDialog | null
+  readDialogs(): PageDialog[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

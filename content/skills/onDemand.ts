@@ -143,20 +143,22 @@ const script: SkillPageScript = {
   hasChanged() {
     const before = world.corvellaLastText
     // A clock goes on for ever.
-    world.corvellaLastText = renderedText(document.body).replace(/\d+:\d\d/g, '')
+    world.corvellaLastText = renderedText(document.body).replace(/\d+(?::\d\d)+/g, '')
     return world.corvellaLastText !== before
   },
 
-  readDialog() {
-    const layers = [plainDialog(), ...document.querySelectorAll(LAYER)]
-    const layer = layers.findLast(each => each && isVisible(each) && !isNotice(each))
-    const text = layer ? oneLine(renderedText(layer)).slice(0, 200) : ''
-    if (!layer || !text) return null
-    const answers = [...layer.querySelectorAll('button, [role="button"], input[type="submit"], a.btn')]
-    return {
-      text,
-      isQuestion: answers.filter(each => isVisible(each) && /\p{L}{2}/u.test(ownText(each))).length > 1,
-    }
+  readDialogs() {
+    const layers = [plainDialog(), ...document.querySelectorAll(LAYER)].filter(each => each !== null)
+    return layers
+      .filter(each => isVisible(each) && !isNotice(each))
+      .map(each => {
+        const answers = [...each.querySelectorAll('button, [role="button"], input[type="submit"], a.btn')]
+        return {
+          text: oneLine(renderedText(each)).slice(0, 200),
+          isQuestion: answers.filter(it => isVisible(it) && /\p{L}{2}/u.test(ownText(it))).length > 1,
+        }
+      })
+      .filter(({ text }) => text !== '')
   },
 
   hasLoginForm: () => getLoginFields() !== undefined,

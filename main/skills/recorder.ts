@@ -15,7 +15,7 @@ import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { recordings } from './activity.ts'
-import { addStep, cleanStep, fieldName, withoutToday } from './steps.ts'
+import { addStep, cleanStep, fieldName, withoutNumbers, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 
 /** A frame that hangs must not keep the review away. */
@@ -71,14 +71,15 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   if (!recording) return null
   const { page, steps } = recording
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
-  const readDialog = callInPage('skills', `${SKILL_PAGE_SCRIPT}.readDialog`)
-  const dialog = (await withinLimit(
-    page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readDialog).catch(swallow),
+  const readDialogs = callInPage('skills', `${SKILL_PAGE_SCRIPT}.readDialogs`)
+  const dialogs = (await withinLimit(
+    page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readDialogs).catch(swallow),
     LAST_WORDS_LIMIT,
-  )) as PageDialog | undefined
+  )) as PageDialog[] | undefined
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)
-  if (last && dialog?.isQuestion) last.asks = true
+  const questions = dialogs?.filter(({ isQuestion }) => isQuestion) ?? []
+  if (last && questions.length > 0) last.asks = questions.map(({ text }) => withoutNumbers(text))
   recording.end()
   return steps.map(reviewEntry)
 }

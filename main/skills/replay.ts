@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../messages/define.ts'
-import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
+import type { PageDialog, Skill, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
@@ -12,9 +12,9 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, readDialog, runStep } from './runStep.ts'
+import { findStep, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, withToday, withValues } from './steps.ts'
+import { askedNames, withoutNumbers, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 /** By then a message that goes by itself has gone. */
@@ -28,17 +28,17 @@ export interface ReplayFailure extends StepFailure {
   isAsked?: true
 }
 
-/** A seat can be held for 4:59 more. */
-const withoutNumbers = (text = '') => text.replace(/\d+/g, '')
-
-/** What a small basket shows for some seconds is no question, nor is what was asked at the recording, too. */
-async function readLastDialog(call: PageCall, { asks }: SkillStep): Promise<PageDialog | null | undefined> {
-  const dialog = await readDialog(call)
+/**
+ * What the page says since the last step, other than before it and at the recording. What a small basket shows for some
+ * seconds is no question.
+ */
+async function readNews(call: PageCall, known: readonly string[]): Promise<PageDialog | undefined> {
+  const find = async () =>
+    (await readDialogs(call)).findLast(({ text }) => !known.includes(withoutNumbers(text)))
+  const dialog = await find()
   if (!dialog?.isQuestion) return dialog
-  if (asks) return { ...dialog, isQuestion: false }
   await sleep(PASSES)
-  const isStill = withoutNumbers((await readDialog(call))?.text) === withoutNumbers(dialog.text)
-  return { ...dialog, isQuestion: isStill }
+  return (await find()) ?? { ...dialog, isQuestion: false }
 }
 
 export const asValues = (sent: unknown): SkillValues =>
@@ -78,8 +78,10 @@ async function runSteps(
           return ready
         }
         const isLast = index === steps.length - 1
+        const before = isLast ? await readDialogs(call) : []
         await runStep(call, step, params, isLast)
-        const dialog = isLast ? await readLastDialog(call, step) : undefined
+        const known = [...before.map(({ text }) => withoutNumbers(text)), ...(step.asks ?? [])]
+        const dialog = isLast ? await readNews(call, known) : undefined
         if (dialog?.isQuestion) question = dialog.text
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1

@@ -156,8 +156,8 @@ async function settleAfter(
   if (error) throw new Error(`the site answered with error ${error}`)
 }
 
-export const readDialog = (call: PageCall): Promise<PageDialog | null | undefined> =>
-  ask(call, 'readDialog').catch(swallow)
+export const readDialogs = async (call: PageCall): Promise<PageDialog[]> =>
+  (await ask(call, 'readDialogs').catch(swallow)) ?? []
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true

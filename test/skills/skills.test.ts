@@ -626,7 +626,7 @@ test('a question at the end is told, unless it was there when the skill was reco
   await invoke(browser, 'skills:save', { name: 'Asked', steps })
   await invoke(browser, 'skills:save', {
     name: 'Usual',
-    steps: [steps[0], { step: { ...send, asks: true } }],
+    steps: [steps[0], { step: { ...send, asks: ['Sure? Yes No'] } }],
   })
   const cases = [
     ['Asked', 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
