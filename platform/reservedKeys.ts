@@ -122,7 +122,12 @@ export async function takeKeysFromDisplay(window: NativeWindow, keys: readonly B
     // What is typed after a key that opens a field waits until the interface has the keyboard: a page that has just taken
     // the place of another would lose it.
     const opening = keys.filter(({ key, opensField }) => opensField && key.length === 1)
-    const letGo = await display.holdAfter(id, opening, raise, end).catch(swallow)
+    async function raiseCaught(key: BoundKey): Promise<void> {
+      // What was typed before it goes through the engine, which takes longer.
+      await callWindow(window, 'keysHaveCome').catch(swallow)
+      raise(key)
+    }
+    const letGo = await display.holdAfter(id, opening, raiseCaught, end).catch(swallow)
     async function letGoInTime({ opensField }: BoundKey): Promise<void> {
       if (!opensField) return
       await callWindow(window, 'keyboardComes').catch(swallow)

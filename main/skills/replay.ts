@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../messages/define.ts'
 import type { PageDialog, Skill, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -37,7 +36,7 @@ async function readNews(call: PageCall, known: readonly string[]): Promise<PageD
     (await readDialogs(call)).findLast(({ text }) => !known.includes(withoutNumbers(text)))
   const dialog = await find()
   if (!dialog?.isQuestion) return dialog
-  await sleep(PASSES)
+  await call.sleep(PASSES)
   return (await find()) ?? { ...dialog, isQuestion: false }
 }
 

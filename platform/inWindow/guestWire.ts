@@ -65,6 +65,8 @@ export interface ElementCommands {
   takeKeyboard(id: string, pressedAt: number): void
   /** Settles when what the user types comes to the interface. */
   keyboardComes(): Promise<void>
+  /** Settles when no more keys come that the engine had before. */
+  keysHaveCome(): Promise<void>
   /** Gives the keyboard to the interface, unless the user has taken it elsewhere already. */
   loseKeyboard(id: string): void
   /** Gives whether the window now holds the mouse for the guest. */

@@ -3,7 +3,14 @@ import { GuestElement } from './guestElement.ts'
 import { reportGuests } from './guestEvents.ts'
 import { type GuestCommands, type GuestEvent, isHeldAddress } from './guestWire.ts'
 import { lendKeyboard } from './keyboardLoan.ts'
-import { claimKeyboard, isLater, isOvertaken, keepFocusFromLateGuests, keyboardComes } from './lateFocus.ts'
+import {
+  claimKeyboard,
+  isLater,
+  isOvertaken,
+  keepFocusFromLateGuests,
+  keyboardComes,
+  keysHaveCome,
+} from './lateFocus.ts'
 import { watchMissedPresses } from './missedPresses.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
@@ -203,6 +210,7 @@ export function ownGuests(
       else focusKeeper.takeBack()
     },
     keyboardComes,
+    keysHaveCome,
     loseKeyboard(id) {
       const element = elementOf(id)
       if (!element || document.activeElement !== element) return

@@ -4,6 +4,9 @@ import { type ControlledFrame, GUEST_TAG, isGuest, isPage } from './controlledFr
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
 const FOCUS_SETTLES = 30
 
+/** Between two that the engine has got at once. */
+const KEYS_COME_WITHIN = 30
+
 /** When the user last pressed a key or a button for the interface, in ms since 1970 like all times here. */
 let usedAt = 0
 
@@ -51,6 +54,21 @@ export async function keyboardComes(): Promise<void> {
     await new Promise(resolve => addEventListener('focusout', resolve, { once: true }))
   await whenFocusHasMoved()
 }
+
+/** Settles when no more keys come that the engine had before. */
+export const keysHaveCome = () =>
+  new Promise<void>(resolve => {
+    let timer = setTimeout(end, KEYS_COME_WITHIN)
+    function end(): void {
+      removeEventListener('keydown', waitOn, true)
+      resolve()
+    }
+    function waitOn(): void {
+      clearTimeout(timer)
+      timer = setTimeout(end, KEYS_COME_WITHIN)
+    }
+    addEventListener('keydown', waitOn, true)
+  })
 
 /** While one is open, no guest can be used. */
 const modalDialog = () => [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
