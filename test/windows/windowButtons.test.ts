@@ -61,6 +61,8 @@ test("the window's buttons work, and the empty strip is still the window's handl
 
   await browser.click('#maximize-button')
   await isIn('normal')
+  // The size comes a moment after the state.
+  await browser.until('outerWidth < screen.width')
   const [x, y] = await browser.evaluate<[number, number]>('[screenX + innerWidth - 250, screenY + 30]')
   xdotool('mousemove', x, y, 'click', '--repeat', '2', '--delay', '60', '1')
   await isIn('maximized')
