@@ -139,7 +139,10 @@ export const tabEditor = {
 function isUntouched(): boolean {
   const { selectionStart, selectionEnd, value } = input
   const isAllSelected = selectionStart === 0 && selectionEnd === value.length
-  return isShown && document.activeElement === input && value === offered && isAllSelected
+  const { activeElement } = document
+  // A page that has just come can take the keyboard for a moment.
+  const hasKeyboard = activeElement === input || activeElement === document.body || webviews.isPage(activeElement)
+  return isShown && hasKeyboard && value === offered && isAllSelected
 }
 
 function pasteJoined(event: ClipboardEvent): void {
