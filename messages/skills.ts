@@ -146,6 +146,8 @@ export interface PageDialog {
   text: string
   /** Whether the user can choose what comes next. */
   isQuestion: boolean
+  /** Whether the element that was located last is in it. */
+  hasTarget: boolean
 }
 
 /** The replay's script in a page. Text and choice go to the element that was located last. */

@@ -29,7 +29,12 @@ function plainDialog(): Element | null {
 function isNotice(layer: Element): boolean {
   const text = renderedText(layer)
   const isAboutCookies = /cookie/i.test(text) && !/\p{Sc}/u.test(text)
-  return isAboutCookies || (/newsletter/i.test(text) && layer.querySelector('[type="email"]') !== null)
+  const has = (selector: string) => layer.querySelector(selector) !== null
+  return (
+    isAboutCookies ||
+    (/newsletter/i.test(text) && has('[type="email"]')) ||
+    (/\bchat\b/i.test(text) && has('textarea, [type="text"], [contenteditable]'))
+  )
 }
 
 const MARK = 'data-corv-skill-target'
@@ -156,6 +161,7 @@ const script: SkillPageScript = {
         return {
           text: oneLine(renderedText(each)).slice(0, 200),
           isQuestion: answers.filter(it => isVisible(it) && /\p{L}{2}/u.test(ownText(it))).length > 1,
+          hasTarget: each.contains(marked()),
         }
       })
       .filter(({ text }) => text !== '')

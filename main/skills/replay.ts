@@ -1,5 +1,5 @@
 import { isRecord } from '../../messages/define.ts'
-import type { PageDialog, Skill, SkillValues } from '../../messages/skills.ts'
+import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
@@ -11,7 +11,7 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, readDialogs, runStep } from './runStep.ts'
+import { findStep, isThere, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withoutNumbers, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -28,9 +28,18 @@ export interface ReplayFailure extends StepFailure {
 }
 
 /**
- * What the page says since the last step, other than before it and at the recording. What a small basket shows for some
- * seconds is no question.
+ * What may lie over the page after the last step: what does so already, and what did at the recording. If nothing did,
+ * the dialog in which the step acts has to go: one that stays has a new price, or another question.
  */
+async function readKnown(call: PageCall, step: SkillStep): Promise<string[]> {
+  const { asks } = step
+  // From then on a dialog tells whether it has the step's element.
+  await isThere(call, step)
+  const before = (await readDialogs(call)).filter(({ hasTarget }) => asks || !hasTarget)
+  return [...before.map(({ text }) => withoutNumbers(text)), ...(asks ?? [])]
+}
+
+/** What the page says since the last step, but for what is known. What a small basket shows for some seconds is no question. */
 async function readNews(call: PageCall, known: readonly string[]): Promise<PageDialog | undefined> {
   const find = async () =>
     (await readDialogs(call)).findLast(({ text }) => !known.includes(withoutNumbers(text)))
@@ -77,9 +86,8 @@ async function runSteps(
           return ready
         }
         const isLast = index === steps.length - 1
-        const before = isLast ? await readDialogs(call) : []
+        const known = isLast ? await readKnown(call, step) : []
         await runStep(call, step, params, isLast)
-        const known = [...before.map(({ text }) => withoutNumbers(text)), ...(step.asks ?? [])]
         const dialog = isLast ? await readNews(call, known) : undefined
         if (dialog?.isQuestion) question = dialog.text
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })

@@ -628,15 +628,18 @@ test('a question at the end is told, unless it was there when the skill was reco
     name: 'Usual',
     steps: [steps[0], { step: { ...send, asks: ['Sure? Yes No'] } }],
   })
+  const opens = `<button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
+    <dialog>Sure? <button>Yes</button> <button>No</button></dialog>`
+  const stays = `<dialog open><b>€14</b> <button onclick="this.previousElementSibling.textContent = '€38'">Send</button>
+    <button>Not now</button></dialog>`
   const cases = [
-    ['Asked', 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
-    ['Usual', 'action: Skill "Usual": done'],
+    ['Asked', opens, 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
+    ['Usual', opens, 'action: Skill "Usual": done'],
+    ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
   ] as const
-  for (const [name, entry] of cases) {
+  for (const [name, body, entry] of cases) {
     const page = await visit(browser, `${shop.address}/end`)
-    await page.evaluate(`document.body.innerHTML = \`
-      <button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
-      <dialog>Sure? <button>Yes</button> <button>No</button></dialog>\``)
+    await page.evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`)
     await run(name, {})
     await says(entry)
   }
