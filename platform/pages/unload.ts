@@ -1,6 +1,7 @@
 import { swallow } from '../debug.ts'
 import { evaluate } from '../protocol/evaluate.ts'
-import { lossOfPage, type Session } from '../protocol/session.ts'
+import type { Session } from '../protocol/session.ts'
+import { withinLimit } from '../timeLimit.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 
@@ -12,13 +13,16 @@ export async function interruptIfHung(session: Session): Promise<void> {
   const stop = session.on('Page.frameNavigated', ({ frame }) => {
     hasLeft ||= !frame.parentId
   })
-  try {
-    await evaluate(session, { expression: '0' }, LIMIT).finally(stop)
-  } catch (error) {
-    // It would hit the page that comes next.
-    if (hasLeft || lossOfPage(error)) return
-    await session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
-  }
+  // A refusal is an answer, too: the next page is just coming.
+  const answer = evaluate(session, { expression: '0' }).then(
+    () => true,
+    () => true,
+  )
+  const hasAnswered = await withinLimit(answer, LIMIT, false)
+  stop()
+  // It would hit the page that comes next, and the scripts that begin it.
+  if (hasAnswered || hasLeft) return
+  await session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
 }
 
 const printing = new WeakSet<FrameDocument>()
