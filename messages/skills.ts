@@ -51,8 +51,8 @@ export type SkillStep = (
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
 ) & {
-  /** What the page asked after it when it was recorded, without numbers. */
-  asks?: string[]
+  /** What could be answered in each dialog that lay over the page after it when it was recorded. */
+  leaves?: string[]
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
 }
@@ -144,10 +144,10 @@ export interface TargetPlace {
 
 export interface PageDialog {
   text: string
-  /** Whether the user can choose what comes next. */
+  /** What its buttons say, without numbers. Its text can be a secret. */
+  answers: string
+  /** Whether the user can choose what comes next, or it should have gone with the last click. */
   isQuestion: boolean
-  /** Whether the element that was located last is in it. */
-  hasTarget: boolean
 }
 
 /** The replay's script in a page. Text and choice go to the element that was located last. */
@@ -162,7 +162,7 @@ export interface SkillPageScript {
   choose(option: string): boolean
   /** Whether the page says something else than at the last call. */
   hasChanged(): boolean
-  /** Of the dialog over the page. Null where there is none, or only the question about cookies. */
+  /** Those that lie over the page since the last click, and the one in which that was. */
   readDialogs(): PageDialog[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean

@@ -3,39 +3,15 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, isVisible, oneLine, ownText, renderedText } from './describe.ts'
+import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
+import { type DialogsAtClick, dialogsAt, readNewDialogs } from './dialogs.ts'
 import { withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
-import { LAYER } from './surroundings.ts'
 
 /** A service can be called "auth". */
 const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
 const SIGN_IN_WORDS =
   /^(?:(?:log|sign) ?in|continue with|anmelden|einloggen|se connecter|iniciar|accedi|entrar|inloggen)/i
-
-/** What says more is the page itself. */
-const LONGEST_DIALOG = 500
-
-/** Many a site marks its dialogs as such for nobody, but lays them over the middle of the page. */
-function plainDialog(): Element | null {
-  let part = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
-  while (part && getComputedStyle(part).position !== 'fixed') part = part.parentElement
-  const text = part ? renderedText(part) : ''
-  // The whole page can be fixed, too.
-  return text.length <= LONGEST_DIALOG && text !== renderedText(document.body) ? part : null
-}
-
-/** Many a page has its notices at any time: they don't ask about what has been done. */
-function isNotice(layer: Element): boolean {
-  const text = renderedText(layer)
-  const isAboutCookies = /cookie/i.test(text) && !/\p{Sc}/u.test(text)
-  const has = (selector: string) => layer.querySelector(selector) !== null
-  return (
-    isAboutCookies ||
-    (/newsletter/i.test(text) && has('[type="email"]')) ||
-    (/\bchat\b/i.test(text) && has('textarea, [type="text"], [contenteditable]'))
-  )
-}
 
 const MARK = 'data-corv-skill-target'
 
@@ -76,17 +52,19 @@ interface LastClick {
   refusing?: Element | undefined
   /** Those that the page had marked as wrong before. */
   wrong: readonly Element[]
+  dialogs: DialogsAtClick
 }
 
 const wrongFields = () => [...document.querySelectorAll('[aria-invalid="true"]')].filter(isVisible)
 
 function followClicks(): LastClick {
-  const last: LastClick = { wrong: [] }
+  const last: LastClick = { wrong: [], dialogs: { others: [] } }
   let isOn = false
   const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
-  listen('click', () => {
+  listen('click', ({ target, isTrusted }) => {
     last.refusing = undefined
     last.wrong = wrongFields()
+    if (isTrusted && target instanceof Element) last.dialogs = dialogsAt(target)
     isOn = true
     setTimeout(() => {
       isOn = false
@@ -152,20 +130,7 @@ const script: SkillPageScript = {
     return world.corvellaLastText !== before
   },
 
-  readDialogs() {
-    const layers = [plainDialog(), ...document.querySelectorAll(LAYER)].filter(each => each !== null)
-    return layers
-      .filter(each => isVisible(each) && !isNotice(each))
-      .map(each => {
-        const answers = [...each.querySelectorAll('button, [role="button"], input[type="submit"], a.btn')]
-        return {
-          text: oneLine(renderedText(each)).slice(0, 200),
-          isQuestion: answers.filter(it => isVisible(it) && /\p{L}{2}/u.test(ownText(it))).length > 1,
-          hasTarget: each.contains(marked()),
-        }
-      })
-      .filter(({ text }) => text !== '')
-  },
+  readDialogs: () => readNewDialogs(lastClick.dialogs),
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

@@ -1,6 +1,7 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, linesOf, ownText, renderedText } from './describe.ts'
+import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
@@ -16,14 +17,6 @@ const CLICKABLE = [
 ].join()
 const TEXT_TYPES = /^(text|search|email|tel|url|number|range|date|datetime-local|month|week|time|password)$/
 const REGION = '[contenteditable=""], [contenteditable="true"]'
-
-/** In English, German, French, Spanish, Italian, Portuguese, Dutch and Polish. */
-const ANSWERS = [
-  String.raw`\bok\b|agree|allow|got it|understand|accept|akzept|akcept|acept|accett|aceit|akkoord|zustimm|verstanden`,
-  'reject|decline|deny|refus|necessary|essential|ablehn|notwendig|rechaz|rifiut|rejeit|recus|weiger|odrzu',
-  '^[x×✕✖]$|close|dismiss|schließ|ferme|cerrar|chiud|fechar|sluit|zamkn',
-]
-const ANSWER = new RegExp(ANSWERS.join('|'), 'i')
 
 const isTextField = (target: unknown): target is TextField =>
   target instanceof HTMLTextAreaElement ||
@@ -58,13 +51,7 @@ function bannerAround(control: Element): Element | undefined {
   const answer = ownText(control) || (control.ariaLabel ?? '')
   // Also a layer that holds the whole page can have a link about cookies.
   const words = at && linesOf(at, each => !isVisible(each) || each.matches('a, button'))
-  return at && ANSWER.test(answer) && /cookie/i.test(`${answer} ${words}`) ? at : undefined
-}
-
-/** Some slide out of sight, or fade. */
-function isShown(layer: Element): boolean {
-  const { x, y, width, height } = layer.getBoundingClientRect()
-  return document.elementsFromPoint(x + width / 2, y + height / 2).includes(layer)
+  return at && BANNER_ANSWER.test(answer) && /cookie/i.test(`${answer} ${words}`) ? at : undefined
 }
 
 function report(step: SkillStep, clicked?: Element): void {

@@ -163,7 +163,7 @@ const datesInFields = (part: Element) =>
     .filter(value => isMonth(value) || /^\d{4}$/.test(value))
 
 /** A notice about cookies is gone tomorrow. */
-const isLayer = (part: Element) => part.matches(LAYER) || getComputedStyle(part).position === 'fixed'
+export const isLayer = (part: Element) => part.matches(LAYER) || getComputedStyle(part).position === 'fixed'
 
 /** What a part says above others: also what is opened or chosen there. */
 function saidAbove(part: Node, kind: Kind = 'row'): string[] {

@@ -6,6 +6,8 @@ import { getView } from '../tabs/viewManager.ts'
 export interface Recording {
   page: PageView
   steps: SkillStep[]
+  /** When the last step came. */
+  steppedAt: number
   /** Stops the recorders in the page and forgets the recording. */
   end(): void
 }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isWebAddress } from '../../ext/addresses.ts'
 import {
   type PageDialog,
@@ -15,18 +16,23 @@ import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { recordings } from './activity.ts'
-import { addStep, cleanStep, fieldName, withoutNumbers, withoutToday } from './steps.ts'
+import { addStep, cleanStep, fieldName, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 
 /** A frame that hangs must not keep the review away. */
 const LAST_WORDS_LIMIT = 1000
+/** A dialog that the last click has answered can wait for its server. */
+const CLOSES_WITHIN = 3000
+const PAUSE = 200
 
 /** What the user does beside the agent or a connected app may build on its steps, which a replay lacks. */
 const isBusy = () => isAnyRunning() || bridgeState.busy > 0
 
 function record(window: NativeWindow, step: SkillStep): void {
-  const steps = recordings.get(window)?.steps
-  if (!steps || !addStep(steps, step)) return
+  const recording = recordings.get(window)
+  if (!recording || !addStep(recording.steps, step)) return
+  const { steps } = recording
+  recording.steppedAt = Date.now()
   window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
 }
 
@@ -46,7 +52,7 @@ export function startRecording(window: NativeWindow): void {
     window.off('closed', end)
     if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
   }
-  recordings.set(window, { page, steps: [], end })
+  recordings.set(window, { page, steps: [], steppedAt: 0, end })
   page.once('destroyed', end).setFrameFlag('skills:recording', true)
   window.once('closed', end)
   record(window, first)
@@ -66,20 +72,25 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
+async function readDialogs(page: PageView): Promise<PageDialog[]> {
+  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.readDialogs`)
+  const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
+  return ((await withinLimit(reading, LAST_WORDS_LIMIT)) as PageDialog[] | undefined) ?? []
+}
+
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
   const recording = recordings.get(window)
   if (!recording) return null
   const { page, steps } = recording
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
-  const readDialogs = callInPage('skills', `${SKILL_PAGE_SCRIPT}.readDialogs`)
-  const dialogs = (await withinLimit(
-    page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, readDialogs).catch(swallow),
-    LAST_WORDS_LIMIT,
-  )) as PageDialog[] | undefined
+  let dialogs = await readDialogs(page)
+  while (dialogs.length > 0 && Date.now() - recording.steppedAt < CLOSES_WITHIN) {
+    await sleep(PAUSE)
+    dialogs = await readDialogs(page)
+  }
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)
-  const questions = dialogs?.filter(({ isQuestion }) => isQuestion) ?? []
-  if (last && questions.length > 0) last.asks = questions.map(({ text }) => withoutNumbers(text))
+  if (last && dialogs.length > 0) last.leaves = dialogs.map(({ answers }) => answers)
   recording.end()
   return steps.map(reviewEntry)
 }

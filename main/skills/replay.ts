@@ -11,13 +11,14 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, isThere, readDialogs, runStep } from './runStep.ts'
+import { findStep, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, withoutNumbers, withToday, withValues } from './steps.ts'
+import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 /** By then a message that goes by itself has gone. */
 const PASSES = 5000
+const PAUSE = 400
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
@@ -27,26 +28,14 @@ export interface ReplayFailure extends StepFailure {
   isAsked?: true
 }
 
-/**
- * What may lie over the page after the last step: what does so already, and what did at the recording. If nothing did,
- * the dialog in which the step acts has to go: one that stays has a new price, or another question.
- */
-async function readKnown(call: PageCall, step: SkillStep): Promise<string[]> {
-  const { asks } = step
-  // From then on a dialog tells whether it has the step's element.
-  await isThere(call, step)
-  const before = (await readDialogs(call)).filter(({ hasTarget }) => asks || !hasTarget)
-  return [...before.map(({ text }) => withoutNumbers(text)), ...(asks ?? [])]
-}
-
-/** What the page says since the last step, but for what is known. What a small basket shows for some seconds is no question. */
-async function readNews(call: PageCall, known: readonly string[]): Promise<PageDialog | undefined> {
-  const find = async () =>
-    (await readDialogs(call)).findLast(({ text }) => !known.includes(withoutNumbers(text)))
-  const dialog = await find()
-  if (!dialog?.isQuestion) return dialog
-  await call.sleep(PASSES)
-  return (await find()) ?? { ...dialog, isQuestion: false }
+/** What the page says or asks since the last step, but for what stayed at the recording, too. */
+async function readNews(call: PageCall, { leaves = [] }: SkillStep): Promise<PageDialog | undefined> {
+  for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
+    const news = (await readDialogs(call)).filter(({ answers }) => !leaves.includes(answers))
+    const isQuestion = news.some(dialog => dialog.isQuestion)
+    // What lies above the question says more.
+    if (!isQuestion || Date.now() - begin > PASSES) return news[0] && { ...news.at(-1)!, isQuestion }
+  }
 }
 
 export const asValues = (sent: unknown): SkillValues =>
@@ -86,9 +75,8 @@ async function runSteps(
           return ready
         }
         const isLast = index === steps.length - 1
-        const known = isLast ? await readKnown(call, step) : []
         await runStep(call, step, params, isLast)
-        const dialog = isLast ? await readNews(call, known) : undefined
+        const dialog = isLast ? await readNews(call, step) : undefined
         if (dialog?.isQuestion) question = dialog.text
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1

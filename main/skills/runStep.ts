@@ -159,7 +159,7 @@ async function settleAfter(
 export const readDialogs = async (call: PageCall): Promise<PageDialog[]> =>
   (await ask(call, 'readDialogs').catch(swallow)) ?? []
 
-export async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
+async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true
   return 'el' in step ? Boolean(await locate(call, step.el)) : step.t === 'navigate'
 }

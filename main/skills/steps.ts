@@ -23,9 +23,6 @@ export function withoutToday(url: string): string {
 export const withToday = (url: string): string =>
   url.replace(/\{(yyyy|mm|dd)\}/g, (_all, part) => today()[part]!)
 
-/** A question is the same with another price, and while its clock goes on. */
-export const withoutNumbers = (text: string): string => text.replace(/\d+/g, '')
-
 export const textOf = (value: unknown, length: number): string => String(value ?? '').slice(0, length)
 
 function cleanTarget(sent: unknown): StepTarget | null {
@@ -42,7 +39,7 @@ function cleanTarget(sent: unknown): StepTarget | null {
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
   const step = cleanAction(sent, askFor)
-  if (step && Array.isArray(sent.asks)) step.asks = sent.asks.map(each => textOf(each, 200))
+  if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
   if (step && sent.pastBanner) step.pastBanner = true
   return step
 }

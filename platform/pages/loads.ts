@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../addresses.ts'
@@ -26,6 +27,8 @@ import { interruptIfHung } from './unload.ts'
 
 /** The user may be asked first whether to leave the page. */
 const BEGINNING_LIMIT = 1000
+/** For so long the page before goes without the keyboard when the next one is on its way, whose server may be slow. */
+const HANDOVER_LIMIT = 1000
 
 /** How a site fails that speaks no HTTPS, or none that is safe. The engine has no better word for most such faults. */
 const WITHOUT_HTTPS = new Set([
@@ -362,12 +365,15 @@ export class PageLoads {
     await this.#residence.page
   }
 
-  /** Settles when the page that the program sends for now is there, or won't come. */
+  /** Settles when the page that the program sends for now is there, or won't come soon. */
   async whenThere(): Promise<void> {
     if (!this.isSent) return
-    await new Promise<void>(resolve => {
-      for (const name of ['did-navigate', 'did-stop-loading'] as const) this.#page.once(name, () => resolve())
-    })
+    const end = new AbortController()
+    const arrivals = ['did-navigate', 'did-stop-loading'].map(name =>
+      once(this.#page, name, { signal: end.signal }).catch(swallow),
+    )
+    await withinLimit(Promise.race(arrivals), HANDOVER_LIMIT)
+    end.abort()
   }
 
   awaitFirstDocument(): void {

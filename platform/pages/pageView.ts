@@ -8,7 +8,6 @@ import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate, evaluateIsolated } from '../protocol/evaluate.ts'
 import type { PageRequest } from '../requests.ts'
-import { withinLimit } from '../timeLimit.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { capture, capturePreview } from './capture.ts'
 import type { MakeLivePage, PageContext } from './context.ts'
@@ -69,8 +68,6 @@ const FIRST_BOUNDS: Rectangle = { x: 0, y: 0, width: 1024, height: 768 }
 const SCRIPT_LIMIT = 600_000
 /** A page can take a moment over a click before it asks for what that is to bring. */
 const COUNTS_AS_USE = 1000
-/** For so long the page before goes without the keyboard when the next one is on its way, whose server may be slow. */
-const HANDOVER_LIMIT = 1000
 
 let lastId = 0
 
@@ -353,7 +350,7 @@ export class PageView extends EventEmitter<PageEvents> {
     await this.#residence.page.catch(swallow)
     if (this.#loads.firstDocument) await this.#leaveKeyboard(this.#loads.firstDocument)
     // Once the next page has answered, the one before hears the browser's keys, and tells only of the last, as it goes.
-    else await withinLimit(this.#loads.whenThere(), HANDOVER_LIMIT)
+    else await this.#loads.whenThere()
     const firstElement = this.#residence.running?.messages.firstElement.awaited
     if (firstElement) await this.#leaveKeyboard(firstElement)
     if (!this.#shownIn) return

@@ -1,11 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { build } from 'esbuild'
-import { removeFolder } from '../../main/util/removeFolder.ts'
-import { startChromium } from '../support/plainChromium.ts'
+import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
   import { corvDescribe } from './content/skills/describe.ts'
@@ -373,27 +368,14 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   ],
 }
 
-test('on other days, a recorded control is found in its own row, and no other is taken for it', async () => {
-  const profile = mkdtempSync(join(tmpdir(), 'corvella-rows-'))
-  const { outputFiles } = await build({
-    stdin: { contents: SCRIPT, resolveDir: process.cwd() },
-    bundle: true,
-    write: false,
-    format: 'iife',
-  })
-  const chromium = await startChromium(profile, 'about:blank')
-  try {
-    await chromium.evaluate(outputFiles[0]!.text)
+test('on other days, a recorded control is found in its own row, and no other is taken for it', () =>
+  withScript(SCRIPT, async evaluate => {
     const faults: string[] = []
     for (const [name, [recorded, ...later]] of Object.entries(CASES))
       for (const [day, now] of later.entries()) {
         const pages = [recorded, now].map(text => JSON.stringify(page(text)))
-        const result = await chromium.evaluate<string>(`replay(${pages})`)
+        const result = await evaluate<string>(`replay(${pages})`)
         if (result !== 'right') faults.push(`${name}, day ${day + 1}: ${result}`)
       }
     assert.deepEqual(faults, [])
-  } finally {
-    await chromium.close()
-    removeFolder(profile)
-  }
-})
+  }))

@@ -626,7 +626,7 @@ test('a question at the end is told, unless it was there when the skill was reco
   await invoke(browser, 'skills:save', { name: 'Asked', steps })
   await invoke(browser, 'skills:save', {
     name: 'Usual',
-    steps: [steps[0], { step: { ...send, asks: ['Sure? Yes No'] } }],
+    steps: [steps[0], { step: { ...send, leaves: ['Yes|No'] } }],
   })
   const opens = `<button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
     <dialog>Sure? <button>Yes</button> <button>No</button></dialog>`

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { withScript } from './scriptInPage.ts'
+
+const SCRIPT = `
+  import { dialogsAt, readNewDialogs } from './content/skills/dialogs.ts'
+  globalThis.clickThen = (before, after) => {
+    document.body.innerHTML = before
+    const atClick = dialogsAt(document.querySelector('[data-it]'))
+    document.body.innerHTML = after
+    return readNewDialogs(atClick).map(({ answers, isQuestion }) => (isQuestion ? 'asks ' : 'says ') + answers)
+  }`
+
+const button = (name: string) =>
+  `<button ${name[0] === '*' ? 'data-it' : ''}>${name.replace('*', '')}</button>`
+const part = (marks: string, style: string, text: string, buttons: string[]) =>
+  `<div ${marks} style="position: fixed; ${style}">${text} ${buttons.map(button).join(' ')}</div>`
+const dialog = (text: string, ...buttons: string[]) => part('role="dialog"', 'inset: 20%', text, buttons)
+const plain = (text: string, ...buttons: string[]) => part('', 'inset: 20%', text, buttons)
+const inCorner = (text: string, ...buttons: string[]) =>
+  part('role="dialog"', 'right: 0; bottom: 0', text, buttons)
+const tour = inCorner('Do you know our tour?', 'Begin', 'Not now')
+const page = (...parts: string[]) =>
+  `<h1>Train to Bonn</h1><p>Seat 12 ${button('*Book')}</p>${parts.join('')}`
+
+/** The page before the last click of a replay and after it, and what is to be told of it. */
+const CASES: Record<string, [before: string, after: string, ...news: string[]]> = {
+  'a question': [page(), page(dialog('Sure?', 'Yes', 'No')), 'asks Yes|No'],
+  'a question that is not marked as one': [page(), page(plain('Sure?', 'Yes', 'No')), 'asks Yes|No'],
+  'a note': [page(), page(dialog('Seat 12 is yours.', 'OK')), 'says OK'],
+  'another price in the dialog of the click': [
+    page(dialog('Seat for €14?', '*Book', '×')).replace('data-it', ''),
+    page(dialog('Seat for €38?', 'Book', '×')),
+    'asks Book',
+  ],
+  'the dialog of the click has faded': [
+    page(dialog('Seat for €14?', '*Book', '×')).replace('data-it', ''),
+    page(dialog('Seat for €14?', 'Book', '×').replace('inset', 'opacity: 0; inset')),
+  ],
+  'an offer that was there before': [page(tour), page(tour)],
+  'what can be undone': [page(), page(inCorner('Booked.', 'Undo', 'Show'))],
+  'a banner about cookies': [page(), page(dialog('We use cookies.', 'Accept', 'Settings'))],
+  'a question about cookies': [
+    page(),
+    page(dialog('Remove the cookies of 3 colleagues?', 'Remove', 'Cancel')),
+    'asks Remove|Cancel',
+  ],
+  'somebody offers to chat': [
+    page(),
+    page(inCorner('How can we help? <textarea></textarea>', 'Send', 'Later')),
+  ],
+  'an app that fills the window': [plain('Call Bo', '*Archive', 'New'), plain('All done', 'Archive', 'New')],
+}
+
+test('after the last click only what the page asks because of it is told', () =>
+  withScript(SCRIPT, async evaluate => {
+    const told: Record<string, string[]> = {}
+    for (const [name, pages] of Object.entries(CASES))
+      told[name] = await evaluate(`clickThen(${pages.slice(0, 2).map(text => JSON.stringify(text))})`)
+    const expected = Object.entries(CASES).map(([name, [, , ...news]]) => [name, news])
+    assert.deepEqual(told, Object.fromEntries(expected))
+  }))
