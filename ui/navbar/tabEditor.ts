@@ -141,7 +141,8 @@ function isUntouched(): boolean {
   const isAllSelected = selectionStart === 0 && selectionEnd === value.length
   const { activeElement } = document
   // A page that has just come can take the keyboard for a moment.
-  const hasKeyboard = activeElement === input || activeElement === document.body || webviews.isPage(activeElement)
+  const hasKeyboard =
+    activeElement === input || activeElement === document.body || webviews.isPage(activeElement)
   return isShown && hasKeyboard && value === offered && isAllSelected
 }
 
