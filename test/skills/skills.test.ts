@@ -153,6 +153,8 @@ test('each action of the user becomes one step, and none of a script does', asyn
 
 test('a blank name keeps the review as it was, and a value that is asked each time is not stored', async () => {
   await browser.click('.skill-ask input')
+  // The list scrolls to the button that is clicked next.
+  await browser.until(`document.querySelector('.skill-ask input').checked`)
   await clickButton(browser, 'Save skill')
   await becomes(() => texts(browser, '.agent-sub-view [role="status"]'), ['Give the skill a name.'])
   await saveAs('Order')
