@@ -119,6 +119,7 @@ const script: SkillPageScript = {
     const texts = select.multiple ? recorded.split('\n').filter(Boolean) : [recorded]
     const chosen = texts.map(text => findOption(select, text))
     if (!chosen.every(option => option !== undefined)) return false
+    lastClick.dialogs = dialogsAt(select)
     chooseOptions(select, chosen)
     return true
   },

@@ -11,7 +11,7 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, readDialogs, runStep } from './runStep.ts'
+import { findStep, PROGRESS_LIMIT, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -30,11 +30,17 @@ export interface ReplayFailure extends StepFailure {
 
 /** What the page says or asks since the last step, but for what stayed at the recording, too. */
 async function readNews(call: PageCall, { leaves = [] }: SkillStep): Promise<PageDialog | undefined> {
-  for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
+  const begin = Date.now()
+  let said = ''
+  let changedAt = begin
+  for (; ; await call.sleep(PAUSE)) {
     const news = (await readDialogs(call)).filter(({ answers }) => !leaves.includes(answers))
+    const says = news.map(({ text }) => text).join()
+    if (says !== said && Date.now() - begin < PROGRESS_LIMIT) changedAt = Date.now()
+    said = says
     const isQuestion = news.some(dialog => dialog.isQuestion)
     // What lies above the question says more.
-    if (!isQuestion || Date.now() - begin > PASSES) return news[0] && { ...news.at(-1)!, isQuestion }
+    if (!isQuestion || Date.now() - changedAt > PASSES) return news[0] && { ...news.at(-1)!, isQuestion }
   }
 }
 

@@ -23,7 +23,7 @@ const SETTLE_LIMIT = 8000
 const FIND_LIMIT = 8000
 const FIND_PAUSE = 400
 /** For an export or a build, as long as the page goes on telling how far it is. */
-const PROGRESS_LIMIT = 60_000
+export const PROGRESS_LIMIT = 60_000
 const PROGRESS_PAUSE = 2000
 /** A form or a notice may be drawn after the rest of its page. */
 const LATE_PART = 3000
@@ -132,7 +132,7 @@ async function settleAfter(
   call: PageCall,
   step: SkillStep,
   isLast: boolean,
-  act: () => Promise<void>,
+  doIt: () => Promise<void>,
 ): Promise<void> {
   const asksForLogin = () => ask(call, 'asksForLogin').catch(swallow)
   // Behind another step the next one finds that out.
@@ -140,7 +140,7 @@ async function settleAfter(
   const requests = followRequests(call.page)
   const begun = Date.now()
   try {
-    await act()
+    await doIt()
     await call.settle(undefined, () => requests.any(READ_TIME))
   } finally {
     requests.stop()
@@ -179,18 +179,12 @@ export async function findStep(call: PageCall, steps: readonly SkillStep[], inde
   return found || index
 }
 
-/** Does a step in the page that is there. Fails with the reason when the page does not match it. */
-export async function runStep(
-  call: PageCall,
-  step: SkillStep,
-  params: SkillValues,
-  isLast: boolean,
-): Promise<void> {
+async function act(call: PageCall, step: SkillStep, params: SkillValues): Promise<void> {
   switch (step.t) {
     case 'key':
-      return settleAfter(call, step, isLast, () => call.pressKey(step.key))
+      return call.pressKey(step.key)
     case 'click':
-      return settleAfter(call, step, isLast, () => click(call, step.el, step.on))
+      return click(call, step.el, step.on)
     case 'type':
       return type(call, step, params)
     case 'login':
@@ -202,4 +196,17 @@ export async function runStep(
     default:
       throw new Error('the step is of an unknown kind')
   }
+}
+
+/** Does a step in the page that is there. Fails with the reason when the page does not match it. */
+export function runStep(
+  call: PageCall,
+  step: SkillStep,
+  params: SkillValues,
+  isLast: boolean,
+): Promise<void> {
+  // Another step sends what was filled in, unless the page does that by itself.
+  const isFilling = step.t === 'login' || (step.t === 'type' && !isLast)
+  const doIt = () => act(call, step, params)
+  return isFilling ? doIt() : settleAfter(call, step, isLast, doIt)
 }

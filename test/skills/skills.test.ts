@@ -620,6 +620,17 @@ test('a form that the page or its server refuses is not taken for sent', async (
     await says(`error: Step 2 did not match the page (${reason}). The agent is taking over.`)
     await says('assistant: I see.')
   }
+  const choose = { t: 'select', el: { tag: 'select' }, value: 'Bonn' }
+  await invoke(browser, 'skills:save', { name: 'Chosen', steps: [{ step: choose }, { step: choose }] })
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(
+    `document.body.innerHTML = '<select onchange="fetch(\\'/refused\\', { method: \\'POST\\' })"><option>Rome<option>Bonn</select>'`,
+  )
+  claude.plan = [{ text: 'I see.' }]
+  await run('Chosen', {})
+  await says(
+    'error: Step 1 did not match the page (after this step, the site answered 422 Unprocessable Entity). The agent is taking over.',
+  )
 })
 
 test('a question at the end is told, unless it was there when the skill was recorded', async () => {
