@@ -620,11 +620,11 @@ test('a form that the page or its server refuses is not taken for sent', async (
     await says(`error: Step 2 did not match the page (${reason}). The agent is taking over.`)
     await says('assistant: I see.')
   }
-  const choose = { t: 'select', el: { tag: 'select' }, value: 'Bonn' }
+  const choose = { t: 'select', el: { tag: 'select', name: 'city' }, value: 'Bonn' }
   await invoke(browser, 'skills:save', { name: 'Chosen', steps: [{ step: choose }, { step: choose }] })
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(
-    `document.body.innerHTML = '<select onchange="fetch(\\'/refused\\', { method: \\'POST\\' })"><option>Rome<option>Bonn</select>'`,
+    `document.body.innerHTML = '<select name="city" onchange="fetch(\\'/refused\\', { method: \\'POST\\' })"><option>Rome<option>Bonn</select>'`,
   )
   claude.plan = [{ text: 'I see.' }]
   await run('Chosen', {})
