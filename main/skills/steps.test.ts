@@ -46,16 +46,17 @@ test('what later steps say of a value that is asked each time follows the value,
   }
   const steps = [
     { t: 'type', el, value: 'A-10 (1)' },
-    { t: 'click', el: later },
+    { t: 'click', el: later, leaves: ['Close|Call A-10 (1)'] },
   ]
   const [typed, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
   assert.deepEqual(typed, { t: 'type', el, param: 'Order' })
   const kept = { tag: 'a', text: 'Open {Order}', group: 'Order {Order}\nA-10 (12)' }
-  assert.deepEqual(click, { t: 'click', el: kept })
+  assert.deepEqual(click, { t: 'click', el: kept, leaves: ['Close|Call {Order}'] })
   const run = withValues(click!, { Order: '$& {Order}' })
   assert.deepEqual(run, {
     t: 'click',
     el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
+    leaves: ['Close|Call $& {Order}'],
   })
 })
 

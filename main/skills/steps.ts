@@ -67,10 +67,12 @@ const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
 const MIN_LENGTH = 3
 
 function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
-  if (!('el' in step)) return step
-  const el = { ...step.el }
+  const { leaves } = step
+  const changed = leaves ? { ...step, leaves: leaves.map(change) } : step
+  if (!('el' in changed)) return changed
+  const el = { ...changed.el }
   for (const field of SAID) if (typeof el[field] === 'string') el[field] = change(el[field])
-  return { ...step, el }
+  return { ...changed, el }
 }
 
 /** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
