@@ -82,6 +82,8 @@ export interface ElementCommands {
   setMuted(id: string, isMuted: boolean): void
   /** Whether scripts of web pages run, from the next load on. */
   setRunsScripts(id: string, runsScripts: boolean): void
+  /** Settles when the page's scripts have let another run, also while the next page is on its way. */
+  runNothing(id: string): Promise<void>
   /** Runs a script whose listeners are called in sandboxed documents too. */
   watchSandboxed(id: string, script: string): Promise<void>
 }

@@ -231,6 +231,9 @@ export function ownGuests(
     setZoom: (id, factor) => void guests.get(id)?.setZoom(factor),
     setMuted: (id, isMuted) => elementOf(id)?.setAudioMuted(isMuted),
     setRunsScripts: (id, runsScripts) => guests.get(id)?.setRunsScripts(runsScripts),
+    async runNothing(id) {
+      await elementOf(id)?.executeScript({ code: '0', runAt: 'document_start' })
+    },
     async watchSandboxed(id, script) {
       const code = `{ const secret = '${id}'; ${script} }`
       const details = { code, allFrames: true, matchAboutBlank: true, runAt: 'document_start' }

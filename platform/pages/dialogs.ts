@@ -51,7 +51,7 @@ export class Dialogs {
     })
     guest.session.on('Page.javascriptDialogClosed', () => {
       this.#isAnswerMissing = false
-      if (!this.#isOpen || --this.#waiting > 0) return
+      if (!this.isOpen || --this.#waiting > 0) return
       this.#state = 'over'
       onAnswered()
     })
@@ -91,7 +91,8 @@ export class Dialogs {
     return this.#endedAt !== undefined
   }
 
-  get #isOpen(): boolean {
+  /** Whether the page stands still on a question. */
+  get isOpen(): boolean {
     return this.#state === 'open' || this.#state === 'refused'
   }
 
@@ -115,7 +116,7 @@ export class Dialogs {
 
   /** The user goes on to another page, which would wait for the answer, and for a script that asks in a loop. */
   async leave(): Promise<void> {
-    if (this.#isOpen || this.#asked >= ENDLESS) await this.#endAsking()
+    if (this.isOpen || this.#asked >= ENDLESS) await this.#endAsking()
   }
 
   /**
@@ -134,7 +135,7 @@ export class Dialogs {
    */
   async #endWait(): Promise<void> {
     const { frames } = this.#live
-    if (!this.#isAnswerMissing || this.#isOpen || !frames.main) return
+    if (!this.#isAnswerMissing || this.isOpen || !frames.main) return
     await frames.evaluate(frames.main, `alert('${this.#ownMessage}')`)
   }
 
@@ -227,7 +228,7 @@ export class Dialogs {
   }
 
   #refuse(): void {
-    if (!this.#isOpen) return
+    if (!this.isOpen) return
     this.#state = 'refused'
     this.#sendRefusal()
   }

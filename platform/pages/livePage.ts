@@ -54,8 +54,11 @@ export interface LivePages {
   ): Promise<LivePage>
   /** Lets the page say its last words, unseen and unheard. */
   retire(page: LivePage): Promise<void>
-  /** Ends the page. The last one of a private partition takes all of the partition's data with it. */
-  end(page: LivePage): Promise<void>
+  /**
+   * Ends the page, one that hangs without its last words. The last one of a private partition takes all of the partition's
+   * data with it.
+   */
+  end(page: LivePage, hangs?: boolean): Promise<void>
   /** Makes a page ahead of its use, as most of the time to a new tab's first page goes into that. */
   prepare(window: NativeWindow, partition: string, bounds: Rectangle): void
   setBoundKeys(keys: readonly BoundKey[]): void
@@ -166,11 +169,11 @@ export function keepLivePages(
         return page
       }),
 
-    async end(page) {
+    async end(page, hangs = false) {
       const { guest } = page
       if (!live.delete(guest)) return
       const isLast = ![...live.keys()].some(({ partition }) => partition === guest.partition)
-      await retire(page)
+      await (hangs ? guest.command('retire') : retire(page))
       if (isPrivate(guest.partition) && isLast) {
         const clearing = clearPartition(guest).catch(() => guest.command('clear'))
         await withinLimit(clearing, CLEAR_LIMIT)

@@ -23,7 +23,7 @@ import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
 import type { RunningPage } from './runningPage.ts'
-import { interruptIfHung } from './unload.ts'
+import { hangs, makesWay } from './unload.ts'
 
 /** The user may be asked first whether to leave the page. */
 const BEGINNING_LIMIT = 1000
@@ -38,6 +38,9 @@ const WITHOUT_HTTPS = new Set([
   'ConnectionReset',
   'ConnectionRefused',
 ])
+
+/** From the page's history to the one that it has at its next page, if there is one. */
+type Way = (history: NavigationHistory) => NavigationHistory | undefined
 
 const isForPage = (url: string) => URL.canParse(url) && !isForOtherProgram(url)
 
@@ -71,6 +74,8 @@ export class PageLoads {
    * could take the two in the other order.
    */
   #beginning: Promise<unknown> | undefined
+  /** Counts how often the page was left. */
+  #departures = 0
   /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
 
@@ -161,17 +166,18 @@ export class PageLoads {
       const { hasFailed, awaitsDocument, failure } = running.navigation
       // The user has gone on.
       if (isInstead && (!failure || (hasFailed && awaitsDocument))) return
+      const next = ({ activeIndex, entries }: NavigationHistory) => {
+        const isSame = entries[activeIndex]?.url === url
+        return withNext({ activeIndex: isSame ? activeIndex - 1 : activeIndex, entries }, url)
+      }
       if (!isInstead && isForPage(url) && (await this.#isOvertaking(running))) {
-        await this.#goOn(({ activeIndex, entries }) => {
-          const isSame = entries[activeIndex]?.url === url
-          return withNext({ activeIndex: isSame ? activeIndex - 1 : activeIndex, entries }, url)
-        })
+        await this.#goOn(next)
         return
       }
       // Until the page has come, an engine that is started anew would leave it empty.
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#page.whenReady()
-      if (!(await this.#leave(running))) {
+      if (!(await this.#leave(running, next))) {
         this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
         return
       }
@@ -279,7 +285,7 @@ export class PageLoads {
       await running.guest.session.send('Page.stopLoading')
       return this.#load(awaited, false)
     }
-    if (!(await this.#leave(running))) return
+    if (!(await this.#leave(running, history => history))) return
     // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
     if (running.guest.detour.isAhead) return
     let address = this.#addressToRetry(this.#page.url)
@@ -333,17 +339,17 @@ export class PageLoads {
 
   async #goTo(offset: number): Promise<void> {
     const running = await this.#residence.page
+    const next: Way = ({ activeIndex, entries }) =>
+      entries[activeIndex + offset] && { activeIndex: activeIndex + offset, entries }
     if (await this.#isOvertaking(running)) {
-      return this.#goOn(({ activeIndex, entries }) => {
-        const next = activeIndex + offset
-        return offset < 0 && entries[next] ? { activeIndex: next, entries } : undefined
-      })
+      if (offset < 0) await this.#goOn(next)
+      return
     }
     await this.#residence.whenArrived()
     const { activeIndex, entries } = await this.getNavigationHistory()
     // Whoever goes nowhere leaves no question of the page behind.
     const entry = entries[activeIndex + offset]
-    if (offset === 0 || !entry || !(await this.#leave(running, offset))) return
+    if (offset === 0 || !entry || !(await this.#leave(running, next, offset))) return
     const go = () => goToEntry(running.guest, offset)
     await this.#loadAgain(running, entry.url, go)
   }
@@ -357,10 +363,10 @@ export class PageLoads {
   }
 
   /** The engine has no entry for that address yet, and would lose it from the history. */
-  async #goOn(from: (history: NavigationHistory) => NavigationHistory | undefined): Promise<void> {
+  async #goOn(way: Way): Promise<void> {
     // The user can have gone on a moment before, and goes on from there.
     while (!this.#residence.running) await this.#residence.page
-    const next = from(this.#residence.history)
+    const next = way(this.#residence.history)
     if (next) this.#residence.restore(next)
     await this.#residence.page
   }
@@ -386,11 +392,23 @@ export class PageLoads {
   }
 
   /** Every way out of a page begins so; `offset` is for one within the history. False when the user stays. */
-  async #leave({ guest, navigation, departure }: RunningPage, offset?: number): Promise<boolean> {
-    if (!(await departure.isAllowed(offset))) return false
-    // The load waits for the old page's last word, for ever if that one hangs.
-    if (!this.#awaitsFirstPage && !navigation.awaitsDocument) interruptIfHung(guest.session)
+  async #leave(running: RunningPage, way: Way, offset?: number): Promise<boolean> {
+    if (!(await running.departure.isAllowed(offset))) return false
+    if (!this.#awaitsFirstPage) this.#seeOff(running, way).catch(swallow)
     return true
+  }
+
+  /** The load waits for the old page's last word, for ever if that one hangs. */
+  async #seeOff(running: RunningPage, way: Way): Promise<void> {
+    const { guest, navigation, dialogs, devTools } = running
+    // One that stands still in its debugger can be left. It answers there, but no more once a load has begun.
+    if (devTools.isOpen && (navigation.awaitsDocument || !(await hangs(guest.session)))) return
+    const turn = ++this.#departures
+    const isNextAwaited = () => (this.isSent || navigation.awaitsDocument) && !dialogs.isOpen
+    const isGone = await makesWay(guest, isNextAwaited)
+    const history = way(this.#residence.history)
+    if (isGone || !history || turn !== this.#departures || this.#residence.running !== running) return
+    await this.#page.renew(history)
   }
 
   /** The engine loads nothing from this scheme, and says no more about it. */

@@ -15,7 +15,7 @@ import { clickDownloadLink, isMadeInPage, loadAsAttachment, withinHostOf } from 
 import { copyImage, edit } from './editing.ts'
 import type { PageEvents } from './events.ts'
 import { fence } from './fence.ts'
-import { type Guest, type GuestCall, isFirstPage } from './guest.ts'
+import { callWindow, type Guest, type GuestCall, isFirstPage } from './guest.ts'
 import { entryOf } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
@@ -30,6 +30,7 @@ import { runInDocument } from './runInDocument.ts'
 import { savePage } from './savePage.ts'
 import { openSiteClient, type SiteClient } from './siteClient.ts'
 import { leaveUnattended } from './unattended.ts'
+import { interruptIfHung } from './unload.ts'
 
 /** One frame of a tab's page, as the sender of a message. */
 export interface FrameSender {
@@ -70,6 +71,9 @@ const SCRIPT_LIMIT = 600_000
 const COUNTS_AS_USE = 1000
 
 let lastId = 0
+
+/** Of the pages that have opened one another, the first. */
+const rootOf = (page: PageView): PageView => (page.opener ? rootOf(page.opener) : page)
 
 /**
  * A tab's page. It exists at once; what is asked of it early is done, in order, as soon as the engine has it. It
@@ -202,6 +206,28 @@ export class PageView extends EventEmitter<PageEvents> {
   settleIn(window: NativeWindow): void {
     this.#context.welcome(window)
     if (!this.#residence.isIn(window)) this.#residence.moveTo(window)
+  }
+
+  /** For the layer: leaves a document behind that hangs, for a new page of the engine's with this history. */
+  async renew(history: NavigationHistory): Promise<void> {
+    const asked = Date.now()
+    const { guest } = await this.#residence.page
+    const hasKeyboard = await callWindow(guest.window, 'hasKeyboard', guest.id)
+    this.#loads.awaitFirstDocument()
+    this.#residence
+      .renew(history)
+      .then(() => this.#freeRelatives())
+      .catch(swallow)
+    if (this.#shownIn) await this.#command('show')
+    if (hasKeyboard) await this.focus(asked)
+  }
+
+  /** What hangs in a page that is gone still holds up those that it was tied to: they share its process. */
+  async #freeRelatives(): Promise<void> {
+    const root = rootOf(this)
+    const pages = new Set([...this.#context.owners.values()].map(({ page }) => page))
+    const relatives = [...pages].filter(page => page !== this && rootOf(page) === root)
+    await Promise.all(relatives.map(({ live }) => live && interruptIfHung(live.guest.session)))
   }
 
   /** Hides the page, which lives on. */

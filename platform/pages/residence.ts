@@ -88,6 +88,19 @@ export class Residence {
     this.#await(this.#settle(running))
   }
 
+  /** Leaves the engine's page behind, which hangs, for a new one with this history. Settles when it is gone. */
+  renew(history: NavigationHistory): Promise<void> {
+    const { running } = this
+    if (!running) return Promise.resolve()
+    running.navigation.isHushed = true
+    this.history = history
+    this.running = undefined
+    const making = this.#make()
+    this.open(() => making)
+    const end = () => this.#context.livePages.end(running, true)
+    return making.then(end, end)
+  }
+
   moveTo(window: NativeWindow): void {
     const before = this.#opening
     this.#window = window

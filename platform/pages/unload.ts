@@ -1,28 +1,84 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { swallow } from '../debug.ts'
-import { evaluate } from '../protocol/evaluate.ts'
 import type { Session } from '../protocol/session.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { FrameDocument, Frames } from './frames.ts'
+import type { Guest } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 
 const LIMIT = 1500
+/** A page that has been interrupted and still gives no sign after this hangs for good. */
+const LAST_LIMIT = 3000
+const PAUSE = 300
+const MAX_LAST_WORDS = 10
+/** The load for which a page is left has begun by then, or there is none. */
+const BEGINNING_LIMIT = 1000
+
+/** Once the next page has come, an interruption would hit the scripts that begin that one. */
+function watchForNext(session: Session) {
+  const next = { hasCome: false, arrival: Promise.resolve(), stopWatching: () => {} }
+  next.arrival = new Promise(resolve => {
+    next.stopWatching = session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      next.hasCome = true
+      resolve()
+    })
+  })
+  return next
+}
+
+/** A refusal is a sign of life, too: the next page is just coming. */
+const isAlive = (call: Promise<unknown>, limit: number) =>
+  withinLimit(
+    call.then(
+      () => true,
+      () => true,
+    ),
+    limit,
+    false,
+  )
+
+/** A page that stands still in its debugger answers, as long as it need not wait for a promise. */
+export async function hangs(session: Session): Promise<boolean> {
+  const next = watchForNext(session)
+  const hasAnswered = await isAlive(session.send('Runtime.evaluate', { expression: '0' }), LIMIT)
+  next.stopWatching()
+  return !hasAnswered && !next.hasCome
+}
+
+const endScript = (session: Session) =>
+  session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
 
 /** A script that never ends would keep its process, and all later pages of its site with it. */
 export async function interruptIfHung(session: Session): Promise<void> {
-  let hasLeft = false
-  const stop = session.on('Page.frameNavigated', ({ frame }) => {
-    hasLeft ||= !frame.parentId
-  })
-  // A refusal is an answer, too: the next page is just coming.
-  const answer = evaluate(session, { expression: '0' }).then(
-    () => true,
-    () => true,
-  )
-  const hasAnswered = await withinLimit(answer, LIMIT, false)
-  stop()
-  // It would hit the page that comes next, and the scripts that begin it.
-  if (hasAnswered || hasLeft) return
-  await session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
+  if (await hangs(session)) await endScript(session)
+}
+
+/**
+ * Follows a page that has been left until the next one is there, which waits for its last word. A script that hangs is
+ * ended. False when the page hangs all the same, by a timer for instance: it will never make way.
+ */
+export async function makesWay({ session, command }: Guest, isNextAwaited: () => boolean): Promise<boolean> {
+  const next = watchForNext(session)
+  const isOver = () => next.hasCome || !session.isOpen
+  const begun = performance.now()
+  let limit = LIMIT
+  try {
+    while (!isOver() && (isNextAwaited() || performance.now() - begun < BEGINNING_LIMIT)) {
+      // The engine holds back all that the session asks of the page meanwhile, but for the end of its script.
+      if (await isAlive(Promise.race([command('runNothing'), next.arrival]), limit))
+        await Promise.race([sleep(PAUSE), next.arrival])
+      else if (isOver() || !isNextAwaited()) return true
+      else if (limit === LAST_LIMIT) return false
+      else {
+        session.tell('Runtime.terminateExecution')
+        limit = LAST_LIMIT
+      }
+    }
+    return true
+  } finally {
+    next.stopWatching()
+  }
 }
 
 const printing = new WeakSet<FrameDocument>()
@@ -50,12 +106,22 @@ export const unload = (page: LivePage): Promise<void> =>
 async function sayLastWords({ guest: { session }, frames }: LivePage): Promise<void> {
   const { main } = frames
   if (!main) return
-  await Promise.all(frames.sessions().map(interruptIfHung))
-  const isGone = session.next('Page.frameNavigated', LIMIT)
-  try {
-    // Its own process makes the empty page, and so has run the old one's handlers by then.
-    await Promise.all([isGone, frames.evaluate(main, "location.replace('about:blank')", LIMIT)])
-  } catch (error) {
-    swallow(error)
+  const calm = async (part: Session) => {
+    if (!(await hangs(part))) return
+    // Its timers would begin anew. What the page does as it goes is still done.
+    session.tell('Page.setWebLifecycleState', { state: 'frozen' })
+    await endScript(part)
+  }
+  await Promise.all(frames.sessions().map(calm))
+  const isGone = session.next('Page.frameNavigated').then(
+    () => true,
+    () => true,
+  )
+  // Its own process makes the empty page, and so has run the old one's handlers by then.
+  frames.evaluate(main, "location.replace('about:blank')", LIMIT).catch(swallow)
+  // Each of them can hang. The process would go on with it, and may have other pages, or get the site's next one.
+  for (let limit = LIMIT, tries = 0; tries < MAX_LAST_WORDS; limit = PAUSE, tries++) {
+    if (await withinLimit(isGone, limit, false)) return
+    session.tell('Runtime.terminateExecution')
   }
 }

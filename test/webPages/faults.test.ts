@@ -53,6 +53,23 @@ test('a page that hangs is left by a typed address', async () => {
   await showsTabs(browser, '[next]')
 })
 
+test('a page that hangs again and again is left by a typed address and by Back, and the keyboard goes along', async () => {
+  const hung = `<title>hung</title><script>
+    setInterval(() => { navigator.sendBeacon('hanging'); for (;;); }, 500)</script>`
+  const files = { hung, next: '<title>next</title>' }
+  const { address, seen } = stage.set({ html: '<title>before</title>', files })
+  await visit(browser, address)
+  await typeAddress(browser, `${address}hung`)
+  await keepTrying('the page hangs', () => seen('hanging').length)
+  await typeAddress(browser, `${address}next`)
+  await showsTabs(browser, '[next]')
+  const before = seen('hanging').length
+  browser.press('alt+Left')
+  await keepTrying('the page hangs anew', () => seen('hanging').length > before)
+  await browser.click('#back-button')
+  await showsTabs(browser, '[before]')
+})
+
 test('clearing the history drops the icons of sites without a bookmark', async () => {
   const html = '<title>site</title><link rel="icon" href="icon.svg">'
   const { address } = stage.set({ html, files: { 'icon.svg': ICON } })

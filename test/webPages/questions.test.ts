@@ -295,6 +295,21 @@ test("a hung page ends with its tab, and its site's next tab works", async () =>
   assert.equal(await next.report(), 'works')
 })
 
+test('a page that hangs anew, and each time it has to go, lets go of the one that opened it', async () => {
+  const hung = `<script>
+    onbeforeunload = onpagehide = () => { for (;;); }
+    setInterval(() => { navigator.sendBeacon('hanging'); for (;;); }, 500)</script>`
+  const html = '<a id="go" href="hung" target="_blank" rel="opener">open</a>'
+  const [page, { seen }] = await show({ html, files: { hung } })
+  page.click('#go').catch(() => {})
+  await keepTrying('the page hangs', () => seen('hanging').length)
+  await browser.until(`document.activeElement.localName === 'controlledframe'`)
+  await browser.evaluate('void (globalThis.hung = document.activeElement)')
+  await browser.click('.tab-item.active', 2)
+  await browser.until('!hung.isConnected')
+  await page.until('document.hasFocus()')
+})
+
 test('a window is out of the way at once, though a page hangs, and its pages have their last word', async () => {
   const front = xdotool('getactivewindow')
   browser.press('ctrl+shift+n')
