@@ -148,6 +148,8 @@ export interface PageDialog {
   answers: string
   /** Whether the user can choose what comes next, or it should have gone with the last click. */
   isQuestion: boolean
+  /** It still tells of work, and may go by itself. */
+  isBusy: boolean
 }
 
 /** The replay's script in a page. Text and choice go to the element that was located last. */
@@ -162,8 +164,10 @@ export interface SkillPageScript {
   choose(option: string): boolean
   /** Whether the page says something else than at the last call. */
   hasChanged(): boolean
-  /** Those that lie over the page since the last click, and the one in which that was. */
-  readDialogs(): PageDialog[]
+  /** What the dialogs say that lie over the page beside the one with the element. */
+  dialogsBeside(target: StepTarget): string[]
+  /** Those that lie over the page since the last click, and the one in which that was. `earlier` were on the page before. */
+  readDialogs(earlier?: readonly string[]): PageDialog[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

@@ -131,7 +131,15 @@ const script: SkillPageScript = {
     return world.corvellaLastText !== before
   },
 
-  readDialogs: () => readNewDialogs(lastClick.dialogs),
+  dialogsBeside(target) {
+    const element = findTarget(target)
+    return element ? dialogsAt(element).others.map(({ text }) => text) : []
+  },
+
+  readDialogs(earlier = []) {
+    const { own, others } = lastClick.dialogs
+    return readNewDialogs({ own, others: [...others, ...earlier.map(text => ({ text }))] })
+  },
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

@@ -11,7 +11,7 @@ import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, PROGRESS_LIMIT, readDialogs, runStep } from './runStep.ts'
+import { dialogsBeside, findStep, PROGRESS_LIMIT, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -19,6 +19,8 @@ import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 /** By then a message that goes by itself has gone. */
 const PASSES = 5000
 const PAUSE = 400
+/** A page may ask only after a moment. */
+const LATE_QUESTION = 2000
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
@@ -28,19 +30,25 @@ export interface ReplayFailure extends StepFailure {
   isAsked?: true
 }
 
-/** What the page says or asks since the last step, but for what stayed at the recording, too. */
-async function readNews(call: PageCall, { leaves = [] }: SkillStep): Promise<PageDialog | undefined> {
+/** What the page says or asks since the last step, but for `earlier` dialogs, and what stayed at the recording, too. */
+async function readNews(
+  call: PageCall,
+  { leaves = [] }: SkillStep,
+  earlier: readonly string[],
+): Promise<PageDialog | undefined> {
   const begin = Date.now()
   let said = ''
   let changedAt = begin
   for (; ; await call.sleep(PAUSE)) {
-    const news = (await readDialogs(call)).filter(({ answers }) => !leaves.includes(answers))
+    const news = (await readDialogs(call, earlier)).filter(({ answers }) => !leaves.includes(answers))
     const says = news.map(({ text }) => text).join()
-    if (says !== said && Date.now() - begin < PROGRESS_LIMIT) changedAt = Date.now()
+    const isChanging = says !== said || news.some(dialog => dialog.isBusy)
+    if (isChanging && Date.now() - begin < PROGRESS_LIMIT) changedAt = Date.now()
     said = says
     const isQuestion = news.some(dialog => dialog.isQuestion)
+    const isOver = isQuestion ? Date.now() - changedAt > PASSES : Date.now() - begin > LATE_QUESTION
     // What lies above the question says more.
-    if (!isQuestion || Date.now() - changedAt > PASSES) return news[0] && { ...news.at(-1)!, isQuestion }
+    if (isOver) return news[0] && { ...news.at(-1)!, isQuestion }
   }
 }
 
@@ -81,8 +89,9 @@ async function runSteps(
           return ready
         }
         const isLast = index === steps.length - 1
+        const earlier = isLast ? await dialogsBeside(call, step) : []
         await runStep(call, step, params, isLast)
-        const dialog = isLast ? await readNews(call, step) : undefined
+        const dialog = isLast ? await readNews(call, step, earlier) : undefined
         if (dialog?.isQuestion) question = dialog.text
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1

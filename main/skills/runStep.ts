@@ -156,8 +156,12 @@ async function settleAfter(
   if (error) throw new Error(`the site answered with error ${error}`)
 }
 
-export const readDialogs = async (call: PageCall): Promise<PageDialog[]> =>
-  (await ask(call, 'readDialogs').catch(swallow)) ?? []
+/** The other page that a step brings can show them again. */
+export const dialogsBeside = async (call: PageCall, step: SkillStep): Promise<string[]> =>
+  ('el' in step && (await ask(call, 'dialogsBeside', step.el).catch(swallow))) || []
+
+export const readDialogs = async (call: PageCall, earlier: readonly string[]): Promise<PageDialog[]> =>
+  (await ask(call, 'readDialogs', earlier).catch(swallow)) ?? []
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true

@@ -8,7 +8,8 @@ const SCRIPT = `
     document.body.innerHTML = before
     const atClick = dialogsAt(document.querySelector('[data-it]'))
     document.body.innerHTML = after
-    return readNewDialogs(atClick).map(({ answers, isQuestion }) => (isQuestion ? 'asks ' : 'says ') + answers)
+    return readNewDialogs(atClick).map(({ answers, isQuestion, isBusy }) =>
+      (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + answers)
   }`
 
 const button = (name: string) =>
@@ -27,6 +28,22 @@ const page = (...parts: string[]) =>
 const CASES: Record<string, [before: string, after: string, ...news: string[]]> = {
   'a question': [page(), page(dialog('Sure?', 'Yes', 'No')), 'asks Yes|No'],
   'a question that is not marked as one': [page(), page(plain('Sure?', 'Yes', 'No')), 'asks Yes|No'],
+  'a question in a sheet at the edge of a shaded page': [
+    page(),
+    page(part('', 'inset: 0', '', []), part('', 'inset: auto 0 0', 'Sure?', ['Yes', 'No'])),
+    'asks Yes|No',
+  ],
+  'a bar at the edge of the page': [page(), page(part('', 'inset: auto 0 0', 'Trains', ['Home', 'Seats']))],
+  'the dialog of the click still works': [
+    page(dialog('Seat 12', '*Book')).replace('data-it', ''),
+    page(dialog('Seat 12 <p>Booking…</p>', 'Cancel')),
+    'works, says Cancel',
+  ],
+  'a question about "Trip to Bo…"': [
+    page(),
+    page(dialog('<p>Delete Trip to Bo…</p>', 'Delete', 'Keep')),
+    'asks Delete|Keep',
+  ],
   'a note': [page(), page(dialog('Seat 12 is yours.', 'OK')), 'says OK'],
   'another price in the dialog of the click': [
     page(dialog('Seat for €14?', '*Book', '×')).replace('data-it', ''),
