@@ -20,14 +20,21 @@ export type ShownDialog = Omit<PageDialogRequest, 'id' | 'tabId' | 'isUnexpected
 
 let lastId = 0
 const openDialogs = new WeakMap<PageView, ShownDialog>()
+
+/** Hears of each question as it comes, and once more when the user says no to it. */
+type DialogListener = (dialog: ShownDialog, isDeclined: boolean) => void
+
 /** Each with the page in which its program works. */
-const listeners = new Map<(dialog: ShownDialog) => void, PageView>()
+const listeners = new Map<DialogListener, PageView>()
+
+const programsIn = (page: PageView): DialogListener[] =>
+  [...listeners].filter(([, worksIn]) => worksIn === page).map(([listener]) => listener)
 
 /** The question on which the page stands still now. */
 export const dialogOf = (page: PageView): ShownDialog | undefined => openDialogs.get(page)
 
 /** Tells a program that works in the page of its questions to the user; the result stops that. */
-export function onDialog(page: PageView, listener: (dialog: ShownDialog) => void): () => void {
+export function onDialog(page: PageView, listener: DialogListener): () => void {
   listeners.set(listener, page)
   return () => listeners.delete(listener)
 }
@@ -49,8 +56,8 @@ async function ask(
   const isOwn = request.type === 'leave' || request.type === 'resend'
   const needsNoAnswer = isOwn ? PAGE_IS_GONE : ([...PAGE_IS_GONE, 'dialog-closed'] as const)
   openDialogs.set(page, request)
-  const programs = [...listeners].filter(([, worksIn]) => worksIn === page)
-  for (const [listener] of programs) listener(request)
+  const programs = programsIn(page)
+  for (const tell of programs) tell(request, false)
   const isTyping = page.window !== undefined && typingInPages(page.window).quiet < TYPING_IS_OVER
   const isUnexpected = programs.length > 0 && isTyping
   const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
@@ -63,7 +70,11 @@ async function ask(
   for (const event of needsNoAnswer) page.once(event, end)
   signal?.addEventListener('abort', end)
   try {
-    return await Promise.any([...answers, ended])
+    const answer = await Promise.any([...answers, ended])
+    // Before the page hears it, and goes on. An alert can only be closed.
+    if (answer?.isAccepted === false && request.type !== 'alert')
+      for (const tell of programsIn(page)) tell(request, true)
+    return answer
   } finally {
     if (openDialogs.get(page) === request) openDialogs.delete(page)
     for (const event of needsNoAnswer) page.off(event, end)

@@ -1,10 +1,14 @@
 import { isRecord } from '../../messages/define.ts'
 import type { SkillSummary, SkillValues } from '../../messages/skills.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { aboutDialog, type DialogError } from '../agent/tools/pageCall.ts'
 import { recordings } from './activity.ts'
 import { asValues, missingValues, noteResult, replaySkill } from './replay.ts'
 import { listSkills, skills } from './skillList.ts'
 import { stepToDo } from './texts.ts'
+
+/** An app gives up a request after 60 s, and would not hear what the page waits for. */
+const ANSWER_LIMIT = 45_000
 
 const block = ({ name, unattended, params, steps }: SkillSummary) => [
   `- ${name}${unattended ? '' : ' (runs only while the user watches: run_skill will refuse it)'}`,
@@ -27,8 +31,19 @@ function parseValues(json: string): SkillValues {
   return asValues(values)
 }
 
+const DECLINED =
+  'The skill ended there. Do not do this step, or what the page asks about, by other means without asking them.'
+const UNANSWERED =
+  'The skill ended there. If they accept, this step is done: read the page, and go on with the next one. If they decline, do not do it by other means without asking them.'
+
+const aboutAnswer = (stopped: string, { dialog, isDeclined }: DialogError) =>
+  isDeclined
+    ? aboutDialog(`${stopped}: the user declined the page's dialog`, dialog, DECLINED)
+    : `${aboutDialog(`${stopped}: the page shows a dialog`, dialog)}\n${UNANSWERED}`
+
 /** The app is an agent itself: it gets the steps that remain, and finishes them. */
 export async function runForApp(window: NativeWindow, wanted: string, json: string): Promise<string> {
+  const answerBy = Date.now() + ANSWER_LIMIT
   const skill = skills.all().find(each => each.name.toLowerCase() === wanted.trim().toLowerCase())
   if (!skill) throw new Error(`No skill named "${wanted}". Use list_skills.`)
   const { name, steps } = skill
@@ -43,11 +58,13 @@ export async function runForApp(window: NativeWindow, wanted: string, json: stri
   const missing = missingValues(skill, params)
   if (missing) throw new Error(`${missing}. Pass them in params_json.`)
 
-  const failure = await replaySkill(window, skill, params)
+  const failure = await replaySkill(window, skill, params, answerBy)
   await noteResult(skill, failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : 'ok')
   if (!failure) return `Skill "${name}" finished all ${steps.length} steps.`
   if (failure.isStopped) throw new Error('Stopped by the user.')
-  const stopped = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}: ${failure.error}.`
+  const stoppedAt = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}`
+  if (failure.dialog) return aboutAnswer(stoppedAt, failure.dialog)
+  const stopped = `${stoppedAt}: ${failure.error}.`
   if (failure.isAsked) return `${stopped}\nRead the page, and ask the user before you answer.`
   return [
     stopped,

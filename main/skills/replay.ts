@@ -5,7 +5,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
 import { loadInTab } from '../agent/tools/navigation.ts'
-import { PageCall } from '../agent/tools/pageCall.ts'
+import { DialogError, PageCall } from '../agent/tools/pageCall.ts'
 import { beforeSelecting, NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
 import { getView } from '../tabs/viewManager.ts'
@@ -28,6 +28,8 @@ export interface ReplayFailure extends StepFailure {
   isStopped: boolean
   /** All steps are done, but the page asks something that it did not ask when they were recorded. */
   isAsked?: true
+  /** The page asked the user before it went on, and got a no or no answer. */
+  dialog?: DialogError | undefined
 }
 
 /** What the page says or asks since the last step, but for `earlier` dialogs, and what stayed at the recording, too. */
@@ -66,6 +68,7 @@ async function runSteps(
   tabId: string,
   skill: Skill,
   params: SkillValues,
+  answerBy: number,
 ): Promise<ReplayFailure | undefined> {
   const { name } = skill
   const steps = skill.steps.map(step => withValues(step, params))
@@ -96,11 +99,15 @@ async function runSteps(
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1
       }
-      // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again.
-      index = await PageCall.run(page, work, { signal, waitsForDialogs: true })
+      // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again. What only looks
+      // at the page passes over that question, or fails on it, so the answer is awaited at the end, too.
+      const workAndWait = (call: PageCall) => work(call).finally(() => call.sleep(0))
+      index = await PageCall.run(page, workAndWait, { signal, answerBy })
     } catch (error) {
       // It goes on in the middle of other sentences.
-      return { failedAt: index, error: messageOf(error).replace(/\.$/, ''), tabId, isStopped: signal.aborted }
+      const sentence = messageOf(error).replace(/\.$/, '')
+      const dialog = error instanceof DialogError ? error : undefined
+      return { failedAt: index, error: sentence, tabId, isStopped: signal.aborted, dialog }
     }
   }
   const error = `after this step, the page asks: "${question}"`
@@ -109,12 +116,13 @@ async function runSteps(
 
 /**
  * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Gives
- * the first step that failed, if one did.
+ * the first step that failed, if one did. `answerBy`, in ms since 1970, limits how long a page's dialog may wait for them.
  */
 export async function replaySkill(
   window: NativeWindow,
   skill: Skill,
   params: SkillValues,
+  answerBy = Number.POSITIVE_INFINITY,
 ): Promise<ReplayFailure | undefined> {
   if (isRunning(window)) throw new Error('The agent is already working in this window.')
   const tabId = workingTabId({ window })
@@ -128,7 +136,7 @@ export async function replaySkill(
       replaying.set(window, tabId)
       // Behind another tab the page would stop drawing what the next step waits for.
       const release = await page.remote.keepDrawn().catch(swallow)
-      failure = await runSteps(run, tabId, skill, params)
+      failure = await runSteps(run, tabId, skill, params, answerBy)
       release?.()
       replaying.delete(window)
     },
@@ -141,9 +149,12 @@ export async function replaySkill(
 export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
   skills.note(id, { lastRun: Date.now(), lastResult })
 
-/** The agent works in the selected tab. */
-async function selectForAgent(window: NativeWindow, { tabId, isStopped }: ReplayFailure): Promise<boolean> {
-  if (isStopped || !getView(tabId)) return false
+/** The agent works in the selected tab, and never on what the user has just declined. */
+async function selectForAgent(
+  window: NativeWindow,
+  { tabId, isStopped, dialog }: ReplayFailure,
+): Promise<boolean> {
+  if (isStopped || dialog?.isDeclined || !getView(tabId)) return false
   if (workingTabId({ window }) === tabId) return true
   await beforeSelecting(window)
   return (await uiRequest(window, 'switch-tab', { id: tabId }).catch(swallow)) === true

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { clamp } from '../../../ext/clamp.ts'
 import { AGENT_PAGE_SCRIPT, type AgentPageScript, type PageReader } from '../../../messages/agent.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { lossOfPage } from '../../../platform/protocol/session.ts'
@@ -21,18 +22,38 @@ const LATELY = 60_000
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
 
-function aboutDialog(opening: string, { type, message }: ShownDialog): Error {
-  const text = type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
-  const advice = 'It stands still until the user has answered in the tab. Ask them to.'
-  return new Error(`${opening} (${type}). ${advice}\n${wrapUntrusted(undefined, text)}`)
+const textOf = ({ type, message }: ShownDialog) =>
+  type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
+
+/** For a model. */
+export function aboutDialog(
+  opening: string,
+  dialog: ShownDialog,
+  advice = 'It stands still until the user has answered in the tab. Ask them to.',
+): string {
+  return `${opening} (${dialog.type}). ${advice}\n${wrapUntrusted(undefined, textOf(dialog))}`
+}
+
+/** Ends work that may wait for the user's answer to a dialog, and got a no or none. */
+export class DialogError extends Error {
+  readonly dialog: ShownDialog
+  readonly isDeclined: boolean
+
+  constructor(dialog: ShownDialog, isDeclined: boolean) {
+    const question = textOf(dialog)
+    const declined = `you declined what the page asked${question && `: "${question}"`}`
+    super(isDeclined ? declined : "the page's dialog was not answered")
+    this.dialog = dialog
+    this.isDeclined = isDeclined
+  }
 }
 
 interface CallOptions {
   reader?: PageReader
   /** Ends the work as the page's loss does. */
   signal?: AbortSignal | undefined
-  /** A dialog ends nothing: a pause lasts until the user has answered it. */
-  waitsForDialogs?: boolean
+  /** In ms since 1970. Until then a dialog ends nothing, unless the user declines it: a pause lasts until they answer. */
+  answerBy?: number
 }
 
 /**
@@ -55,10 +76,12 @@ export class PageCall {
   static async run<Value>(
     page: PageView,
     work: (call: PageCall) => Promise<Value>,
-    { reader = 'task', signal, waitsForDialogs = false }: CallOptions = {},
+    { reader = 'task', signal, answerBy }: CallOptions = {},
   ): Promise<Value> {
+    const waitsForDialogs = answerBy !== undefined
     const dialog = dialogOf(page)
-    if (dialog && !waitsForDialogs) throw aboutDialog('Nothing was done: the page shows a dialog', dialog)
+    if (dialog && !waitsForDialogs)
+      throw new Error(aboutDialog('Nothing was done: the page shows a dialog', dialog))
     const call = new PageCall(page, reader, waitsForDialogs)
     page.remote.keepUsersText(startOfTask(page) ?? Date.now() - LATELY)
     const end = (error: Error) => call.#ended.abort(error)
@@ -67,13 +90,24 @@ export class PageCall {
     page.on('destroyed', onClosed).on('render-process-gone', onCrashed)
     const onStopped = () => end(signal?.reason)
     signal?.addEventListener('abort', onStopped)
-    const stop = onDialog(page, async shown => {
-      if (waitsForDialogs) return
-      await sleep(PROGRAMS_ANSWER)
-      if (dialogOf(page) === shown) end(aboutDialog('The page opened a dialog', shown))
+    const limitAnswer = async (shown: ShownDialog) => {
+      await sleep(clamp((answerBy ?? 0) - Date.now(), PROGRAMS_ANSWER, ANSWER_LIMIT))
+      if (dialogOf(page) !== shown) return
+      end(
+        waitsForDialogs
+          ? new DialogError(shown, false)
+          : new Error(aboutDialog('The page opened a dialog', shown)),
+      )
+    }
+    const stop = onDialog(page, (shown, isDeclined) => {
+      if (!isDeclined) limitAnswer(shown)
+      else if (waitsForDialogs) end(new DialogError(shown, true))
     })
     try {
-      if (dialog) await call.sleep(0)
+      if (dialog) {
+        limitAnswer(dialog)
+        await call.sleep(0)
+      }
       return await work(call)
     } catch (error) {
       const loss = lossOfPage(error)
@@ -100,10 +134,7 @@ export class PageCall {
   async sleep(time: number): Promise<void> {
     await this.step(() => sleep(time))
     if (!this.#waitsForDialogs || !dialogOf(this.page)) return
-    for (const deadline = Date.now() + ANSWER_LIMIT; dialogOf(this.page); ) {
-      if (Date.now() > deadline) throw new Error("the page's dialog was not answered")
-      await this.step(() => sleep(ANSWER_POLL))
-    }
+    while (dialogOf(this.page)) await this.step(() => sleep(ANSWER_POLL))
     // The page has stood still, and the time was meant for it.
     await this.sleep(time)
   }
