@@ -39,6 +39,11 @@ export function onDialog(page: PageView, listener: DialogListener): () => void {
   return () => listeners.delete(listener)
 }
 
+/** Before the page hears it, and goes on. An alert can only be closed. */
+function tellDeclined(page: PageView, dialog: ShownDialog): void {
+  if (dialog.type !== 'alert') for (const tell of programsIn(page)) tell(dialog, true)
+}
+
 /**
  * Every window gets a tab's question, as any of them may come to show the tab; the first answer counts. None is needed
  * once the signal has fired.
@@ -71,9 +76,7 @@ async function ask(
   signal?.addEventListener('abort', end)
   try {
     const answer = await Promise.any([...answers, ended])
-    // Before the page hears it, and goes on. An alert can only be closed.
-    if (answer?.isAccepted === false && request.type !== 'alert')
-      for (const tell of programsIn(page)) tell(request, true)
+    if (answer?.isAccepted === false) tellDeclined(page, request)
     return answer
   } finally {
     if (openDialogs.get(page) === request) openDialogs.delete(page)
@@ -84,19 +87,24 @@ async function ask(
 
 export async function showDialog(page: PageView, dialog: PageDialog): Promise<DialogAnswer | undefined> {
   const shown = shownDialogs.get(page) ?? 0
-  if (shown === Number.POSITIVE_INFINITY) return undefined
-  if (shown === 0) page.once('document-gone', () => shownDialogs.delete(page))
-  shownDialogs.set(page, shown + 1)
-
   const { type, message, defaultText, url } = dialog
   const extension = neighbours.extensions?.ownerOfAddress(url)
-  const answer = await ask(page, {
+  const request: ShownDialog = {
     type,
     message,
     defaultText,
     site: extension?.name ?? (hostAndPortOf(url) || 'This page'),
     canSilence: shown >= FREE_DIALOGS,
-  })
+  }
+  if (shown === Number.POSITIVE_INFINITY) {
+    // Whoever silences a page says no to all that it asks from then on.
+    tellDeclined(page, request)
+    return undefined
+  }
+  if (shown === 0) page.once('document-gone', () => shownDialogs.delete(page))
+  shownDialogs.set(page, shown + 1)
+
+  const answer = await ask(page, request)
   if (answer?.isSilenced) shownDialogs.set(page, Number.POSITIVE_INFINITY)
   return answer
 }

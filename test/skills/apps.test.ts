@@ -140,6 +140,25 @@ test('a failed run lists what remains, and a stopped one fails', async () => {
   release()
 })
 
+test('an app hears what the user has declined, also once they have silenced the page', async () => {
+  const steps = ['Delete', 'Pay'].map(text => ({ step: { t: 'click', el: { tag: 'button', text } } }))
+  await invoke(browser, 'skills:save', { name: 'Delete', steps, unattended: true })
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <button onclick="confirm('Delete it?') && fetch('/deleted')">Delete</button><button onclick="fetch('/paid')">Pay</button>\``)
+  shop.requests.length = 0
+  const declined =
+    /^Skill "Delete" stopped at step 1 of 2: the user declined .*<untrusted_data .*\nDelete it\?\n/s
+  for (const clicks of [['.dialog-buttons button'], ['input', '.dialog-buttons button'], []]) {
+    const answer = run('Delete')
+    for (const selector of clicks) await browser.click(`.page-dialog ${selector}`)
+    assert.match(await answer, declined)
+  }
+  assert.deepEqual(shop.requests, [])
+  const saved = await invoke<SkillSummary[]>(browser, 'skills:list')
+  await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Delete')?.id)
+})
+
 test('Rename, Delete and Private mode work by keyboard and show in another window', async () => {
   await showView(browser, 'Skills')
   const second = await openSecondWindow(browser)

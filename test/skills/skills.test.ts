@@ -722,3 +722,15 @@ test("a replay waits for what lies over its target to go, and for the answer to 
   await says('action: Skill "Return": done')
   await becomes(() => shop.requests, ['GET /return', 'GET /feedback', 'GET /remark?Broken'])
 })
+
+test('whoever declines what the page asks ends the replay, and no agent does it instead', async () => {
+  const asked = claude.requests.length
+  await run('Return', {})
+  await browser.until(`document.querySelector('.page-dialog')`)
+  await browser.click('.page-dialog .dialog-buttons button:first-child')
+  await says('error: The skill stopped at step 2 (you declined what the page asked: "Sure?").')
+  await browser.until(`!${IS_RUNNING}`)
+  assert.equal(stored().find(({ name }) => name === 'Return')?.lastResult, 'stopped at step 2')
+  assert.deepEqual(shop.requests, ['GET /return'])
+  assert.equal(claude.requests.length, asked)
+})
