@@ -37,6 +37,7 @@ async function readNews(
   call: PageCall,
   { leaves = [] }: SkillStep,
   earlier: readonly string[],
+  answerBy: number,
 ): Promise<PageDialog | undefined> {
   const begin = Date.now()
   let said = ''
@@ -50,7 +51,7 @@ async function readNews(
     const isQuestion = news.some(dialog => dialog.isQuestion)
     const isOver = isQuestion ? Date.now() - changedAt > PASSES : Date.now() - begin > LATE_QUESTION
     // What lies above the question says more.
-    if (isOver) return news[0] && { ...news.at(-1)!, isQuestion }
+    if (isOver || Date.now() > answerBy) return news[0] && { ...news.at(-1)!, isQuestion }
   }
 }
 
@@ -94,7 +95,7 @@ async function runSteps(
         const isLast = index === steps.length - 1
         const earlier = isLast ? await dialogsBeside(call, step) : []
         await runStep(call, step, params, isLast)
-        const dialog = isLast ? await readNews(call, step, earlier) : undefined
+        const dialog = isLast ? await readNews(call, step, earlier, answerBy) : undefined
         if (dialog?.isQuestion) question = dialog.text
         else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
         return index + 1
@@ -116,7 +117,7 @@ async function runSteps(
 
 /**
  * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Gives
- * the first step that failed, if one did. `answerBy`, in ms since 1970, limits how long a page's dialog may wait for them.
+ * the first step that failed, if one did. `answerBy`, in ms since 1970, limits how long a question of the page's may wait.
  */
 export async function replaySkill(
   window: NativeWindow,
