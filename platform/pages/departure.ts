@@ -1,4 +1,5 @@
 import { swallow } from '../debug.ts'
+import { namesReservedHost } from '../internalPages.ts'
 import type { FailureVerdict, PageRequest, Verdict } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
 import type { Dialogs } from './dialogs.ts'
@@ -34,6 +35,8 @@ export class Departure {
   #withWorker: FrameDocument | undefined
   /** A program that works in the page. The next load of the browser's is the user's unless the program has said so. */
   #program: 'acts' | 'leaves' | undefined
+  /** Whether the next page's server has been asked, and has not answered yet. */
+  isAtServer = false
   #onStay = () => {}
   /** Until the user next keeps the page, which ends the load that was to replace it. */
   whenStaying = this.#nextStay()
@@ -108,6 +111,7 @@ export class Departure {
       const headers = { Location: detour, 'Cache-Control': 'no-store' }
       return { action: 'answer', status: 303, headers, body: Buffer.alloc(0) }
     }
+    this.isAtServer = !namesReservedHost(request.url)
     const losesWork = this.#hasUnsavedWork
     // A redirect is the same load.
     this.#hasUnsavedWork = false
@@ -177,6 +181,7 @@ export class Departure {
 
   /** For a request of the top frame that has failed. */
   async judgeFailure(request: PageRequest, reason: string): Promise<FailureVerdict | undefined> {
+    this.isAtServer = false
     const overHttp = this.#page.goOnOverHttp(request, reason)
     if (overHttp !== undefined) return { action: 'redirect', url: overHttp }
     return this.#settle(await this.sentForms.mayReload(request.id)) ? undefined : { action: 'stay' }

@@ -192,6 +192,8 @@ export function hostPages(options: PageHostOptions): PageHost {
     return false
   })
   requests.onDocument((headers, frameId, networkId) => {
+    const departure = context.departures.get(frameId)
+    if (departure) departure.isAtServer = false
     const named = context.fileNames.restore(headers, networkId)
     return keepFeatures(named ?? headers, withFrame(frameId)?.isPrivate ?? false) ?? named
   })

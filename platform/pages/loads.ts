@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../addresses.ts'
@@ -23,12 +24,18 @@ import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
 import type { RunningPage } from './runningPage.ts'
-import { hangs, makesWay } from './unload.ts'
+import { hangs, isPrinting, makesWay } from './unload.ts'
 
 /** The user may be asked first whether to leave the page. */
 const BEGINNING_LIMIT = 1000
 /** For so long the page before goes without the keyboard when the next one is on its way, whose server may be slow. */
 const HANDOVER_LIMIT = 1000
+
+/** When a page is there, the answer to the call that has loaded it is, too, but on a busy computer. */
+const FORGOTTEN_AFTER = 2000
+
+/** Between two pages the engine can't say it. */
+const HISTORY_LIMIT = 500
 
 /** How a site fails that speaks no HTTPS, or none that is safe. The engine has no better word for most such faults. */
 const WITHOUT_HTTPS = new Set([
@@ -285,7 +292,9 @@ export class PageLoads {
       await running.guest.session.send('Page.stopLoading')
       return this.#load(awaited, false)
     }
-    if (!(await this.#leave(running, history => history))) return
+    // An address alone would not bring again what a form was sent for.
+    const way: Way = history => (running.departure.sentForms.hasAnswer ? undefined : history)
+    if (!(await this.#leave(running, way))) return
     // The load before has not begun yet. It would take this one's way, and leave it to show the error page again.
     if (running.guest.detour.isAhead) return
     let address = this.#addressToRetry(this.#page.url)
@@ -400,15 +409,28 @@ export class PageLoads {
 
   /** The load waits for the old page's last word, for ever if that one hangs. */
   async #seeOff(running: RunningPage, way: Way): Promise<void> {
-    const { guest, navigation, dialogs, devTools } = running
-    // One that stands still in its debugger can be left. It answers there, but no more once a load has begun.
-    if (devTools.isOpen && (navigation.awaitsDocument || !(await hangs(guest.session)))) return
+    const { guest, navigation, dialogs, devTools, departure } = running
     const turn = ++this.#departures
-    const isNextAwaited = () => (this.isSent || navigation.awaitsDocument) && !dialogs.isOpen
-    const isGone = await makesWay(guest, isNextAwaited)
-    const history = way(this.#residence.history)
-    if (isGone || !history || turn !== this.#departures || this.#residence.running !== running) return
-    await this.#page.renew(history)
+    // Asked at once: a load that has begun holds back the answer.
+    const isHung = !navigation.awaitsDocument && (await hangs(guest.session))
+    // A page that stands still in its debugger answers, and can be left.
+    if (devTools.isOpen && !isHung) return
+    const isGone = await makesWay(guest, isHung, {
+      isAwaited: () => this.isSent || navigation.awaitsDocument,
+      isHeldUp: () => departure.isAtServer || dialogs.isOpen || isPrinting(running),
+    })
+    if (isGone && !(await this.#isForgotten(running))) return
+    // One that hangs from its first line on has not told of itself yet.
+    const present = await withinLimit(this.getNavigationHistory().catch(swallow), HISTORY_LIMIT)
+    const history = way(present ?? this.#residence.history)
+    if (history && turn === this.#departures && this.#residence.running === running)
+      await this.#page.renew(history)
+  }
+
+  /** A page that was on its way before can still come, and the engine never begins what it was asked for just then. */
+  async #isForgotten({ navigation, departure }: RunningPage): Promise<boolean> {
+    if (this.isSent) await sleep(FORGOTTEN_AFTER)
+    return this.isSent && !navigation.awaitsDocument && !departure.isAtServer
   }
 
   /** The engine loads nothing from this scheme, and says no more about it. */

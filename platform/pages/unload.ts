@@ -7,8 +7,8 @@ import type { Guest } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 
 const LIMIT = 1500
-/** A page that has been interrupted and still gives no sign after this hangs for good. */
-const LAST_LIMIT = 3000
+/** What a page does as it goes can take this long, as on a busy computer. */
+const LAST_LIMIT = 5000
 const PAUSE = 300
 const MAX_LAST_WORDS = 10
 /** The load for which a page is left has begun by then, or there is none. */
@@ -54,26 +54,44 @@ export async function interruptIfHung(session: Session): Promise<void> {
   if (await hangs(session)) await endScript(session)
 }
 
+interface NextPage {
+  /** Without one that is still to come, a page that was left stays. */
+  isAwaited(): boolean
+  /** Whether it waits for something else, such as its server: what the page does meanwhile holds nothing up. */
+  isHeldUp(): boolean
+}
+
 /**
- * Follows a page that has been left until the next one is there, which waits for its last word. A script that hangs is
- * ended. False when the page hangs all the same, by a timer for instance: it will never make way.
+ * Follows a page that has been left until the next one is there, which waits for its last word. A script that hangs, or
+ * `isHung` already, is ended. False when the page hangs all the same, by a timer for instance: it will never make way.
  */
-export async function makesWay({ session, command }: Guest, isNextAwaited: () => boolean): Promise<boolean> {
+export async function makesWay(
+  { session, command }: Guest,
+  isHung: boolean,
+  nextPage: NextPage,
+): Promise<boolean> {
   const next = watchForNext(session)
-  const isOver = () => next.hasCome || !session.isOpen
   const begun = performance.now()
-  let limit = LIMIT
+  const isBeginning = () => performance.now() - begun < BEGINNING_LIMIT
+  const pause = () => Promise.race([sleep(PAUSE), next.arrival])
+  let limit = isHung ? PAUSE : LAST_LIMIT
+  let isInterrupted = false
   try {
-    while (!isOver() && (isNextAwaited() || performance.now() - begun < BEGINNING_LIMIT)) {
+    while (!next.hasCome && session.isOpen && (nextPage.isAwaited() || isBeginning())) {
+      if (nextPage.isHeldUp()) {
+        await pause()
+        continue
+      }
       // The engine holds back all that the session asks of the page meanwhile, but for the end of its script.
-      if (await isAlive(Promise.race([command('runNothing'), next.arrival]), limit))
-        await Promise.race([sleep(PAUSE), next.arrival])
-      else if (isOver() || !isNextAwaited()) return true
-      else if (limit === LAST_LIMIT) return false
+      if (await isAlive(Promise.race([command('runNothing'), next.arrival]), limit)) await pause()
+      else if (next.hasCome || !nextPage.isAwaited()) return true
+      else if (nextPage.isHeldUp()) continue
+      else if (isInterrupted) return false
       else {
         session.tell('Runtime.terminateExecution')
-        limit = LAST_LIMIT
+        isInterrupted = true
       }
+      limit = LAST_LIMIT
     }
     return true
   } finally {
@@ -91,9 +109,13 @@ export function notePrinting(frames: Frames): void {
   })
 }
 
+export const isPrinting = ({ frames }: LivePage): boolean =>
+  frames.all().some(document => printing.has(document))
+
 /** The engine's print dialog covers the window, and goes only with its page, which stands still meanwhile. */
-async function whenPrinting({ frames }: LivePage): Promise<void> {
-  if (frames.all().some(document => printing.has(document))) return
+async function whenPrinting(page: LivePage): Promise<void> {
+  const { frames } = page
+  if (isPrinting(page)) return
   await new Promise<void>(resolve => {
     frames.on('message', message => message.type === 'print' && resolve())
   })
