@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { listen } from '../support/listen.ts'
 import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { keepTrying } from '../support/wait.ts'
 import { openStage, type Stage } from './stage.ts'
@@ -68,6 +70,26 @@ test('a page that hangs again and again is left by a typed address and by Back, 
   await keepTrying('the page hangs anew', () => seen('hanging').length > before)
   await browser.click('#back-button')
   await showsTabs(browser, '[before]')
+})
+
+test('a page works on while the server of the next one is awaited', async () => {
+  const { address, seen } = stage.set({
+    html: `<title>works</title><script>
+      setTimeout(() => {
+        for (const end = Date.now() + 2500; Date.now() < end; );
+        navigator.sendBeacon('saved')
+      }, 2500)</script>`,
+  })
+  const slow = createServer(async (_, response) => {
+    await keepTrying('the page has saved', () => seen('saved').length)
+    response.writeHead(204).end()
+  })
+  const { port, close } = await listen(slow)
+  await visit(browser, address)
+  await typeAddress(browser, `http://127.0.0.1:${port}`)
+  await keepTrying('the page has saved', () => seen('saved').length)
+  await showsTabs(browser, '[works]')
+  close()
 })
 
 test('clearing the history drops the icons of sites without a bookmark', async () => {
