@@ -32,7 +32,7 @@ export interface ReplayFailure extends StepFailure {
   dialog?: DialogError | undefined
 }
 
-/** What the page says or asks since the last step, but for `earlier` dialogs, and what stayed at the recording, too. */
+/** What the page says or asks since the last step, but for `earlier` dialogs. */
 async function readNews(
   call: PageCall,
   { leaves = [] }: SkillStep,
@@ -43,7 +43,10 @@ async function readNews(
   let said = ''
   let changedAt = begin
   for (; ; await call.sleep(PAUSE)) {
-    const news = (await readDialogs(call, earlier)).filter(({ answers }) => !leaves.includes(answers))
+    const news = (await readDialogs(call, earlier)).map(dialog =>
+      // It stayed at the recording, too, but may say something else today.
+      leaves.includes(dialog.answers) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
+    )
     const says = news.map(({ text }) => text).join()
     const isChanging = says !== said || news.some(dialog => dialog.isBusy)
     if (isChanging && Date.now() - begin < PROGRESS_LIMIT) changedAt = Date.now()

@@ -647,14 +647,14 @@ test('a question at the end is told, unless it was there when the skill was reco
     <button>Not now</button></dialog>`
   const cases = [
     ['Asked', opens, 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
-    ['Usual', opens, 'action: Skill "Usual": done'],
+    ['Usual', opens, 'action: The page says: "Sure? Yes No"', 'action: Skill "Usual": done'],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
   ] as const
-  for (const [name, body, entry] of cases) {
+  for (const [name, body, ...told] of cases) {
     const page = await visit(browser, `${shop.address}/end`)
     await page.evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`)
     await run(name, {})
-    await says(entry)
+    for (const entry of told) await says(entry)
   }
 })
 
