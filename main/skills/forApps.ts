@@ -2,6 +2,7 @@ import { isRecord } from '../../messages/define.ts'
 import type { SkillSummary, SkillValues } from '../../messages/skills.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { aboutDialog, type DialogError } from '../agent/tools/pageCall.ts'
+import { wrapUntrusted } from '../agent/untrusted.ts'
 import { recordings } from './activity.ts'
 import { asValues, missingValues, noteResult, replaySkill } from './replay.ts'
 import { listSkills, skills } from './skillList.ts'
@@ -58,16 +59,23 @@ export async function runForApp(window: NativeWindow, wanted: string, json: stri
   const missing = missingValues(skill, params)
   if (missing) throw new Error(`${missing}. Pass them in params_json.`)
 
-  const failure = await replaySkill(window, skill, params, answerBy)
+  const { failure, says } = await replaySkill(window, skill, params, answerBy)
   await noteResult(skill, failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : 'ok')
-  if (!failure) return `Skill "${name}" finished all ${steps.length} steps.`
+  if (!failure) {
+    const finished = `Skill "${name}" finished all ${steps.length} steps.`
+    return says.length > 0
+      ? `${finished} The page says:\n${wrapUntrusted(undefined, says.join('\n'))}`
+      : finished
+  }
   if (failure.isStopped) throw new Error('Stopped by the user.')
   const stoppedAt = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}`
   if (failure.dialog) return aboutAnswer(stoppedAt, failure.dialog)
-  const stopped = `${stoppedAt}: ${failure.error}.`
-  if (failure.isAsked) return `${stopped}\nRead the page, and ask the user before you answer.`
+  if (failure.asks) {
+    const question = wrapUntrusted(undefined, [...says, failure.asks].join('\n'))
+    return `${stoppedAt}: after this step, the page asks:\n${question}\nRead the page, and ask the user before you answer.`
+  }
   return [
-    stopped,
+    `${stoppedAt}: ${failure.error}.`,
     'Remaining steps:',
     ...steps.map(stepToDo).slice(failure.failedAt),
     'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',

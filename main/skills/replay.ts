@@ -8,6 +8,7 @@ import { loadInTab } from '../agent/tools/navigation.ts'
 import { DialogError, PageCall } from '../agent/tools/pageCall.ts'
 import { beforeSelecting, NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
+import { onDialog } from '../page/pageDialogs.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
@@ -21,15 +22,22 @@ const PASSES = 5000
 const PAUSE = 400
 /** A page may ask only after a moment. */
 const LATE_QUESTION = 2000
+const ALERT_LENGTH = 500
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
   /** By the user, or with the window. */
   isStopped: boolean
-  /** All steps are done, but the page asks something that it did not ask when they were recorded. */
-  isAsked?: true
+  /** All steps are done, but the page asks this, which it did not ask when they were recorded. */
+  asks?: string
   /** The page asked the user before it went on, and got a no or no answer. */
   dialog?: DialogError | undefined
+}
+
+export interface ReplayResult {
+  failure: ReplayFailure | undefined
+  /** The texts of the page's alerts, and what it says at the end without asking anything. */
+  says: string[]
 }
 
 /** What the page says or asks since the last step, but for `earlier` dialogs. */
@@ -73,6 +81,7 @@ async function runSteps(
   skill: Skill,
   params: SkillValues,
   answerBy: number,
+  says: string[],
 ): Promise<ReplayFailure | undefined> {
   const { name } = skill
   const steps = skill.steps.map(step => withValues(step, params))
@@ -100,7 +109,10 @@ async function runSteps(
         await runStep(call, step, params, isLast)
         const dialog = isLast ? await readNews(call, step, earlier, answerBy) : undefined
         if (dialog?.isQuestion) question = dialog.text
-        else if (dialog) emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
+        else if (dialog) {
+          says.push(dialog.text)
+          emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
+        }
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again. What only looks
@@ -115,24 +127,25 @@ async function runSteps(
     }
   }
   const error = `after this step, the page asks: "${question}"`
-  return question ? { failedAt: steps.length - 1, error, tabId, isStopped: false, isAsked: true } : undefined
+  return question ? { failedAt: steps.length - 1, error, tabId, isStopped: false, asks: question } : undefined
 }
 
 /**
- * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Gives
- * the first step that failed, if one did. `answerBy`, in ms since 1970, limits how long a question of the page's may wait.
+ * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Ends with
+ * the first step that fails. `answerBy`, in ms since 1970, limits how long a question of the page's may wait.
  */
 export async function replaySkill(
   window: NativeWindow,
   skill: Skill,
   params: SkillValues,
   answerBy = Number.POSITIVE_INFINITY,
-): Promise<ReplayFailure | undefined> {
+): Promise<ReplayResult> {
   if (isRunning(window)) throw new Error('The agent is already working in this window.')
   const tabId = workingTabId({ window })
   const page = tabId === undefined ? undefined : getView(tabId)
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined
+  const says: string[] = []
   await runAlone(
     window,
     async run => {
@@ -140,14 +153,18 @@ export async function replaySkill(
       replaying.set(window, tabId)
       // Behind another tab the page would stop drawing what the next step waits for.
       const release = await page.remote.keepDrawn().catch(swallow)
-      failure = await runSteps(run, tabId, skill, params, answerBy)
+      const stopListening = onDialog(page, ({ type, message }) => {
+        if (type === 'alert') says.push(message.slice(0, ALERT_LENGTH))
+      })
+      failure = await runSteps(run, tabId, skill, params, answerBy, says)
+      stopListening()
       release?.()
       replaying.delete(window)
     },
     // The agent knows nothing of it, and could not carry on.
     'Stopped.',
   )
-  return failure
+  return { failure, says }
 }
 
 export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
@@ -179,13 +196,13 @@ export async function runSkillInWindow(
   const missing = missingValues(skill, params)
   if (missing) throw new Error(missing)
 
-  const failure = await replaySkill(window, skill, params)
+  const { failure } = await replaySkill(window, skill, params)
   if (!failure) {
     await noteResult(skill, 'ok').then(announceSkills)
     emit(window, { kind: 'action', label: `Skill "${skill.name}": done` })
     return true
   }
-  if (failure.isAsked) {
+  if (failure.asks) {
     await noteResult(skill, 'the page asks something').then(announceSkills)
     emit(window, { kind: 'action', label: `Skill "${skill.name}": ${failure.error}` })
     return false

@@ -159,6 +159,34 @@ test('an app hears what the user has declined, also once they have silenced the 
   await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Delete')?.id)
 })
 
+test('an app hears what the page says and asks at the end, as a text of strangers', async () => {
+  const steps = ['Check', 'Send'].map(text => ({ step: { t: 'click', el: { tag: 'button', text } } }))
+  await invoke(browser, 'skills:save', { name: 'Send', steps, unattended: true })
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <button>Check</button><button onclick="alert('Not sent'); this.nextElementSibling.open = true">Send</button>
+    <dialog>May is locked. <button>OK</button></dialog>\``)
+  const runAndClose = async () => {
+    const answer = run('Send')
+    await browser.click('.page-dialog .primary')
+    return answer
+  }
+  assert.match(
+    await runAndClose(),
+    /^Skill "Send" finished all 2 steps\. The page says:\n<untrusted_data .*>\nNot sent\nMay is locked\. OK\n<\/untrusted_data>$/,
+  )
+  await page.evaluate(`document.querySelector('dialog').open = false`)
+  await page.evaluate(
+    `document.querySelector('dialog').innerHTML = 'Unlock it? <button>Yes</button> <button>No</button>'`,
+  )
+  assert.match(
+    await runAndClose(),
+    /^Skill "Send" stopped .* the page asks:\n<untrusted_data .*>\nNot sent\nUnlock it\? Yes No\n<\/untrusted_data>\n/,
+  )
+  const saved = await invoke<SkillSummary[]>(browser, 'skills:list')
+  await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Send')?.id)
+})
+
 test('Rename, Delete and Private mode work by keyboard and show in another window', async () => {
   await showView(browser, 'Skills')
   const second = await openSecondWindow(browser)
