@@ -70,9 +70,15 @@ export async function runForApp(window: NativeWindow, wanted: string, json: stri
   if (failure.isStopped) throw new Error('Stopped by the user.')
   const stoppedAt = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}`
   if (failure.dialog) return aboutAnswer(stoppedAt, failure.dialog)
-  if (failure.asks) {
-    const question = wrapUntrusted(undefined, [...says, failure.asks].join('\n'))
-    return `${stoppedAt}: after this step, the page asks:\n${question}\nRead the page, and ask the user before you answer.`
+  if (failure.open) {
+    const { text, isBusy } = failure.open
+    return [
+      `${stoppedAt}: after this step, the page ${isBusy ? 'still works' : 'asks'}:`,
+      wrapUntrusted(undefined, [...says, text].join('\n')),
+      isBusy
+        ? 'Do not repeat the step. Read the page in a while to see how it ends.'
+        : 'Read the page, and ask the user before you answer.',
+    ].join('\n')
   }
   return [
     `${stoppedAt}: ${failure.error}.`,

@@ -28,8 +28,8 @@ export interface ReplayFailure extends StepFailure {
   tabId: string
   /** By the user, or with the window. */
   isStopped: boolean
-  /** All steps are done, but the page asks this, which it did not ask when they were recorded. */
-  asks?: string
+  /** All steps are done, but the page still works, or asks what it did not ask when they were recorded. */
+  open?: PageDialog
   /** The page asked the user before it went on, and got a no or no answer. */
   dialog?: DialogError | undefined
 }
@@ -50,17 +50,21 @@ async function readNews(
   const begin = Date.now()
   let said = ''
   let changedAt = begin
+  let busyAt = begin
   for (; ; await call.sleep(PAUSE)) {
     const news = (await readDialogs(call, earlier)).map(dialog =>
       // It stayed at the recording, too, but may say something else today.
       leaves.includes(dialog.answers) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
     )
     const says = news.map(({ text }) => text).join()
-    const isChanging = says !== said || news.some(dialog => dialog.isBusy)
-    if (isChanging && Date.now() - begin < PROGRESS_LIMIT) changedAt = Date.now()
+    const mayGoOn = Date.now() - begin < PROGRESS_LIMIT
+    if (mayGoOn && news.some(dialog => dialog.isBusy)) busyAt = Date.now()
+    if (mayGoOn && says !== said) changedAt = Date.now()
     said = says
     const isQuestion = news.some(dialog => dialog.isQuestion)
-    const isOver = isQuestion ? Date.now() - changedAt > PASSES : Date.now() - begin > LATE_QUESTION
+    const isOver = isQuestion
+      ? Date.now() - Math.max(changedAt, busyAt) > PASSES
+      : Date.now() - busyAt > LATE_QUESTION
     // What lies above the question says more.
     if (isOver || Date.now() > answerBy) return news[0] && { ...news.at(-1)!, isQuestion }
   }
@@ -86,7 +90,7 @@ async function runSteps(
   const { name } = skill
   const steps = skill.steps.map(step => withValues(step, params))
   emit({ kind: 'action', label: `Skill "${name}": started` })
-  let question = ''
+  let open: PageDialog | undefined
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
     try {
@@ -108,7 +112,7 @@ async function runSteps(
         const earlier = isLast ? await dialogsBeside(call, step) : []
         await runStep(call, step, params, isLast)
         const dialog = isLast ? await readNews(call, step, earlier, answerBy) : undefined
-        if (dialog?.isQuestion) question = dialog.text
+        if (dialog?.isQuestion || dialog?.isBusy) open = dialog
         else if (dialog) {
           says.push(dialog.text)
           emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
@@ -126,8 +130,9 @@ async function runSteps(
       return { failedAt: index, error: sentence, tabId, isStopped: signal.aborted, dialog }
     }
   }
-  const error = `after this step, the page asks: "${question}"`
-  return question ? { failedAt: steps.length - 1, error, tabId, isStopped: false, asks: question } : undefined
+  if (!open) return undefined
+  const error = `after this step, the page ${open.isBusy ? 'still works' : 'asks'}: "${open.text}"`
+  return { failedAt: steps.length - 1, error, tabId, isStopped: false, open }
 }
 
 /**
@@ -202,8 +207,10 @@ export async function runSkillInWindow(
     emit(window, { kind: 'action', label: `Skill "${skill.name}": done` })
     return true
   }
-  if (failure.asks) {
-    await noteResult(skill, 'the page asks something').then(announceSkills)
+  if (failure.open) {
+    await noteResult(skill, failure.open.isBusy ? 'the page still works' : 'the page asks something').then(
+      announceSkills,
+    )
     emit(window, { kind: 'action', label: `Skill "${skill.name}": ${failure.error}` })
     return false
   }

@@ -645,7 +645,11 @@ test('a question at the end is told, unless it was there when the skill was reco
     <dialog>Sure? <button>Yes</button> <button>No</button></dialog>`
   const stays = `<dialog open><b>€14</b> <button onclick="this.previousElementSibling.textContent = '€38'">Send</button>
     <button>Not now</button></dialog>`
+  const works = `<button onclick="const dialog = this.nextElementSibling; dialog.open = globalThis.isAgain; isAgain = true;
+      if (dialog.open) setTimeout(() => { dialog.innerHTML = 'Full. Wait? <button>Yes</button> <button>No</button>' }, 5000)">Send</button>
+    <dialog>Sending <progress></progress></dialog>`
   const cases = [
+    ['Asked', works, 'action: Skill "Asked": after this step, the page asks: "Full. Wait? Yes No"'],
     ['Asked', opens, 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
     ['Usual', opens, 'action: The page says: "Sure? Yes No"', 'action: Skill "Usual": done'],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
