@@ -175,12 +175,15 @@ export async function replaySkill(
 export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
   skills.note(id, { lastRun: Date.now(), lastResult })
 
-/** The agent works in the selected tab, and never on what the user has just declined. */
+/**
+ * The agent works in the selected tab, and never on what the user has just declined. While a question waits, the step may
+ * be half done, and would be done twice.
+ */
 async function selectForAgent(
   window: NativeWindow,
   { tabId, isStopped, dialog }: ReplayFailure,
 ): Promise<boolean> {
-  if (isStopped || dialog?.isDeclined || !getView(tabId)) return false
+  if (isStopped || dialog || !getView(tabId)) return false
   if (workingTabId({ window }) === tabId) return true
   await beforeSelecting(window)
   return (await uiRequest(window, 'switch-tab', { id: tabId }).catch(swallow)) === true
