@@ -168,6 +168,8 @@ export interface SkillPageScript {
   dialogsBeside(target: StepTarget): string[]
   /** Those that lie over the page since the last click, and the one in which that was. `earlier` were on the page before. */
   readDialogs(earlier?: readonly string[]): PageDialog[]
+  /** What the page has told since the last click without a dialog. */
+  readAlerts(): string[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

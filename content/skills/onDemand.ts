@@ -4,7 +4,7 @@ import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../ag
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
-import { type DialogsAtClick, dialogsAt, readNewDialogs } from './dialogs.ts'
+import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 
@@ -140,6 +140,8 @@ const script: SkillPageScript = {
     const { own, others } = lastClick.dialogs
     return readNewDialogs({ own, others: [...others, ...earlier.map(text => ({ text }))] })
   },
+
+  readAlerts: () => readNewAlerts(lastClick.dialogs),
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

@@ -12,7 +12,7 @@ import { onDialog } from '../page/pageDialogs.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { dialogsBeside, findStep, PROGRESS_LIMIT, readDialogs, runStep } from './runStep.ts'
+import { dialogsBeside, findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -36,7 +36,7 @@ export interface ReplayFailure extends StepFailure {
 
 export interface ReplayResult {
   failure: ReplayFailure | undefined
-  /** The texts of the page's alerts, and what it says at the end without asking anything. */
+  /** The texts of the page's native alerts, and what it says at the end without asking anything. */
   says: string[]
 }
 
@@ -46,16 +46,20 @@ async function readNews(
   { leaves = [] }: SkillStep,
   earlier: readonly string[],
   answerBy: number,
-): Promise<PageDialog | undefined> {
+): Promise<{ says: string[]; open?: PageDialog | undefined }> {
   const begin = Date.now()
   let said = ''
   let changedAt = begin
   let busyAt = begin
+  let alerts: string[] = []
   for (; ; await call.sleep(PAUSE)) {
     const news = (await readDialogs(call, earlier)).map(dialog =>
       // It stayed at the recording, too, but may say something else today.
       leaves.includes(dialog.answers) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
     )
+    const newAlerts = await readAlerts(call)
+    // Many go by themselves.
+    if (newAlerts.length > 0) alerts = newAlerts
     const says = news.map(({ text }) => text).join()
     const mayGoOn = Date.now() - begin < PROGRESS_LIMIT
     if (mayGoOn && news.some(dialog => dialog.isBusy)) busyAt = Date.now()
@@ -65,8 +69,11 @@ async function readNews(
     const isOver = isQuestion
       ? Date.now() - Math.max(changedAt, busyAt) > PASSES
       : Date.now() - busyAt > LATE_QUESTION
+    if (!isOver && Date.now() <= answerBy) continue
     // What lies above the question says more.
-    if (isOver || Date.now() > answerBy) return news[0] && { ...news.at(-1)!, isQuestion }
+    const last = news.at(-1)
+    if (last && (isQuestion || last.isBusy)) return { says: alerts, open: last }
+    return { says: last ? [...alerts, last.text] : alerts }
   }
 }
 
@@ -111,11 +118,11 @@ async function runSteps(
         const isLast = index === steps.length - 1
         const earlier = isLast ? await dialogsBeside(call, step) : []
         await runStep(call, step, params, isLast)
-        const dialog = isLast ? await readNews(call, step, earlier, answerBy) : undefined
-        if (dialog?.isQuestion || dialog?.isBusy) open = dialog
-        else if (dialog) {
-          says.push(dialog.text)
-          emit({ kind: 'action', label: `The page says: "${dialog.text}"` })
+        if (isLast) {
+          const news = await readNews(call, step, earlier, answerBy)
+          open = news.open
+          says.push(...news.says)
+          for (const text of news.says) emit({ kind: 'action', label: `The page says: "${text}"` })
         }
         return index + 1
       }

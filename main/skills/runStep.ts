@@ -163,6 +163,9 @@ export const dialogsBeside = async (call: PageCall, step: SkillStep): Promise<st
 export const readDialogs = async (call: PageCall, earlier: readonly string[]): Promise<PageDialog[]> =>
   (await ask(call, 'readDialogs', earlier).catch(swallow)) ?? []
 
+export const readAlerts = async (call: PageCall): Promise<string[]> =>
+  (await ask(call, 'readAlerts').catch(swallow)) ?? []
+
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true
   return 'el' in step ? Boolean(await locate(call, step.el)) : step.t === 'navigate'

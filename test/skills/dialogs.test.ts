@@ -3,13 +3,14 @@ import { test } from 'node:test'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
-  import { dialogsAt, readNewDialogs } from './content/skills/dialogs.ts'
+  import { dialogsAt, readNewAlerts, readNewDialogs } from './content/skills/dialogs.ts'
   globalThis.clickThen = (before, after) => {
     document.body.innerHTML = before
     const atClick = dialogsAt(document.querySelector('[data-it]'))
     document.body.innerHTML = after
-    return readNewDialogs(atClick).map(({ answers, isQuestion, isBusy }) =>
+    const dialogs = readNewDialogs(atClick).map(({ answers, isQuestion, isBusy }) =>
       (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + answers)
+    return [...dialogs, ...readNewAlerts(atClick)]
   }`
 
 const button = (name: string) =>
@@ -20,6 +21,7 @@ const dialog = (text: string, ...buttons: string[]) => part('role="dialog"', 'in
 const plain = (text: string, ...buttons: string[]) => part('', 'inset: 20%', text, buttons)
 const inCorner = (text: string, ...buttons: string[]) =>
   part('role="dialog"', 'right: 0; bottom: 0', text, buttons)
+const toast = (text: string, ...buttons: string[]) => part('role="alert"', 'inset: 0 0 auto', text, buttons)
 const tour = inCorner('Do you know our tour?', 'Begin', 'Not now')
 const page = (...parts: string[]) =>
   `<h1>Train to Bonn</h1><p>Seat 12 ${button('*Book')}</p>${parts.join('')}`
@@ -45,6 +47,11 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     'asks Delete|Keep',
   ],
   'a note': [page(), page(dialog('Seat 12 is yours.', 'OK')), 'says OK'],
+  'a refusal in a toast': [
+    page(toast('Two seats left.')),
+    page(toast('Two seats left.'), toast('<br><br>Seat 12 is taken.', 'Try again', 'Hide')),
+    'Seat 12 is taken. Try again Hide',
+  ],
   'another price in the dialog of the click': [
     page(dialog('Seat for €14?', '*Book', '×')).replace('data-it', ''),
     page(dialog('Seat for €38?', 'Book', '×')),
