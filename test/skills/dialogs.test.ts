@@ -21,6 +21,8 @@ const dialog = (text: string, ...buttons: string[]) => part('role="dialog"', 'in
 const plain = (text: string, ...buttons: string[]) => part('', 'inset: 20%', text, buttons)
 const inCorner = (text: string, ...buttons: string[]) =>
   part('role="dialog"', 'right: 0; bottom: 0', text, buttons)
+const shade = part('', 'inset: 0', '', [])
+const header = part('', 'inset: 0 0 auto; z-index: 1', 'Trains', ['Home', 'Seats'])
 const toast = (text: string, ...buttons: string[]) => part('role="alert"', 'inset: 0 0 auto', text, buttons)
 const tour = inCorner('Do you know our tour?', 'Begin', 'Not now')
 const page = (...parts: string[]) =>
@@ -32,7 +34,7 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
   'a question that is not marked as one': [page(), page(plain('Sure?', 'Yes', 'No')), 'asks Yes|No'],
   'a question in a sheet at the edge of a shaded page': [
     page(),
-    page(part('', 'inset: 0', '', []), part('', 'inset: auto 0 0', 'Sure?', ['Yes', 'No'])),
+    page(shade, part('', 'inset: auto 0 0', 'Sure?', ['Yes', 'No'])),
     'asks Yes|No',
   ],
   'a bar at the edge of the page': [page(), page(part('', 'inset: auto 0 0', 'Trains', ['Home', 'Seats']))],
@@ -40,6 +42,11 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(dialog('Seat 12', '*Book')).replace('data-it', ''),
     page(dialog('Seat 12 <p>Booking…</p>', 'Cancel')),
     'works, says Cancel',
+  ],
+  'a dialog that still works, and can be left': [
+    page(),
+    page(dialog('<p>Booking seat 12…</p>', 'Stop it', 'Go on in the background')),
+    'works, asks Stop it|Go on in the background',
   ],
   'a question about "Trip to Bo…"': [
     page(),
@@ -72,6 +79,12 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
   'somebody offers to chat': [
     page(),
     page(inCorner('How can we help? <textarea></textarea>', 'Send', 'Later')),
+  ],
+  'the header of a page that is shaded while it loads': [page(header), page(header, shade)],
+  'a question that says more than the app below its shade': [
+    part('', 'inset: 0', 'Seat 12', ['*Book']),
+    part('', 'inset: 0', 'Seat 12', ['Book']) + shade + plain('It is taken. Wait for it?', 'Yes', 'No'),
+    'asks Yes|No',
   ],
   'an app that fills the window': [plain('Call Bo', '*Archive', 'New'), plain('All done', 'Archive', 'New')],
 }
