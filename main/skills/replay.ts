@@ -14,7 +14,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import { dialogsBeside, findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, withToday, withValues } from './steps.ts'
+import { askedNames, isUsual, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 /** By then a message that goes by itself has gone. */
@@ -54,8 +54,8 @@ async function readNews(
   let alerts: string[] = []
   for (; ; await call.sleep(PAUSE)) {
     const news = (await readDialogs(call, earlier)).map(dialog =>
-      // It stayed at the recording, too, but may say something else today.
-      leaves.includes(dialog.answers) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
+      // It may say something else today than at the recording.
+      isUsual(dialog, leaves) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
     )
     const newAlerts = await readAlerts(call)
     // Many go by themselves.

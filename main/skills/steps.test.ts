@@ -4,6 +4,7 @@ import type { SkillStep } from '../../messages/skills.ts'
 import {
   addStep,
   cleanStep,
+  isUsual,
   keptSteps,
   laterSteps,
   STEP_LIMIT,
@@ -34,6 +35,18 @@ test('a step is rebuilt from what may be kept of it', () => {
     ],
   ]
   for (const [sent, askFor, kept] of cases) assert.deepEqual(cleanStep(sent, askFor), kept)
+})
+
+test('a dialog is known by most of its buttons', () => {
+  const cases: [left: string, answers: string, isKnown: boolean][] = [
+    ['OK', 'OK', true],
+    ['OK', 'OK|Cancel', false],
+    ['Ada|Close', 'Ada|Bo|Like|Reply|Close', true],
+    ['Remove|Pay|Coupon|Close', 'Remove|Pay|Close', true],
+    ['Save|Cancel|Close', 'Delete|Cancel|Close', false],
+  ]
+  for (const [left, answers, isKnown] of cases)
+    assert.equal(isUsual({ answers }, ['', left]), isKnown, `${left}: ${answers}`)
 })
 
 test('what later steps say of a value that is asked each time follows the value, which is kept nowhere', () => {

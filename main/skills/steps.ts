@@ -1,6 +1,12 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import {
+  type PageDialog,
+  type SkillStep,
+  type SkillValues,
+  type StepTarget,
+  TARGET_FIELDS,
+} from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 
 export const STEP_LIMIT = 200
@@ -156,6 +162,19 @@ function afterSignIn(steps: readonly SkillStep[], index: number): number | undef
 export function laterSteps(steps: readonly SkillStep[], index: number): number[] {
   const next = steps[index + 1]?.pastBanner ? index + 1 : afterSignIn(steps, index)
   return next === undefined || next >= steps.length ? [] : [next, ...laterSteps(steps, next)]
+}
+
+/** How much of a dialog with several buttons is there again when a cart or a board has others today. */
+const MOST = 0.75
+
+/** Whether a dialog stayed at the recording, too. By one button alone, "OK" would also know "OK" and "Cancel". */
+export function isUsual({ answers }: Pick<PageDialog, 'answers'>, leaves: readonly string[]): boolean {
+  const shown = answers.split('|')
+  return leaves.some(left => {
+    const recorded = left.split('|')
+    const kept = recorded.filter(answer => shown.includes(answer))
+    return left === answers || (recorded.length > 1 && kept.length >= recorded.length * MOST)
+  })
 }
 
 /** Whether a step leaves nothing of the one before, such as the last choice in a list that arrow keys go through. */
