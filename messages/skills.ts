@@ -53,6 +53,8 @@ export type SkillStep = (
 ) & {
   /** What could be answered in each dialog that lay over the page after it when it was recorded. */
   leaves?: string[]
+  /** The user said no to what the page asked then by a native dialog, and went on. */
+  declines?: true
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
 }

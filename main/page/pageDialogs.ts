@@ -24,24 +24,31 @@ const openDialogs = new WeakMap<PageView, ShownDialog>()
 /** Hears of each question as it comes, and once more when the user says no to it. */
 type DialogListener = (dialog: ShownDialog, isDeclined: boolean) => void
 
-/** Each with the page in which its program works. */
-const listeners = new Map<DialogListener, PageView>()
+interface Listening {
+  page: PageView
+  /** A program works in the page, and not only the user. */
+  works: boolean
+}
 
-const programsIn = (page: PageView): DialogListener[] =>
-  [...listeners].filter(([, worksIn]) => worksIn === page).map(([listener]) => listener)
+const listeners = new Map<DialogListener, Listening>()
+
+const listenersIn = (page: PageView) => [...listeners].filter(([, listening]) => listening.page === page)
+
+/** Whether the page's own script asks: a no is an answer like another, and the page goes on. */
+export const isOfScript = ({ type }: ShownDialog): boolean => type === 'confirm' || type === 'prompt'
 
 /** The question on which the page stands still now. */
 export const dialogOf = (page: PageView): ShownDialog | undefined => openDialogs.get(page)
 
-/** Tells a program that works in the page of its questions to the user; the result stops that. */
-export function onDialog(page: PageView, listener: DialogListener): () => void {
-  listeners.set(listener, page)
+/** Tells of the page's questions to the user, mostly a program that works there; the result stops that. */
+export function onDialog(page: PageView, listener: DialogListener, { works = true } = {}): () => void {
+  listeners.set(listener, { page, works })
   return () => listeners.delete(listener)
 }
 
 /** Before the page hears it, and goes on. An alert can only be closed. */
 function tellDeclined(page: PageView, dialog: ShownDialog): void {
-  if (dialog.type !== 'alert') for (const tell of programsIn(page)) tell(dialog, true)
+  if (dialog.type !== 'alert') for (const [tell] of listenersIn(page)) tell(dialog, true)
 }
 
 /**
@@ -61,10 +68,10 @@ async function ask(
   const isOwn = request.type === 'leave' || request.type === 'resend'
   const needsNoAnswer = isOwn ? PAGE_IS_GONE : ([...PAGE_IS_GONE, 'dialog-closed'] as const)
   openDialogs.set(page, request)
-  const programs = programsIn(page)
-  for (const tell of programs) tell(request, false)
+  const listening = listenersIn(page)
+  for (const [tell] of listening) tell(request, false)
   const isTyping = page.window !== undefined && typingInPages(page.window).quiet < TYPING_IS_OVER
-  const isUnexpected = programs.length > 0 && isTyping
+  const isUnexpected = listening.some(([, { works }]) => works) && isTyping
   const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
     win.ask('showPageDialog', { id, tabId, isUnexpected, ...request }),
   )

@@ -14,6 +14,7 @@ import { isAnyRunning } from '../agent/sessions.ts'
 import { ISOLATED_WORLD } from '../agent/tools/pageCall.ts'
 import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
+import { isOfScript, onDialog } from '../page/pageDialogs.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { recordings } from './activity.ts'
 import { addStep, cleanStep, fieldName, withoutToday } from './steps.ts'
@@ -36,6 +37,20 @@ function record(window: NativeWindow, step: SkillStep): void {
   window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
 }
 
+/** Notes the user's no on the step that has brought the question. */
+const followAnswers = (page: PageView, steps: SkillStep[]) =>
+  onDialog(
+    page,
+    (dialog, isDeclined) => {
+      const last = steps.at(-1)
+      if (!last || !isOfScript(dialog)) return
+      if (isDeclined) last.declines = true
+      // Of several questions, a yes to the last can be what the step is for.
+      else delete last.declines
+    },
+    { works: false },
+  )
+
 const windowsRecording = (page: PageView) =>
   [...recordings].filter(([, recording]) => recording.page === page).map(([window]) => window)
 
@@ -46,13 +61,16 @@ export function startRecording(window: NativeWindow): void {
   const first = cleanStep({ t: 'navigate', url: withoutToday(page.url) })
   if (!first) throw new Error('Open the web page where the task starts first, then record.')
 
+  const steps: SkillStep[] = []
+  const stopListening = followAnswers(page, steps)
   const end = () => {
+    stopListening()
     recordings.delete(window)
     page.off('destroyed', end)
     window.off('closed', end)
     if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
   }
-  recordings.set(window, { page, steps: [], steppedAt: 0, end })
+  recordings.set(window, { page, steps, steppedAt: 0, end })
   page.once('destroyed', end).setFrameFlag('skills:recording', true)
   window.once('closed', end)
   record(window, first)

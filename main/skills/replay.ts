@@ -129,7 +129,9 @@ async function runSteps(
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again. What only looks
       // at the page passes over that question, or fails on it, so the answer is awaited at the end, too.
       const workAndWait = (call: PageCall) => work(call).finally(() => call.sleep(0))
-      index = await PageCall.run(page, workAndWait, { signal, answerBy })
+      // What a page asks as it loads is no part of the task.
+      const mayDecline = step.t === 'navigate' || step.declines === true
+      index = await PageCall.run(page, workAndWait, { signal, answerBy, mayDecline })
     } catch (error) {
       // It goes on in the middle of other sentences.
       const sentence = messageOf(error).replace(/\.$/, '')

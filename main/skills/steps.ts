@@ -47,6 +47,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   const step = cleanAction(sent, askFor)
   if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
   if (step && sent.pastBanner) step.pastBanner = true
+  if (step && sent.declines) step.declines = true
   return step
 }
 

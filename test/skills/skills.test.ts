@@ -738,3 +738,34 @@ test('whoever declines what the page asks ends the replay, and no agent does it 
   assert.deepEqual(shop.requests, ['GET /return'])
   assert.equal(claude.requests.length, asked)
 })
+
+test('a no that was recorded is no end of the replay', async () => {
+  const show = (page: TabPage) =>
+    page.evaluate(`document.body.innerHTML = \`
+      <button id="send" onclick="fetch(confirm('A copy for you, too?') ? '/copied' : '/sent')">Send</button>
+      <button id="file" onclick="fetch('/filed')">File</button>\``)
+  const decline = async () => {
+    await browser.click('.page-dialog .dialog-buttons button:first-child')
+    await browser.until(`!document.querySelector('.page-dialog')`)
+  }
+  const page = await beginRecording('/end')
+  await show(page)
+  await page.click('#send')
+  await decline()
+  await page.click('#file')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await saveAs('Letter')
+  const steps = stored().find(({ name }) => name === 'Letter')?.steps ?? []
+  assert.deepEqual(
+    steps.map(step => step.declines),
+    [undefined, true, undefined],
+  )
+
+  await invoke(browser, 'skills:save', { name: 'Again', steps: steps.slice(1).map(step => ({ step })) })
+  await show(await visit(browser, `${shop.address}/end`))
+  await run('Again', {})
+  await decline()
+  await says('action: Skill "Again": done')
+  await becomes(() => shop.requests, ['GET /sent', 'GET /filed'])
+})

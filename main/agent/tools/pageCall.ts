@@ -3,7 +3,7 @@ import { clamp } from '../../../ext/clamp.ts'
 import { AGENT_PAGE_SCRIPT, type AgentPageScript, type PageReader } from '../../../messages/agent.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { lossOfPage } from '../../../platform/protocol/session.ts'
-import { dialogOf, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
+import { dialogOf, isOfScript, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
 import { messageOf } from '../../util/errors.ts'
 import { callInPage } from '../../util/pageScript.ts'
 import { startOfTask } from '../sessions.ts'
@@ -54,6 +54,8 @@ interface CallOptions {
   signal?: AbortSignal | undefined
   /** In ms since 1970. Until then a dialog ends nothing, unless the user declines it: a pause lasts until they answer. */
   answerBy?: number
+  /** Whether the work goes on after the user's no to what the page's script asks. */
+  mayDecline?: boolean
 }
 
 /**
@@ -76,7 +78,7 @@ export class PageCall {
   static async run<Value>(
     page: PageView,
     work: (call: PageCall) => Promise<Value>,
-    { reader = 'task', signal, answerBy }: CallOptions = {},
+    { reader = 'task', signal, answerBy, mayDecline = false }: CallOptions = {},
   ): Promise<Value> {
     const waitsForDialogs = answerBy !== undefined
     const dialog = dialogOf(page)
@@ -101,7 +103,7 @@ export class PageCall {
     }
     const stop = onDialog(page, (shown, isDeclined) => {
       if (!isDeclined) limitAnswer(shown)
-      else if (waitsForDialogs) end(new DialogError(shown, true))
+      else if (waitsForDialogs && !(mayDecline && isOfScript(shown))) end(new DialogError(shown, true))
     })
     try {
       if (dialog) {
