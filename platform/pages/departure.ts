@@ -56,6 +56,10 @@ export class Departure {
     this.#navigation = navigation
     this.sentForms = sentForms
     const { frames, guest } = live
+    guest.session.on('Page.frameStartedNavigating', ({ frameId }) => {
+      // A load that was given up gets no answer.
+      if (frameId === guest.targetId) this.isAtServer = false
+    })
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
       this.#hasUnsavedWork = true

@@ -34,8 +34,8 @@ const HANDOVER_LIMIT = 1000
 /** When a page is there, the answer to the call that has loaded it is, too, but on a busy computer. */
 const FORGOTTEN_AFTER = 2000
 
-/** Between two pages the engine can't say it. */
-const HISTORY_LIMIT = 500
+/** Between two pages the engine can't say it, for as long as the one before hangs. */
+const HISTORY_LIMIT = 1000
 
 /** How a site fails that speaks no HTTPS, or none that is safe. The engine has no better word for most such faults. */
 const WITHOUT_HTTPS = new Set([
@@ -81,7 +81,7 @@ export class PageLoads {
    * could take the two in the other order.
    */
   #beginning: Promise<unknown> | undefined
-  /** Counts how often the page was left. */
+  /** Counts how often the user has left the page, or stayed after all. */
   #departures = 0
   /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
@@ -306,7 +306,8 @@ export class PageLoads {
 
   async getNavigationHistory(): Promise<NavigationHistory> {
     const { history, running, isArriving } = this.#residence
-    return running && !isArriving ? readHistory(running.guest) : history
+    if (!running || isArriving) return history
+    return (await withinLimit(readHistory(running.guest), HISTORY_LIMIT)) ?? this.#residence.history
   }
 
   async restoreHistory(history: NavigationHistory, isGuess = false): Promise<void> {
@@ -333,6 +334,7 @@ export class PageLoads {
   /** The page that was there stays. */
   async stop(): Promise<void> {
     this.#usersTurn++
+    this.#departures++
     this.#isStopped = true
     const running = await this.#residence.page.catch(swallow)
     if (running && !running.navigation.isComing) await running.guest.command('stop')
@@ -341,6 +343,7 @@ export class PageLoads {
   /** Keeps the page that is there, in place of an address that is on its way. */
   async stay(): Promise<void> {
     this.#usersTurn++
+    this.#departures++
     this.#isStopped = true
     const { guest, navigation } = await this.#residence.page
     if (this.#page.url && navigation.nextAddress !== undefined) await guest.command('stop')
@@ -421,8 +424,7 @@ export class PageLoads {
     })
     if (isGone && !(await this.#isForgotten(running))) return
     // One that hangs from its first line on has not told of itself yet.
-    const present = await withinLimit(this.getNavigationHistory().catch(swallow), HISTORY_LIMIT)
-    const history = way(present ?? this.#residence.history)
+    const history = way(await this.getNavigationHistory())
     if (history && turn === this.#departures && this.#residence.running === running)
       await this.#page.renew(history)
   }

@@ -72,24 +72,26 @@ test('a page that hangs again and again is left by a typed address and by Back, 
   await showsTabs(browser, '[before]')
 })
 
-test('a page works on while the server of the next one is awaited', async () => {
+test('a page works on while the server of the next one is awaited, and is left when it hangs later', async () => {
   const { address, seen } = stage.set({
     html: `<title>works</title><script>
       setTimeout(() => {
         for (const end = Date.now() + 2500; Date.now() < end; );
         navigator.sendBeacon('saved')
       }, 2500)</script>`,
+    files: { next: '<title>next</title>' },
   })
-  const slow = createServer(async (_, response) => {
-    await keepTrying('the page has saved', () => seen('saved').length)
-    response.writeHead(204).end()
-  })
-  const { port, close } = await listen(slow)
+  const { port, close } = await listen(createServer(() => {}))
   await visit(browser, address)
   await typeAddress(browser, `http://127.0.0.1:${port}`)
   await keepTrying('the page has saved', () => seen('saved').length)
-  await showsTabs(browser, '[works]')
+  browser.press('Escape')
+  await browser.until(`document.getElementById('omnibox-display').textContent === '${address.slice(7)}'`)
   close()
+  const page = await browser.findPage(address)
+  await page.evaluate('void setTimeout(() => { for (;;); })')
+  await typeAddress(browser, `${address}next`)
+  await showsTabs(browser, '[next]')
 })
 
 test('clearing the history drops the icons of sites without a bookmark', async () => {
