@@ -27,8 +27,8 @@ function watchForNext(session: Session) {
   return next
 }
 
-/** A refusal is a sign of life, too: the next page is just coming. */
-const isAlive = (call: Promise<unknown>, limit: number) =>
+/** Whether a call ends in time. A refusal is a sign of life, too: the next page is just coming. */
+const isSettled = (call: Promise<unknown>, limit: number) =>
   withinLimit(
     call.then(
       () => true,
@@ -41,7 +41,7 @@ const isAlive = (call: Promise<unknown>, limit: number) =>
 /** A page that stands still in its debugger answers, as long as it need not wait for a promise. */
 export async function hangs(session: Session): Promise<boolean> {
   const next = watchForNext(session)
-  const hasAnswered = await isAlive(session.send('Runtime.evaluate', { expression: '0' }), LIMIT)
+  const hasAnswered = await isSettled(session.send('Runtime.evaluate', { expression: '0' }), LIMIT)
   next.stopWatching()
   return !hasAnswered && !next.hasCome
 }
@@ -83,7 +83,7 @@ export async function makesWay(
         continue
       }
       // The engine holds back all that the session asks of the page meanwhile, but for the end of its script.
-      if (await isAlive(Promise.race([command('runNothing'), next.arrival]), limit)) await pause()
+      if (await isSettled(Promise.race([command('runNothing'), next.arrival]), limit)) await pause()
       else if (next.hasCome || !nextPage.isAwaited()) return true
       else if (nextPage.isHeldUp()) continue
       else if (isInterrupted) return false
@@ -135,15 +135,12 @@ async function sayLastWords({ guest: { session }, frames }: LivePage): Promise<v
     await endScript(part)
   }
   await Promise.all(frames.sessions().map(calm))
-  const isGone = session.next('Page.frameNavigated').then(
-    () => true,
-    () => true,
-  )
+  const next = session.next('Page.frameNavigated')
   // Its own process makes the empty page, and so has run the old one's handlers by then.
   frames.evaluate(main, "location.replace('about:blank')", LIMIT).catch(swallow)
   // Each of them can hang. The process would go on with it, and may have other pages, or get the site's next one.
   for (let limit = LIMIT, tries = 0; tries < MAX_LAST_WORDS; limit = PAUSE, tries++) {
-    if (await withinLimit(isGone, limit, false)) return
+    if (await isSettled(next, limit)) return
     session.tell('Runtime.terminateExecution')
   }
 }
