@@ -20,6 +20,7 @@ import {
   replaceEntry,
   withNext,
 } from './history.ts'
+import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
@@ -83,6 +84,8 @@ export class PageLoads {
   #beginning: Promise<unknown> | undefined
   /** Counts how often the user has left the page, or stayed after all. */
   #departures = 0
+  /** Whether the page hangs that the user leaves. */
+  #isHung = Promise.resolve(false)
   /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
 
@@ -94,6 +97,7 @@ export class PageLoads {
     this.#loadsAtOnce = loadsAtOnce
     page.on('render-process-gone', () => this.awaitFirstDocument())
     page.on('did-navigate', () => {
+      this.#isHung = Promise.resolve(false)
       // The page before can tell of itself late.
       if (!this.isSent) this.#guess = undefined
     })
@@ -184,8 +188,10 @@ export class PageLoads {
       // Until the page has come, an engine that is started anew would leave it empty.
       if (this.#loadsAtOnce && this.#residence.history.entries.length === 0) this.#residence.keepAddress(url)
       await this.#page.whenReady()
-      if (!(await this.#leave(running, next))) {
-        this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
+      const mayLeave = await this.#leave(running, next)
+      const isTakenBack = this.#isStopped && !isInstead && turn !== this.#usersTurn
+      if (!mayLeave || isTakenBack) {
+        this.#tellStopped(url)
         return
       }
       if (this.#guess !== undefined && this.#guess === requested(url)) {
@@ -332,21 +338,37 @@ export class PageLoads {
   }
 
   /** The page that was there stays. */
-  async stop(): Promise<void> {
-    this.#usersTurn++
-    this.#departures++
-    this.#isStopped = true
-    const running = await this.#residence.page.catch(swallow)
-    if (running && !running.navigation.isComing) await running.guest.command('stop')
+  stop(): Promise<void> {
+    return this.#keepPage(({ isComing }) => !isComing)
   }
 
   /** Keeps the page that is there, in place of an address that is on its way. */
-  async stay(): Promise<void> {
+  stay(): Promise<void> {
+    return this.#keepPage(({ nextAddress }) => this.#page.url !== '' && nextAddress !== undefined)
+  }
+
+  async #keepPage(canEnd: (load: Navigation) => boolean): Promise<void> {
     this.#usersTurn++
-    this.#departures++
     this.#isStopped = true
-    const { guest, navigation } = await this.#residence.page
-    if (this.#page.url && navigation.nextAddress !== undefined) await guest.command('stop')
+    const running = await this.#residence.page.catch(swallow)
+    if (!running) return
+    const { guest, navigation, departure } = running
+    // The next page is there, and waits for the last word of one that hangs. That one can only be had anew.
+    if (navigation.isComing && (await this.#isHung)) {
+      await this.#page.renew(await this.getNavigationHistory())
+      return
+    }
+    if (!canEnd(navigation)) return
+    this.#departures++
+    const { nextAddress } = navigation
+    const isTold = departure.isAtServer
+    await guest.command('stop')
+    // The engine says nothing of a load that still waits for the page before.
+    if (nextAddress !== undefined && !isTold) this.#tellStopped(nextAddress)
+  }
+
+  #tellStopped(url: string): void {
+    this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
   }
 
   async #goTo(offset: number): Promise<void> {
@@ -390,7 +412,10 @@ export class PageLoads {
     const arrivals = ['did-navigate', 'did-stop-loading'].map(name =>
       once(this.#page, name, { signal: end.signal }).catch(swallow),
     )
-    await withinLimit(Promise.race(arrivals), HANDOVER_LIMIT)
+    const arrival = Promise.race(arrivals).then(() => true)
+    const isThere = await withinLimit(arrival, HANDOVER_LIMIT)
+    // One that hangs would not pass on the keys with which the user wants to go elsewhere, or to stay.
+    if (!isThere && (await this.#isHung)) await arrival
     end.abort()
   }
 
@@ -415,11 +440,12 @@ export class PageLoads {
     const { guest, navigation, dialogs, devTools, departure } = running
     const turn = ++this.#departures
     // Asked at once: a load that has begun holds back the answer.
-    const isHung = !navigation.awaitsDocument && (await hangs(guest.session))
+    if (!navigation.awaitsDocument) this.#isHung = hangs(guest.session)
+    const isHung = await this.#isHung
     // A page that stands still in its debugger answers, and can be left.
     if (devTools.isOpen && !isHung) return
     const isGone = await makesWay(guest, isHung, {
-      isAwaited: () => this.isSent || navigation.awaitsDocument,
+      isAwaited: () => turn === this.#departures && (this.isSent || navigation.awaitsDocument),
       isHeldUp: () => departure.isAtServer || dialogs.isOpen || isPrinting(running),
     })
     if (isGone && !(await this.#isForgotten(running))) return
@@ -443,7 +469,7 @@ export class PageLoads {
     }
     this.#context.questions.ask('otherApplication', undefined, this.#page, url)
     // The page that was there stays, and has its address again.
-    this.#page.emit('did-fail-load', ABORTED, 'ERR_ABORTED', url, true)
+    this.#tellStopped(url)
   }
 
   #refuse(url: string, code: number, reason: string): void {

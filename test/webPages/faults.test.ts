@@ -11,6 +11,7 @@ import { openStage, type Stage } from './stage.ts'
 
 const ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><rect width="16" height="16"/></svg>'
+const HANGS = `<script>setInterval(() => { navigator.sendBeacon('hanging'); for (;;); }, 500)</script>`
 const STORED_ICONS = `Object.keys(JSON.parse(localStorage.corvBookmarksBarFavicons ?? '{}')).join()`
 
 let stage: Stage
@@ -56,9 +57,7 @@ test('a page that hangs is left by a typed address', async () => {
 })
 
 test('a page that hangs again and again is left by a typed address and by Back, and the keyboard goes along', async () => {
-  const hung = `<title>hung</title><script>
-    setInterval(() => { navigator.sendBeacon('hanging'); for (;;); }, 500)</script>`
-  const files = { hung, next: '<title>next</title>' }
+  const files = { hung: `<title>hung</title>${HANGS}`, next: '<title>next</title>' }
   const { address, seen } = stage.set({ html: '<title>before</title>', files })
   await visit(browser, address)
   await typeAddress(browser, `${address}hung`)
@@ -70,6 +69,20 @@ test('a page that hangs again and again is left by a typed address and by Back, 
   await keepTrying('the page hangs anew', () => seen('hanging').length > before)
   await browser.click('#back-button')
   await showsTabs(browser, '[before]')
+})
+
+test('Escape keeps a page that hangs, and its address, also when the next one has been fetched', async () => {
+  const files = { next: '<title>next</title>' }
+  const { address, seen } = stage.set({ files, html: `<title>stays</title>${HANGS}` })
+  await typeAddress(browser, address)
+  await keepTrying('the page hangs', () => seen('hanging').length)
+  for (const isDue of [() => true, () => seen('next').length > 0]) {
+    await typeAddress(browser, `${address}next`)
+    await keepTrying('the next page is on its way', isDue)
+    browser.press('Escape')
+    await browser.until(`document.getElementById('omnibox-display').textContent === '${address.slice(7)}'`)
+    await showsTabs(browser, '[stays]')
+  }
 })
 
 test('a page works on while the server of the next one is awaited, and is left when it hangs later', async () => {
