@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { Skill, StepTarget } from '../../messages/skills.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
@@ -205,6 +206,8 @@ test('new ids and a new order are followed, in the tab where the run began, whil
   await says('action: Skill "Order": done')
   await becomes(() => shop.requests.filter(each => each !== 'GET /account'), recorded)
   await becomes(() => browser.evaluate(`document.querySelector('.agent-composer textarea').value`), typed)
+  // A half typed text would keep the keyboard from what a page asks.
+  browser.press('ctrl+a', 'BackSpace')
   assert.equal(await other.evaluate('document.forms[0].user.value'), '')
   assert.equal(claude.requests.length, 0)
 })
@@ -721,8 +724,11 @@ test("a replay waits for what lies over its target to go, and for the answer to 
   ]
   await invoke(browser, 'skills:save', { name: 'Return', steps: steps.map(step => ({ step })) })
   await run('Return', {})
-  await browser.until(`document.querySelector('.page-dialog')`)
-  await browser.click('.page-dialog .primary')
+  await browser.until(`document.activeElement.closest('.page-dialog')`)
+  // Nobody has read it sooner.
+  await sleep(1000)
+  browser.press('Return')
+  await browser.until(IN_COMPOSER)
   await says('action: Skill "Return": done')
   await becomes(() => shop.requests, ['GET /return', 'GET /feedback', 'GET /remark?Broken'])
 })

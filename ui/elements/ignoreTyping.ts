@@ -5,9 +5,9 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta']
 /**
  * Until the user has stopped typing for a moment, and so has seen the panel, no key but Escape acts in it. Then they can
  * fill in its fields and go from one to the next; any other key, such as the Enter behind a word, needs a moment of its
- * own.
+ * own, unless `isOverAfterPause`: they were not typing yet when the panel came.
  */
-export function ignoreTyping(panel: HTMLElement): void {
+export function ignoreTyping(panel: HTMLElement, isOverAfterPause = false): void {
   let lastKey = performance.now()
   let hasPaused = false
   panel.addEventListener(
@@ -20,7 +20,7 @@ export function ignoreTyping(panel: HTMLElement): void {
       hasPaused ||= isAfterPause
       const isText = target instanceof HTMLInputElement && key !== 'Enter'
       const isMove = /^(?:Tab$|Arrow)/.test(key)
-      if (key === 'Escape' || isAfterPause || (hasPaused && (isText || isMove))) return
+      if (key === 'Escape' || isAfterPause || (hasPaused && (isOverAfterPause || isText || isMove))) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -1,10 +1,14 @@
 import type { PageDialogAnswer, PageDialogRequest } from '../../messages/page/pageDialogs.ts'
 import type { ViewBounds } from '../../messages/tabs/pages.ts'
+import { ignoreTyping } from '../elements/ignoreTyping.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
+
+/** Whoever has just sent a message may go on with the next one. */
+const TYPING_IS_OVER = 1000
 
 /** The layer of each question, by its number. A page can ask while the browser itself asks about it. */
 const areas = new Map<number, { tabId: string; area: HTMLElement }>()
@@ -13,6 +17,8 @@ const areas = new Map<number, { tabId: string; area: HTMLElement }>()
 let beside: { tabId: string; bounds: ViewBounds } | undefined
 /** The question that was last given the keyboard. */
 let inFront: HTMLElement | undefined
+/** The field with the user's last key, and when that was. */
+let lastKey: { field?: EventTarget | null; time: number } = { time: 0 }
 /** The pane from which the user came to answer the other one's question. */
 let cameFrom: string | null = null
 
@@ -25,6 +31,12 @@ function boundsOf(tabId: string): ViewBounds | undefined {
 const areaOver = (tabId: string | null): HTMLElement | undefined =>
   [...areas.values()].findLast(each => each.tabId === tabId)?.area
 
+/** The rest of what the user is typing must not answer the question. Only a box that is always there can stand idle. */
+function isInUse(field: HTMLElement): boolean {
+  const isTyping = lastKey.field === field && performance.now() - lastKey.time < TYPING_IS_OVER
+  return isTyping || !(field instanceof HTMLTextAreaElement) || field.value !== ''
+}
+
 function place(): void {
   for (const { tabId, area } of areas.values()) {
     const bounds = boundsOf(tabId)
@@ -35,9 +47,12 @@ function place(): void {
   const before = inFront
   const selected = areaOver(webviews.selectedId)
   inFront = selected?.hidden ? undefined : selected
-  // The rest of what the user is typing must not answer the question.
-  const isKeyboardFree = !webviews.isKeyboardKept() && !webviews.typingField()
-  if (inFront && inFront !== before && isKeyboardFree) focusPageDialog(inFront)
+  if (!inFront || inFront === before) return
+  const field = webviews.typingField()
+  if (field ? isInUse(field) : webviews.isKeyboardKept()) return
+  // They may begin to write just now.
+  if (field) ignoreTyping(inFront, true)
+  focusPageDialog(inFront)
 }
 
 function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
@@ -102,6 +117,13 @@ export const pageDialogs = {
       if (JSON.stringify(beside) !== before) place()
     })
     addEventListener('resize', place)
+    addEventListener(
+      'keydown',
+      ({ target, timeStamp }) => {
+        lastKey = { field: target, time: timeStamp }
+      },
+      true,
+    )
     const takeFromPage = () => {
       if (inFront?.isConnected && !beside && webviews.isPage(document.activeElement)) focusPageDialog(inFront)
     }
