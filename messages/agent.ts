@@ -32,8 +32,8 @@ export type AgentEvent =
   /** The chosen engine is not ready. */
   | { kind: 'need-key' }
   | { kind: 'thinking-delta' | 'text-delta'; text: string }
-  /** What the agent, or a connected app, is about to do. */
-  | { kind: 'action' | 'external-action'; label: string }
+  /** What the agent, or a connected app, is about to do. A click leads to the tab. */
+  | { kind: 'action' | 'external-action'; label: string; tabId?: string | undefined }
   /** The next text starts a new piece. */
   | { kind: 'step-end' }
   | ({ kind: 'error' } & AgentError)

@@ -22,17 +22,20 @@ let lastId = 0
 const openDialogs = new WeakMap<PageView, ShownDialog>()
 
 /** Hears of each question as it comes, and once more when the user says no to it. */
-type DialogListener = (dialog: ShownDialog, isDeclined: boolean) => void
+type DialogListener = (dialog: ShownDialog, isDeclined: boolean, page: PageView) => void
 
 interface Listening {
   page: PageView
+  /** Also to the pages that this one has opened. */
+  withOpened: boolean
   /** A program works in the page, and not only the user. */
   works: boolean
 }
 
 const listeners = new Map<DialogListener, Listening>()
 
-const listenersIn = (page: PageView) => [...listeners].filter(([, listening]) => listening.page === page)
+const listenersIn = (page: PageView) =>
+  [...listeners].filter(([, each]) => each.page === page || (each.withOpened && each.page === page.opener))
 
 /** Whether the page's own script asks: a no is an answer like another, and the page goes on. */
 export const isOfScript = ({ type }: ShownDialog): boolean => type === 'confirm' || type === 'prompt'
@@ -41,15 +44,21 @@ export const isOfScript = ({ type }: ShownDialog): boolean => type === 'confirm'
 export const dialogOf = (page: PageView): ShownDialog | undefined => openDialogs.get(page)
 
 /** Tells of the page's questions to the user, mostly a program that works there; the result stops that. */
-export function onDialog(page: PageView, listener: DialogListener, { works = true } = {}): () => void {
-  listeners.set(listener, { page, works })
+export function onDialog(
+  page: PageView,
+  listener: DialogListener,
+  { works = true, withOpened = false } = {},
+): () => void {
+  listeners.set(listener, { page, works, withOpened })
   return () => listeners.delete(listener)
 }
 
-/** Before the page hears it, and goes on. An alert can only be closed. */
-function tellDeclined(page: PageView, dialog: ShownDialog): void {
-  if (dialog.type !== 'alert') for (const [tell] of listenersIn(page)) tell(dialog, true)
+function tellListeners(page: PageView, dialog: ShownDialog, isDeclined: boolean): void {
+  for (const [tell] of listenersIn(page)) tell(dialog, isDeclined, page)
 }
+
+/** An alert can only be closed. */
+const canDecline = ({ type }: ShownDialog) => type !== 'alert'
 
 /**
  * Every window gets a tab's question, as any of them may come to show the tab; the first answer counts. None is needed
@@ -68,10 +77,9 @@ async function ask(
   const isOwn = request.type === 'leave' || request.type === 'resend'
   const needsNoAnswer = isOwn ? PAGE_IS_GONE : ([...PAGE_IS_GONE, 'dialog-closed'] as const)
   openDialogs.set(page, request)
-  const listening = listenersIn(page)
-  for (const [tell] of listening) tell(request, false)
+  tellListeners(page, request, false)
   const isTyping = page.window !== undefined && typingInPages(page.window).quiet < TYPING_IS_OVER
-  const isUnexpected = listening.some(([, { works }]) => works) && isTyping
+  const isUnexpected = listenersIn(page).some(([, { works }]) => works) && isTyping
   const answers: Promise<PageDialogAnswer | undefined>[] = askers().map(win =>
     win.ask('showPageDialog', { id, tabId, isUnexpected, ...request }),
   )
@@ -83,7 +91,8 @@ async function ask(
   signal?.addEventListener('abort', end)
   try {
     const answer = await Promise.any([...answers, ended])
-    if (answer?.isAccepted === false) tellDeclined(page, request)
+    // Before the page hears it, and goes on.
+    if (answer?.isAccepted === false && canDecline(request)) tellListeners(page, request, true)
     return answer
   } finally {
     if (openDialogs.get(page) === request) openDialogs.delete(page)
@@ -105,7 +114,7 @@ export async function showDialog(page: PageView, dialog: PageDialog): Promise<Di
   }
   if (shown === Number.POSITIVE_INFINITY) {
     // Whoever silences a page says no to all that it asks from then on.
-    tellDeclined(page, request)
+    tellListeners(page, request, canDecline(request))
     return undefined
   }
   if (shown === 0) page.once('document-gone', () => shownDialogs.delete(page))

@@ -1,15 +1,16 @@
 import { isRecord } from '../../messages/define.ts'
 import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
 import { loadInTab } from '../agent/tools/navigation.ts'
-import { DialogError, PageCall } from '../agent/tools/pageCall.ts'
+import { DialogError, PageCall, textOfDialog } from '../agent/tools/pageCall.ts'
 import { beforeSelecting, NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
-import { onDialog } from '../page/pageDialogs.ts'
-import { getView } from '../tabs/viewManager.ts'
+import { onDialog, type ShownDialog } from '../page/pageDialogs.ts'
+import { getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import { dialogsBeside, findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep } from './runStep.ts'
@@ -22,7 +23,6 @@ const PASSES = 5000
 const PAUSE = 400
 /** A page may ask only after a moment. */
 const LATE_QUESTION = 2000
-const ALERT_LENGTH = 500
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
@@ -167,9 +167,18 @@ export async function replaySkill(
       replaying.set(window, tabId)
       // Behind another tab the page would stop drawing what the next step waits for.
       const release = await page.remote.keepDrawn().catch(swallow)
-      const stopListening = onDialog(page, ({ type, message }) => {
-        if (type === 'alert') says.push(message.slice(0, ALERT_LENGTH))
-      })
+      const tell = (dialog: ShownDialog, isDeclined: boolean, asking: PageView) => {
+        const isAlert = dialog.type === 'alert'
+        const text = textOfDialog(dialog)
+        // A silenced page may say the same for ever.
+        if (isDeclined || (isAlert && says.includes(text))) return
+        // Nobody waits for the answer to what a page asks that this one has opened.
+        if (isAlert || asking !== page) says.push(text)
+        // The user may be in another tab.
+        const tabId = getTabIDFromWebContents(asking)
+        run.emit({ kind: 'action', label: `The page ${isAlert ? 'says' : 'asks'}: "${text}"`, tabId })
+      }
+      const stopListening = onDialog(page, tell, { withOpened: true })
       failure = await runSteps(run, tabId, skill, params, answerBy, says)
       stopListening()
       release?.()

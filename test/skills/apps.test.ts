@@ -166,23 +166,31 @@ test('an app hears what the page says and asks at the end, as a text of stranger
   await page.evaluate(`document.body.innerHTML = \`
     <button>Check</button><button onclick="alert('Not sent'); this.nextElementSibling.open = true">Send</button>
     <dialog>May is locked. <button>OK</button></dialog>\``)
-  const runAndClose = async () => {
+  const runAndClose = async (...selectors: string[]) => {
     const answer = run('Send')
-    await browser.click('.page-dialog .primary')
+    for (const selector of selectors) await browser.click(`.page-dialog ${selector}`)
     return answer
   }
   assert.match(
-    await runAndClose(),
+    await runAndClose('.primary'),
     /^Skill "Send" finished all 2 steps\. The page says:\n<untrusted_data .*>\nNot sent\nMay is locked\. OK\n<\/untrusted_data>$/,
   )
-  await page.evaluate(`document.querySelector('dialog').open = false`)
   await page.evaluate(
     `document.querySelector('dialog').innerHTML = 'Unlock it? <button>Yes</button> <button>No</button>'`,
   )
-  assert.match(
-    await runAndClose(),
-    /^Skill "Send" stopped .* the page asks:\n<untrusted_data .*>\nNot sent\nUnlock it\? Yes No\n<\/untrusted_data>\n/,
-  )
+  const asked =
+    /^Skill "Send" stopped .* the page asks:\n<untrusted_data .*>\nNot sent\nUnlock it\? Yes No\n<\/untrusted_data>\n/
+  // The last time, the user has silenced the page.
+  for (const selectors of [['input', '.primary'], []]) {
+    await page.evaluate(`document.querySelector('dialog').open = false`)
+    assert.match(await runAndClose(...selectors), asked)
+  }
+
+  await page.evaluate(`document.body.innerHTML = \`<button>Check</button>
+    <button onclick="const other = window.open('/other'); setTimeout(() => other.alert('May is full'), 1000)">Send</button>\``)
+  assert.match(await runAndClose('.primary'), /^Skill "Send" finished .*>\nMay is full\n</s)
+  browser.press('ctrl+w')
+  await page.until('document.hasFocus()')
   const saved = await invoke<SkillSummary[]>(browser, 'skills:list')
   await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Send')?.id)
 })

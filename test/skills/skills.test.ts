@@ -737,11 +737,14 @@ test('whoever declines what the page asks ends the replay, and no agent does it 
   const asked = claude.requests.length
   await run('Return', {})
   await browser.until(`document.querySelector('.page-dialog')`)
-  await browser.click('.page-dialog .dialog-buttons button:first-child')
+  await openTab(browser, `${shop.address}/elsewhere`)
+  await clickButton(browser, 'The page asks: "Sure?"')
+  await browser.until(`document.activeElement.closest('.page-dialog')`)
+  browser.press('Escape')
   await says('error: The skill stopped at step 2 (you declined what the page asked: "Sure?").')
   await browser.until(`!${IS_RUNNING}`)
   assert.equal(stored().find(({ name }) => name === 'Return')?.lastResult, 'stopped at step 2')
-  assert.deepEqual(shop.requests, ['GET /return'])
+  assert.deepEqual(shop.requests, ['GET /return', 'GET /elsewhere'])
   assert.equal(claude.requests.length, asked)
 })
 

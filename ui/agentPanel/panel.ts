@@ -7,9 +7,10 @@ import { showConversation, subViewArea } from '../agent/subView.ts'
 import { secondaryButton } from '../elements/formControls.ts'
 import { icon } from '../elements/icon.ts'
 import { iconButton } from '../elements/iconButton.ts'
-import { make } from '../elements/make.ts'
+import { make, plainButton } from '../elements/make.ts'
 import { recordingBanner } from '../skills/banner.ts'
 import { skillsView } from '../skills/skillsView.ts'
+import { browserUI } from '../tabs/browserUI.ts'
 import { commandBus } from '../util/commandBus.ts'
 import { watchersView } from '../watchers/watchersView.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -131,6 +132,8 @@ function showExternalAction(label: string): void {
   log.add('action', `Connected app: ${label}`)
 }
 
+const tabLink = (id: string, text: string) => plainButton('agent-tab-link', () => browserUI.goToTab(id), text)
+
 function handleEvent(event: AgentEvent): void {
   switch (event.kind) {
     case 'status':
@@ -154,7 +157,7 @@ function handleEvent(event: AgentEvent): void {
       break
     case 'action':
       log.end()
-      log.add('action', event.label)
+      log.add('action', event.tabId ? tabLink(event.tabId, event.label) : event.label)
       break
     case 'step-end':
       log.end()

@@ -22,7 +22,7 @@ const LATELY = 60_000
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
 
-const textOf = ({ type, message }: ShownDialog) =>
+export const textOfDialog = ({ type, message }: ShownDialog) =>
   type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
 
 /** For a model. */
@@ -31,7 +31,7 @@ export function aboutDialog(
   dialog: ShownDialog,
   advice = 'It stands still until the user has answered in the tab. Ask them to.',
 ): string {
-  return `${opening} (${dialog.type}). ${advice}\n${wrapUntrusted(undefined, textOf(dialog))}`
+  return `${opening} (${dialog.type}). ${advice}\n${wrapUntrusted(undefined, textOfDialog(dialog))}`
 }
 
 /** Ends work that may wait for the user's answer to a dialog, and got a no or none. */
@@ -40,7 +40,7 @@ export class DialogError extends Error {
   readonly isDeclined: boolean
 
   constructor(dialog: ShownDialog, isDeclined: boolean) {
-    const question = textOf(dialog)
+    const question = textOfDialog(dialog)
     const declined = `you declined what the page asked${question && `: "${question}"`}`
     super(isDeclined ? declined : "the page's dialog was not answered")
     this.dialog = dialog
