@@ -3,6 +3,7 @@ import { clamp } from '../../../ext/clamp.ts'
 import { AGENT_PAGE_SCRIPT, type AgentPageScript, type PageReader } from '../../../messages/agent.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import { lossOfPage } from '../../../platform/protocol/session.ts'
+import { withinLimit } from '../../../platform/timeLimit.ts'
 import { dialogOf, isOfScript, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
 import { messageOf } from '../../util/errors.ts'
 import { callInPage } from '../../util/pageScript.ts'
@@ -21,6 +22,8 @@ const PROGRAMS_ANSWER = 300
 const LATELY = 60_000
 
 const LOST = { closed: 'The tab was closed.', crashed: 'The page crashed. Use navigate to load it again.' }
+
+const SILENT = 'The page did not answer in time: a script in it is still running.'
 
 export const textOfDialog = ({ type, message }: ShownDialog) =>
   type === 'leave' ? 'Leave this page? Changes may not be saved.' : message.slice(0, 500)
@@ -152,8 +155,19 @@ export class PageCall {
   /** Runs a script in the agent's world. */
   runInPage(code: string): Promise<unknown> {
     return this.step(() =>
-      this.page.remote.runIsolated(ISOLATED_WORLD, code, SCRIPT_LIMIT).catch(explainSilence),
+      this.#answerOf(this.page.remote.runIsolated(ISOLATED_WORLD, code, Number.POSITIVE_INFINITY)),
     )
+  }
+
+  /** While the page waits for the user's answer it stands still, and that time does not count. */
+  async #answerOf(running: Promise<unknown>): Promise<unknown> {
+    const late = Symbol('late')
+    for (let left = SCRIPT_LIMIT; left > 0 && !this.#ended.signal.aborted; ) {
+      const answer = await withinLimit(running, ANSWER_POLL, late)
+      if (answer !== late) return answer
+      if (!dialogOf(this.page)) left -= ANSWER_POLL
+    }
+    throw new Error(SILENT)
   }
 
   async ask<Name extends keyof AgentPageScript>(
@@ -204,5 +218,5 @@ export class PageCall {
 /** Puts the engine's word for a script that ran out of time into the model's. */
 export function explainSilence(error: unknown): never {
   if (!/no answer within/.test(messageOf(error))) throw error
-  throw new Error('The page did not answer in time: a script in it is still running.')
+  throw new Error(SILENT)
 }
