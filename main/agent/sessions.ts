@@ -33,6 +33,8 @@ export interface Actor {
   session?: AgentSession | undefined
   /** Tells the connected apps apart. */
   app?: string | undefined
+  /** By when it needs an answer, in ms since 1970: it gives up its request soon after. */
+  answerBy?: number
 }
 
 /** One task of one window, as its engine sees it. */

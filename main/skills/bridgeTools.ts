@@ -34,7 +34,7 @@ export const skillTools: BridgeTool[] = [
     },
     needsTab: false,
     describe: ({ name }) => `Running skill "${name}"`,
-    run: async ({ name, params_json = '' }, { win }) =>
-      (await forApps()).runForApp(win, String(name), String(params_json)),
+    run: async ({ name, params_json = '' }, { win, answerBy }) =>
+      (await forApps()).runForApp(win, String(name), String(params_json), answerBy),
   },
 ]

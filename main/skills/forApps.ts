@@ -8,8 +8,11 @@ import { asValues, missingValues, noteResult, replaySkill } from './replay.ts'
 import { listSkills, skills } from './skillList.ts'
 import { stepToDo } from './texts.ts'
 
-/** An app gives up a request after 60 s, and would not hear what the page waits for. */
-const ANSWER_LIMIT = 45_000
+/** For the steps, and for the user's answer to what the page asks. */
+const LEAST_TIME = 30_000
+
+const TOO_LATE =
+  'The skill was not started: the user has only just allowed this app to use Corvella, and your request would end too soon. Run the skill again now.'
 
 const block = ({ name, unattended, params, steps }: SkillSummary) => [
   `- ${name}${unattended ? '' : ' (runs only while the user watches: run_skill will refuse it)'}`,
@@ -43,8 +46,12 @@ const aboutAnswer = (stopped: string, { dialog, isDeclined }: DialogError) =>
     : `${aboutDialog(`${stopped}: the page shows a dialog`, dialog)}\n${UNANSWERED}`
 
 /** The app is an agent itself: it gets the steps that remain, and finishes them. */
-export async function runForApp(window: NativeWindow, wanted: string, json: string): Promise<string> {
-  const answerBy = Date.now() + ANSWER_LIMIT
+export async function runForApp(
+  window: NativeWindow,
+  wanted: string,
+  json: string,
+  answerBy: number,
+): Promise<string> {
   const skill = skills.all().find(each => each.name.toLowerCase() === wanted.trim().toLowerCase())
   if (!skill) throw new Error(`No skill named "${wanted}". Use list_skills.`)
   const { name, steps } = skill
@@ -59,6 +66,7 @@ export async function runForApp(window: NativeWindow, wanted: string, json: stri
   const missing = missingValues(skill, params)
   if (missing) throw new Error(`${missing}. Pass them in params_json.`)
 
+  if (answerBy - Date.now() < LEAST_TIME) throw new Error(TOO_LATE)
   const { failure, says } = await replaySkill(window, skill, params, answerBy)
   await noteResult(skill, failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : 'ok')
   if (!failure) {

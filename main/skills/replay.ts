@@ -23,6 +23,9 @@ const PASSES = 5000
 const PAUSE = 400
 /** A page may ask only after a moment. */
 const LATE_QUESTION = 2000
+/** For what ends by `answerBy`, and is told. */
+const LAST_MOMENT = 5000
+const TIME_IS_OVER = 'the time for one request is over, and this step may be done already'
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
@@ -96,12 +99,15 @@ async function runSteps(
 ): Promise<ReplayFailure | undefined> {
   const { name } = skill
   const steps = skill.steps.map(step => withValues(step, params))
+  const timeLeft = answerBy + LAST_MOMENT - Date.now()
+  const timeIsOver = Number.isFinite(timeLeft) ? AbortSignal.timeout(timeLeft) : undefined
+  const end = timeIsOver ? AbortSignal.any([signal, timeIsOver]) : signal
   emit({ kind: 'action', label: `Skill "${name}": started` })
   let open: PageDialog | undefined
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
     try {
-      signal.throwIfAborted()
+      end.throwIfAborted()
       const page = getView(tabId)
       if (!page) throw new Error('The tab was closed.')
       emit({ kind: 'action', label: numberedStep(step, index) })
@@ -131,10 +137,10 @@ async function runSteps(
       const workAndWait = (call: PageCall) => work(call).finally(() => call.sleep(0))
       // What a page asks as it loads is no part of the task.
       const mayDecline = step.t === 'navigate' || step.declines === true
-      index = await PageCall.run(page, workAndWait, { signal, answerBy, mayDecline })
+      index = await PageCall.run(page, workAndWait, { signal: end, answerBy, mayDecline })
     } catch (error) {
       // It goes on in the middle of other sentences.
-      const sentence = messageOf(error).replace(/\.$/, '')
+      const sentence = error === timeIsOver?.reason ? TIME_IS_OVER : messageOf(error).replace(/\.$/, '')
       const dialog = error instanceof DialogError ? error : undefined
       return { failedAt: index, error: sentence, tabId, isStopped: signal.aborted, dialog }
     }
@@ -146,7 +152,7 @@ async function runSteps(
 
 /**
  * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Ends with
- * the first step that fails. `answerBy`, in ms since 1970, limits how long a question of the page's may wait.
+ * the first step that fails. Soon after `answerBy`, in ms since 1970, nobody waits for the end any longer.
  */
 export async function replaySkill(
   window: NativeWindow,

@@ -2,12 +2,13 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import type { ReviewEntry, SkillStep, SkillSummary } from '../../messages/skills.ts'
 import type { PickedPart } from '../../messages/watchers.ts'
 import { clickButton, entries } from '../agent/panel.ts'
-import { callTool, profileWithBridge } from '../support/bridge.ts'
+import { APPROVAL, answerApproval, callTool, profileWithBridge } from '../support/bridge.ts'
 import { keepTrying } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { visit } from '../support/tabs.ts'
@@ -193,6 +194,38 @@ test('an app hears what the page says and asks at the end, as a text of stranger
   await page.until('document.hasFocus()')
   const saved = await invoke<SkillSummary[]>(browser, 'skills:list')
   await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Send')?.id)
+})
+
+test("no skill starts when its app would not hear of the end, and the user's time is none of the page's", async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <select name="size" onchange="confirm('Really huge?')"><option>Small<option>Huge</select><button onclick="fetch('/bought')">Buy</button>\``)
+  const steps = [
+    { t: 'select', el: { tag: 'select', name: 'size' }, value: 'Huge' },
+    { t: 'click', el: { tag: 'button', text: 'Buy' } },
+  ]
+  await invoke(browser, 'skills:save', {
+    name: 'Buy',
+    steps: steps.map(step => ({ step })),
+    unattended: true,
+  })
+  await invoke(browser, 'agent:forgetBridgeApprovals')
+  shop.requests.length = 0
+  const early = run('Buy')
+  await browser.until(APPROVAL)
+  await sleep(16_000)
+  await answerApproval(browser, 'Always allow')
+  assert.match(await early, /^Failed: The skill was not started/)
+
+  const late = run('Buy')
+  await browser.until(`document.querySelector('.page-dialog')`)
+  await sleep(16_000)
+  assert.deepEqual(shop.requests, [])
+  await browser.click('.page-dialog .primary')
+  assert.equal(await late, 'Skill "Buy" finished all 2 steps.')
+  assert.deepEqual(shop.requests, ['GET /bought'])
+  const saved = await invoke<SkillSummary[]>(browser, 'skills:list')
+  await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Buy')?.id)
 })
 
 test('Rename, Delete and Private mode work by keyboard and show in another window', async () => {

@@ -9,6 +9,8 @@ import { ALL_TOOLS, addToCatalogue, type Tool, type ToolOutput } from './catalog
 export interface ToolContext {
   /** The window that the call acts on. */
   win: NativeWindow
+  /** In ms since 1970: the caller gives up its request soon after. */
+  answerBy: number
   /** The selected tab's page, for a tool that needs a tab. */
   contents: PageView | null
   /** The page of a tab in any window, or without an id of the selected tab. Fails when there is none. */

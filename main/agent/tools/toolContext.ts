@@ -21,6 +21,7 @@ const passwordsIn = (page: PageView) => page.remote.passwords().catch(swallow)
 
 export const toolContext = (actor: Actor, { needsTab }: BridgeTool): ToolContext => ({
   win: actor.window,
+  answerBy: actor.answerBy ?? Number.POSITIVE_INFINITY,
   contents: needsTab ? selectedContents(actor) : null,
   tabContents: tabId => (tabId ? pageOfTab(tabId) : selectedContents(actor)),
   selectedTabId: () => workingTabId(actor) ?? null,
