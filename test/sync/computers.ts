@@ -42,14 +42,21 @@ export async function closePanel(browser: Browser): Promise<void> {
   await browser.until(`!document.querySelector('#sync-panel')`)
 }
 
-/** Clicks what the panel may first have to scroll to, once it takes a click. */
+/**
+ * Clicks what the panel may first have to scroll to, once it takes a click. On a busy computer the panel could scroll on
+ * before the click has come, which would hit something else then.
+ */
 export async function press(browser: Browser, selector: string): Promise<void> {
   await browser.until(`(() => {
     const element = document.querySelector(${JSON.stringify(selector)})
     element?.scrollIntoView({ block: 'center' })
-    return element !== null && element.ariaDisabled !== 'true'
+    if (!element || element.ariaDisabled === 'true') return false
+    window.isPressed = false
+    element.addEventListener('click', () => { window.isPressed = true }, { once: true })
+    return true
   })()`)
   await browser.click(selector)
+  await browser.until('window.isPressed')
 }
 
 /** Puts a text in place of what a field of the panel holds. */
