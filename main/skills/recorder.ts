@@ -17,7 +17,7 @@ import { bridgeState } from '../bridge/state.ts'
 import { isOfScript, onDialog } from '../page/pageDialogs.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { recordings } from './activity.ts'
-import { addStep, cleanStep, fieldName, withoutToday } from './steps.ts'
+import { addStep, cleanStep, fieldName, noteAnswer, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 
 /** A frame that hangs must not keep the review away. */
@@ -43,10 +43,7 @@ const followAnswers = (page: PageView, steps: SkillStep[]) =>
     page,
     (dialog, isDeclined) => {
       const last = steps.at(-1)
-      if (!last || !isOfScript(dialog)) return
-      if (isDeclined) last.declines = true
-      // Of several questions, a yes to the last can be what the step is for.
-      else delete last.declines
+      if (last && isOfScript(dialog)) noteAnswer(last, dialog.message, isDeclined)
     },
     { works: false },
   )

@@ -15,7 +15,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import { dialogsBeside, findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, isUsual, withToday, withValues } from './steps.ts'
+import { askedNames, isUsual, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 /** By then a message that goes by itself has gone. */
@@ -135,9 +135,11 @@ async function runSteps(
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again. What only looks
       // at the page passes over that question, or fails on it, so the answer is awaited at the end, too.
       const workAndWait = (call: PageCall) => work(call).finally(() => call.sleep(0))
-      // What a page asks as it loads is no part of the task.
-      const mayDecline = step.t === 'navigate' || step.declines === true
-      index = await PageCall.run(page, workAndWait, { signal: end, answerBy, mayDecline })
+      index = await PageCall.run(page, workAndWait, {
+        signal: end,
+        answerBy,
+        mayDecline: question => mayDecline(step, question),
+      })
     } catch (error) {
       // It goes on in the middle of other sentences.
       const sentence = error === timeIsOver?.reason ? TIME_IS_OVER : messageOf(error).replace(/\.$/, '')

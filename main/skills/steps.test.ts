@@ -7,6 +7,7 @@ import {
   isUsual,
   keptSteps,
   laterSteps,
+  mayDecline,
   STEP_LIMIT,
   withoutToday,
   withToday,
@@ -71,6 +72,26 @@ test('what later steps say of a value that is asked each time follows the value,
     el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
     leaves: ['Close|Call $& {Order}'],
   })
+})
+
+test('only a recorded no lets a replay go on, whatever numbers and values it is about today, and no code is kept', () => {
+  const steps = [
+    { step: { t: 'type', el, value: 'Ada 7' }, askFor: 'Line 1' },
+    { step: { t: 'click', el, declines: ['Copy for Ada 7?', '1,200 use K7F-QX. Wait?'] } },
+  ]
+  const [, click] = keptSteps(steps.map(each => ({ askFor: undefined, ...each })))
+  assert.deepEqual(click?.declines, ['Copy for {Line 1}?', 'use Wait?'])
+  const today = withValues(click!, { 'Line 1': 'Bo-9 Li' })
+  const cases: [SkillStep, question: string, isPassed: boolean][] = [
+    [today, 'Copy for Bo-9 Li?', true],
+    [today, 'Copy for Ada 7?', false],
+    [today, '35 use QT4. Wait?', true],
+    [today, 'Delete it?', false],
+    [{ t: 'click', el }, 'Delete it?', false],
+    // As older skills have it.
+    [{ t: 'click', el, declines: true }, 'Delete it?', true],
+  ]
+  for (const [step, question, isPassed] of cases) assert.equal(mayDecline(step, question), isPassed, question)
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {

@@ -10,6 +10,7 @@ import {
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 
 export const STEP_LIMIT = 200
+const TYPED_LENGTH = 5000
 
 function today(): Record<string, string> {
   const now = new Date()
@@ -47,7 +48,9 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   const step = cleanAction(sent, askFor)
   if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
   if (step && sent.pastBanner) step.pastBanner = true
-  if (step && sent.declines) step.declines = true
+  const { declines } = sent
+  if (step && declines)
+    step.declines = Array.isArray(declines) ? declines.map(each => textOf(each, TYPED_LENGTH)) : true
   return step
 }
 
@@ -64,7 +67,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t !== 'type') return undefined
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
-  const typed = param ? { param } : { value: textOf(value, 5000) }
+  const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH) }
   return { t, el, ...typed, ...((adds === 'before' || adds === 'after') && { adds }) }
 }
 
@@ -74,8 +77,12 @@ const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
 const MIN_LENGTH = 3
 
 function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
-  const { leaves } = step
-  const changed = leaves ? { ...step, leaves: leaves.map(change) } : step
+  const { leaves, declines } = step
+  const changed = {
+    ...step,
+    ...(leaves && { leaves: leaves.map(change) }),
+    ...(Array.isArray(declines) && { declines: declines.map(change) }),
+  }
   if (!('el' in changed)) return changed
   const el = { ...changed.el }
   for (const field of SAID) if (typeof el[field] === 'string') el[field] = change(el[field])
@@ -93,16 +100,40 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   return told
 }
 
+/** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
+const withoutCodes = (question: string) =>
+  question
+    .replace(/(\{[^{}]+\})|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+/** Each question comes first without a no. */
+export function noteAnswer(step: SkillStep, question: string, isDeclined: boolean): void {
+  const before = Array.isArray(step.declines) ? step.declines : []
+  const others = before.filter(each => each !== question)
+  const declines = isDeclined ? [...others, question] : others
+  if (declines.length > 0) step.declines = declines
+  else delete step.declines
+}
+
+/** Whether a replay goes on after the user's no to what the page's script asks. */
+export function mayDecline({ t, declines }: SkillStep, question: string): boolean {
+  // What a page asks as it loads is no part of the task.
+  if (t === 'navigate' || declines === true) return true
+  return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const asked: [value: string, name: string][] = []
   return sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     if (!kept) return []
-    const value = isRecord(step) && !step.sensitive ? textOf(step.value, 5000).trim() : ''
+    const value = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
     const name = askedName(kept)
     if (name && value.length >= MIN_LENGTH) asked.push([value, name])
-    return asked.reduce((told, [each, its]) => withoutValue(told, each, its), kept)
+    const told = asked.reduce((step, [each, its]) => withoutValue(step, each, its), kept)
+    return Array.isArray(told.declines) ? { ...told, declines: told.declines.map(withoutCodes) } : told
   })
 }
 

@@ -751,16 +751,18 @@ test('whoever declines what the page asks ends the replay, and no agent does it 
 test('a no that was recorded is no end of the replay', async () => {
   const show = (page: TabPage) =>
     page.evaluate(`document.body.innerHTML = \`
-      <button id="send" onclick="fetch(confirm('A copy for you, too?') ? '/copied' : '/sent')">Send</button>
+      <button id="send" onclick="fetch(!confirm('A copy of 7 pages, too?') && confirm('Send it?') ? '/sent' : '/no')">Send</button>
       <button id="file" onclick="fetch('/filed')">File</button>\``)
-  const decline = async () => {
-    await browser.click('.page-dialog .dialog-buttons button:first-child')
-    await browser.until(`!document.querySelector('.page-dialog')`)
+  const answer = async (question: string, button: string) => {
+    await browser.until(`document.querySelector('.page-dialog')?.innerText.includes('${question}')`)
+    await browser.click(`.page-dialog .dialog-buttons ${button}`)
   }
+  const no = 'button:first-child'
   const page = await beginRecording('/end')
   await show(page)
   await page.click('#send')
-  await decline()
+  await answer('A copy', no)
+  await answer('Send it?', '.primary')
   await page.click('#file')
   await counts(3)
   await clickButton(browser, 'Stop')
@@ -768,13 +770,19 @@ test('a no that was recorded is no end of the replay', async () => {
   const steps = stored().find(({ name }) => name === 'Letter')?.steps ?? []
   assert.deepEqual(
     steps.map(step => step.declines),
-    [undefined, true, undefined],
+    [undefined, ['A copy of pages, too?'], undefined],
   )
 
   await invoke(browser, 'skills:save', { name: 'Again', steps: steps.slice(1).map(step => ({ step })) })
   await show(await visit(browser, `${shop.address}/end`))
   await run('Again', {})
-  await decline()
+  await answer('A copy', no)
+  await answer('Send it?', '.primary')
   await says('action: Skill "Again": done')
   await becomes(() => shop.requests, ['GET /sent', 'GET /filed'])
+
+  await run('Again', {})
+  await answer('A copy', no)
+  await answer('Send it?', no)
+  await says('error: The skill stopped at step 1 (you declined what the page asked: "Send it?").')
 })

@@ -57,8 +57,8 @@ interface CallOptions {
   signal?: AbortSignal | undefined
   /** In ms since 1970. Until then a dialog ends nothing, unless the user declines it: a pause lasts until they answer. */
   answerBy?: number
-  /** Whether the work goes on after the user's no to what the page's script asks. */
-  mayDecline?: boolean
+  /** Whether the work goes on after the user's no to this question of the page's script. */
+  mayDecline?: (question: string) => boolean
 }
 
 /**
@@ -81,7 +81,7 @@ export class PageCall {
   static async run<Value>(
     page: PageView,
     work: (call: PageCall) => Promise<Value>,
-    { reader = 'task', signal, answerBy, mayDecline = false }: CallOptions = {},
+    { reader = 'task', signal, answerBy, mayDecline = () => false }: CallOptions = {},
   ): Promise<Value> {
     const waitsForDialogs = answerBy !== undefined
     const dialog = dialogOf(page)
@@ -106,7 +106,8 @@ export class PageCall {
     }
     const stop = onDialog(page, (shown, isDeclined) => {
       if (!isDeclined) limitAnswer(shown)
-      else if (waitsForDialogs && !(mayDecline && isOfScript(shown))) end(new DialogError(shown, true))
+      else if (waitsForDialogs && !(isOfScript(shown) && mayDecline(shown.message)))
+        end(new DialogError(shown, true))
     })
     try {
       if (dialog) {
