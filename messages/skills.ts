@@ -166,12 +166,12 @@ export interface SkillPageScript {
   choose(option: string): boolean
   /** Whether the page says something else than at the last call. */
   hasChanged(): boolean
-  /** What the dialogs say that lie over the page beside the one with the element. */
-  dialogsBeside(target: StepTarget): string[]
+  /** What the page tells beside the dialog with the element, or else with the focus: in other dialogs, and in alerts. */
+  toldBeside(target: StepTarget | undefined): string[]
   /** Those that lie over the page since the last click, and the one in which that was. `earlier` were on the page before. */
   readDialogs(earlier?: readonly string[]): PageDialog[]
-  /** What the page has told since the last click without a dialog. */
-  readAlerts(): string[]
+  /** What the page has told since the last click without a dialog. `earlier` was told on the page before. */
+  readAlerts(earlier: readonly string[]): string[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

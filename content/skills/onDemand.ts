@@ -58,7 +58,7 @@ interface LastClick {
 const wrongFields = () => [...document.querySelectorAll('[aria-invalid="true"]')].filter(isVisible)
 
 function followClicks(): LastClick {
-  const last: LastClick = { wrong: [], dialogs: { others: [] } }
+  const last: LastClick = { wrong: [], dialogs: { others: [], alerts: [] } }
   let isOn = false
   const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
   listen('click', ({ target, isTrusted }) => {
@@ -84,6 +84,12 @@ function followClicks(): LastClick {
 const world = globalThis as { corvellaLastClick?: LastClick; corvellaLastText?: string }
 world.corvellaLastClick ??= followClicks()
 const lastClick = world.corvellaLastClick
+
+/** What lay over the page at the last click, and what the page before told. */
+const withEarlier = (texts: readonly string[]): DialogsAtClick => {
+  const { own, others, alerts } = lastClick.dialogs
+  return { own, others: [...others, ...texts.map(text => ({ text }))], alerts: [...alerts, ...texts] }
+}
 
 /** Not part of the script that every page gets: a replay brings it along, into the agent's world. */
 const script: SkillPageScript = {
@@ -131,17 +137,15 @@ const script: SkillPageScript = {
     return world.corvellaLastText !== before
   },
 
-  dialogsBeside(target) {
-    const element = findTarget(target)
-    return element ? dialogsAt(element).others.map(({ text }) => text) : []
+  toldBeside(target) {
+    const element = target ? findTarget(target) : document.activeElement
+    const { others, alerts } = dialogsAt(element ?? document.body)
+    return [...others.map(({ text }) => text), ...alerts]
   },
 
-  readDialogs(earlier = []) {
-    const { own, others } = lastClick.dialogs
-    return readNewDialogs({ own, others: [...others, ...earlier.map(text => ({ text }))] })
-  },
+  readDialogs: (earlier = []) => readNewDialogs(withEarlier(earlier)),
 
-  readAlerts: () => readNewAlerts(lastClick.dialogs),
+  readAlerts: earlier => readNewAlerts(withEarlier(earlier)),
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

@@ -13,7 +13,7 @@ import { onDialog, type ShownDialog } from '../page/pageDialogs.ts'
 import { getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { dialogsBeside, findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep } from './runStep.ts'
+import { findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep, toldBeside } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, isUsual, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -43,7 +43,7 @@ export interface ReplayResult {
   says: string[]
 }
 
-/** What the page says or asks since the last step, but for `earlier` dialogs. */
+/** What the page says or asks since the last step, but for what it told `earlier`. */
 async function readNews(
   call: PageCall,
   { leaves = [] }: SkillStep,
@@ -60,7 +60,7 @@ async function readNews(
       // It may say something else today than at the recording.
       isUsual(dialog, leaves) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
     )
-    const newAlerts = await readAlerts(call)
+    const newAlerts = await readAlerts(call, earlier)
     // Many go by themselves.
     if (newAlerts.length > 0) alerts = newAlerts
     const says = news.map(({ text }) => text).join()
@@ -122,7 +122,7 @@ async function runSteps(
           return ready
         }
         const isLast = index === steps.length - 1
-        const earlier = isLast ? await dialogsBeside(call, step) : []
+        const earlier = isLast ? await toldBeside(call, step) : []
         await runStep(call, step, params, isLast)
         if (isLast) {
           const news = await readNews(call, step, earlier, answerBy)

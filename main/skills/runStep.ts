@@ -157,14 +157,14 @@ async function settleAfter(
 }
 
 /** The other page that a step brings can show them again. */
-export const dialogsBeside = async (call: PageCall, step: SkillStep): Promise<string[]> =>
-  ('el' in step && (await ask(call, 'dialogsBeside', step.el).catch(swallow))) || []
+export const toldBeside = async (call: PageCall, step: SkillStep): Promise<string[]> =>
+  (await ask(call, 'toldBeside', 'el' in step ? step.el : undefined).catch(swallow)) ?? []
 
 export const readDialogs = async (call: PageCall, earlier: readonly string[]): Promise<PageDialog[]> =>
   (await ask(call, 'readDialogs', earlier).catch(swallow)) ?? []
 
-export const readAlerts = async (call: PageCall): Promise<string[]> =>
-  (await ask(call, 'readAlerts').catch(swallow)) ?? []
+export const readAlerts = async (call: PageCall, earlier: readonly string[]): Promise<string[]> =>
+  (await ask(call, 'readAlerts', earlier).catch(swallow)) ?? []
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true

@@ -46,6 +46,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
         document.querySelector('select').dispatchEvent(new Event('change', { bubbles: true }))
       </script>`,
     '/order': 'Thank you',
+    '/closed': '<p role="alert">We close at 6.</p><p role="alert">Not sent</p>',
     '/find': `<input aria-label="Number" onchange="document.querySelector('h1').innerText = 'Order ' + this.value"><h1></h1>
       <button onclick="fetch('/printed?' + document.querySelector('h1').innerText)">Print</button>`,
     '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">

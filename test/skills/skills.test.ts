@@ -651,7 +651,10 @@ test('a question at the end is told, unless it was there when the skill was reco
   const works = `<button onclick="const dialog = this.nextElementSibling; dialog.open = globalThis.isAgain; isAgain = true;
       if (dialog.open) setTimeout(() => { dialog.innerHTML = 'Full. Wait? <button>Yes</button> <button>No</button>' }, 5000)">Send</button>
     <dialog>Sending <progress></progress></dialog>`
+  const leaves = `<button onclick="if (globalThis.isAgain) location = '/closed'; isAgain = true">Send</button>
+    <p role="alert">We close at 6.</p>`
   const cases = [
+    ['Asked', leaves, 'action: The page says: "Not sent"'],
     ['Asked', works, 'action: Skill "Asked": after this step, the page asks: "Full. Wait? Yes No"'],
     ['Asked', opens, 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
     ['Usual', opens, 'action: The page says: "Sure? Yes No"', 'action: Skill "Usual": done'],
@@ -663,6 +666,7 @@ test('a question at the end is told, unless it was there when the skill was reco
     await run(name, {})
     for (const entry of told) await says(entry)
   }
+  assert.ok(!(await entries(browser)).includes('action: The page says: "We close at 6."'))
 })
 
 test('where the page asks for a file, the agent takes over with the chooser before the user', async () => {
