@@ -169,9 +169,11 @@ export interface SkillPageScript {
   /** What the page tells beside the dialog with the element, or else with the focus: in other dialogs, and in alerts. */
   toldBeside(target: StepTarget | undefined): string[]
   /** Those that lie over the page since the last click, and the one in which that was. `earlier` were on the page before. */
-  readDialogs(earlier?: readonly string[]): PageDialog[]
+  readDialogs(earlier: readonly string[]): PageDialog[]
   /** What the page has told since the last click without a dialog. `earlier` was told on the page before. */
   readAlerts(earlier: readonly string[]): string[]
+  /** The `answers` of each dialog that lies over the page. */
+  shownAnswers(): string[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

@@ -4,7 +4,7 @@ import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../ag
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
-import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs } from './dialogs.ts'
+import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs, shownAnswers } from './dialogs.ts'
 import { withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 
@@ -143,9 +143,11 @@ const script: SkillPageScript = {
     return [...others.map(({ text }) => text), ...alerts]
   },
 
-  readDialogs: (earlier = []) => readNewDialogs(withEarlier(earlier)),
+  readDialogs: earlier => readNewDialogs(withEarlier(earlier)),
 
   readAlerts: earlier => readNewAlerts(withEarlier(earlier)),
+
+  shownAnswers,
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

@@ -1,11 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isWebAddress } from '../../ext/addresses.ts'
-import {
-  type PageDialog,
-  type ReviewEntry,
-  SKILL_PAGE_SCRIPT,
-  type SkillStep,
-} from '../../messages/skills.ts'
+import { type ReviewEntry, SKILL_PAGE_SCRIPT, type SkillStep } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -87,10 +82,10 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-async function readDialogs(page: PageView): Promise<PageDialog[]> {
-  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.readDialogs`)
+async function shownAnswers(page: PageView): Promise<string[]> {
+  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.shownAnswers`)
   const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
-  return ((await withinLimit(reading, LAST_WORDS_LIMIT)) as PageDialog[] | undefined) ?? []
+  return ((await withinLimit(reading, LAST_WORDS_LIMIT)) as string[] | undefined) ?? []
 }
 
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
@@ -98,14 +93,14 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   if (!recording) return null
   const { page, steps } = recording
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
-  let dialogs = await readDialogs(page)
-  while (dialogs.length > 0 && Date.now() - recording.steppedAt < CLOSES_WITHIN) {
+  let leaves = await shownAnswers(page)
+  while (leaves.length > 0 && Date.now() - recording.steppedAt < CLOSES_WITHIN) {
     await sleep(PAUSE)
-    dialogs = await readDialogs(page)
+    leaves = await shownAnswers(page)
   }
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)
-  if (last && dialogs.length > 0) last.leaves = dialogs.map(({ answers }) => answers)
+  if (last && leaves.length > 0) last.leaves = leaves
   recording.end()
   return steps.map(reviewEntry)
 }

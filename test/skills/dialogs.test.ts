@@ -76,6 +76,11 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(dialog('Remove the cookies of 3 colleagues?', 'Remove', 'Cancel')),
     'asks Remove|Cancel',
   ],
+  'a cart with a field': [
+    page(),
+    page(part('role="dialog"', 'inset: 0 0 0 60%', 'Sold out. <input>', ['Apply', 'Check out'])),
+    'asks Apply|Check out',
+  ],
   'somebody offers to chat': [
     page(),
     page(inCorner('How can we help? <textarea></textarea>', 'Send', 'Later')),
