@@ -8,8 +8,8 @@ const SCRIPT = `
     document.body.innerHTML = before
     const atClick = dialogsAt(document.querySelector('[data-it]'))
     document.body.innerHTML = after
-    const dialogs = readNewDialogs(atClick).map(({ answers, isQuestion, isBusy }) =>
-      (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + answers)
+    const dialogs = readNewDialogs(atClick).map(({ text, answers, isQuestion, isBusy }) =>
+      (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + (text.length < 200 ? answers : text.slice(0, 10)))
     return [...dialogs, ...readNewAlerts(atClick)]
   }`
 
@@ -58,6 +58,13 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(toast('Two seats left.')),
     page(toast('Two seats left.'), toast('<br><br>Seat 12 is taken.', 'Try again', 'Hide')),
     'Seat 12 is taken. Try again Hide',
+  ],
+  'a refusal at the end of a long dialog': [
+    page(dialog('Seat 12', '*Book')).replace('data-it', ''),
+    page(
+      dialog(`${'<p>Seat in the quiet part of the train</p>'.repeat(9)}<p role="alert">Sold out</p>`, 'Book'),
+    ),
+    'says Sold out S',
   ],
   'another price in the dialog of the click': [
     page(dialog('Seat for €14?', '*Book', '×')).replace('data-it', ''),
