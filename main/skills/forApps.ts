@@ -4,7 +4,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { aboutDialog, type DialogError } from '../agent/tools/pageCall.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
 import { recordings } from './activity.ts'
-import { asValues, missingValues, noteResult, replaySkill } from './replay.ts'
+import { asValues, missingValues, noteResult, replaySkill, resultOf } from './replay.ts'
 import { listSkills, skills } from './skillList.ts'
 import { stepToDo } from './texts.ts'
 
@@ -68,12 +68,14 @@ export async function runForApp(
 
   if (answerBy - Date.now() < LEAST_TIME) throw new Error(TOO_LATE)
   const { failure, says } = await replaySkill(window, skill, params, answerBy)
-  await noteResult(skill, failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : 'ok')
+  await noteResult(
+    skill,
+    failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : resultOf(says),
+  )
   if (!failure) {
-    const finished = `Skill "${name}" finished all ${steps.length} steps.`
-    return says.length > 0
-      ? `${finished} The page says:\n${wrapUntrusted(undefined, says.join('\n'))}`
-      : finished
+    if (says.length === 0) return `Skill "${name}" finished all ${steps.length} steps.`
+    const ran = `Skill "${name}" ran all ${steps.length} steps. Whether they have worked, see by what the page says:`
+    return `${ran}\n${wrapUntrusted(undefined, says.join('\n'))}`
   }
   if (failure.isStopped) throw new Error('Stopped by the user.')
   const stoppedAt = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}`

@@ -201,6 +201,10 @@ export async function replaySkill(
 export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
   skills.note(id, { lastRun: Date.now(), lastResult })
 
+/** "Saved" and "Your card was declined" look alike to a program. */
+export const resultOf = (says: readonly string[]): string =>
+  says.length > 0 ? 'all steps ran, and the page said something' : 'ok'
+
 /**
  * The agent works in the selected tab, and never on what the user has just declined. While a question waits, the step may
  * be half done, and would be done twice.
@@ -230,10 +234,11 @@ export async function runSkillInWindow(
   const missing = missingValues(skill, params)
   if (missing) throw new Error(missing)
 
-  const { failure } = await replaySkill(window, skill, params)
+  const { failure, says } = await replaySkill(window, skill, params)
   if (!failure) {
-    await noteResult(skill, 'ok').then(announceSkills)
-    emit(window, { kind: 'action', label: `Skill "${skill.name}": done` })
+    await noteResult(skill, resultOf(says)).then(announceSkills)
+    const end = says.length > 0 ? 'all steps ran, see what the page says' : 'done'
+    emit(window, { kind: 'action', label: `Skill "${skill.name}": ${end}` })
     return true
   }
   if (failure.open) {

@@ -174,7 +174,7 @@ test('an app hears what the page says and asks at the end, as a text of stranger
   }
   assert.match(
     await runAndClose('.primary'),
-    /^Skill "Send" finished all 2 steps\. The page says:\n<untrusted_data .*>\nNot sent\nMay is locked\. OK\n<\/untrusted_data>$/,
+    /^Skill "Send" ran all 2 steps\. Whether they have worked, see by what the page says:\n<untrusted_data .*>\nNot sent\nMay is locked\. OK\n<\/untrusted_data>$/,
   )
   await page.evaluate(
     `document.querySelector('dialog').innerHTML = 'Unlock it? <button>Yes</button> <button>No</button>'`,
@@ -189,7 +189,7 @@ test('an app hears what the page says and asks at the end, as a text of stranger
 
   await page.evaluate(`document.body.innerHTML = \`<button>Check</button>
     <button onclick="const other = window.open('/other'); setTimeout(() => other.alert('May is full'), 1000)">Send</button>\``)
-  assert.match(await runAndClose('.primary'), /^Skill "Send" finished .*>\nMay is full\n</s)
+  assert.match(await runAndClose('.primary'), /^Skill "Send" ran .*>\nMay is full\n</s)
   browser.press('ctrl+w')
   await page.until('document.hasFocus()')
   const saved = await invoke<SkillSummary[]>(browser, 'skills:list')

@@ -657,7 +657,12 @@ test('a question at the end is told, unless it was there when the skill was reco
     ['Asked', leaves, 'action: The page says: "Not sent"'],
     ['Asked', works, 'action: Skill "Asked": after this step, the page asks: "Full. Wait? Yes No"'],
     ['Asked', opens, 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
-    ['Usual', opens, 'action: The page says: "Sure? Yes No"', 'action: Skill "Usual": done'],
+    [
+      'Usual',
+      opens,
+      'action: The page says: "Sure? Yes No"',
+      'action: Skill "Usual": all steps ran, see what the page says',
+    ],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
   ] as const
   for (const [name, body, ...told] of cases) {
@@ -665,8 +670,10 @@ test('a question at the end is told, unless it was there when the skill was reco
     await page.evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`)
     await run(name, {})
     for (const entry of told) await says(entry)
+    assert.doesNotMatch((await entries(browser)).join(), /We close at 6/)
   }
-  assert.ok(!(await entries(browser)).includes('action: The page says: "We close at 6."'))
+  const { lastResult } = stored().find(({ name }) => name === 'Usual') ?? {}
+  assert.equal(lastResult, 'all steps ran, and the page said something')
 })
 
 test('where the page asks for a file, the agent takes over with the chooser before the user', async () => {
