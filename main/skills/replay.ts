@@ -43,26 +43,45 @@ export interface ReplayResult {
   says: string[]
 }
 
+const wordsOf = (text: string) => text.replace(/\d+/g, '')
+
+interface News {
+  says: string[]
+  open?: PageDialog | undefined
+}
+
+/** What the page tells by itself until `isOver`. Many a toast has gone before the page comes to rest. */
+function followAlerts(call: PageCall, earlier: readonly string[]): { texts: string[]; isOver: boolean } {
+  const alerts = { texts: [] as string[], isOver: false }
+  const follow = async () => {
+    for (; !alerts.isOver; await call.sleep(PAUSE)) {
+      const shown = await readAlerts(call, earlier)
+      // One that counts or is still being written tells nothing new.
+      const isGone = (text: string) => !shown.some(each => wordsOf(each).startsWith(wordsOf(text)))
+      alerts.texts = [...alerts.texts.filter(isGone), ...shown]
+    }
+  }
+  follow().catch(swallow)
+  return alerts
+}
+
 /** What the page says or asks since the last step, but for what it told `earlier`. */
 async function readNews(
   call: PageCall,
   { leaves = [] }: SkillStep,
   earlier: readonly string[],
+  alerts: { texts: string[] },
   answerBy: number,
-): Promise<{ says: string[]; open?: PageDialog | undefined }> {
+): Promise<News> {
   const begin = Date.now()
   let said = ''
   let changedAt = begin
   let busyAt = begin
-  let alerts: string[] = []
   for (; ; await call.sleep(PAUSE)) {
     const news = (await readDialogs(call, earlier)).map(dialog =>
       // It may say something else today than at the recording.
       isUsual(dialog, leaves) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
     )
-    const newAlerts = await readAlerts(call, earlier)
-    // Many go by themselves.
-    if (newAlerts.length > 0) alerts = newAlerts
     const says = news.map(({ text }) => text).join()
     const mayGoOn = Date.now() - begin < PROGRESS_LIMIT
     if (mayGoOn && news.some(dialog => dialog.isBusy)) busyAt = Date.now()
@@ -75,8 +94,24 @@ async function readNews(
     if (!isOver && Date.now() <= answerBy) continue
     // What lies above the question says more.
     const last = news.at(-1)
-    if (last && (isQuestion || last.isBusy)) return { says: alerts, open: last }
-    return { says: last ? [...alerts, last.text] : alerts }
+    if (last && (isQuestion || last.isBusy)) return { says: alerts.texts, open: last }
+    return { says: last ? [...alerts.texts, last.text] : alerts.texts }
+  }
+}
+
+async function runLastStep(
+  call: PageCall,
+  step: SkillStep,
+  params: SkillValues,
+  answerBy: number,
+): Promise<News> {
+  const earlier = await toldBeside(call, step)
+  const alerts = followAlerts(call, earlier)
+  try {
+    await runStep(call, step, params, true)
+    return await readNews(call, step, earlier, alerts, answerBy)
+  } finally {
+    alerts.isOver = true
   }
 }
 
@@ -122,14 +157,12 @@ async function runSteps(
           return ready
         }
         const isLast = index === steps.length - 1
-        const earlier = isLast ? await toldBeside(call, step) : []
-        await runStep(call, step, params, isLast)
         if (isLast) {
-          const news = await readNews(call, step, earlier, answerBy)
+          const news = await runLastStep(call, step, params, answerBy)
           open = news.open
           says.push(...news.says)
           for (const text of news.says) emit({ kind: 'action', label: `The page says: "${text}"` })
-        }
+        } else await runStep(call, step, params, false)
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again. What only looks

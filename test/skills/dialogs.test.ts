@@ -24,6 +24,8 @@ const inCorner = (text: string, ...buttons: string[]) =>
 const shade = part('', 'inset: 0', '', [])
 const header = part('', 'inset: 0 0 auto; z-index: 1', 'Trains', ['Home', 'Seats'])
 const toast = (text: string, ...buttons: string[]) => part('role="alert"', 'inset: 0 0 auto', text, buttons)
+const live = (list: string) =>
+  `<div aria-live="polite"><ol style="position: fixed; bottom: 0">${list}</ol></div>`
 const tour = inCorner('Do you know our tour?', 'Begin', 'Not now')
 const page = (...parts: string[]) =>
   `<h1>Train to Bonn</h1><p>Seat 12 ${button('*Book')}</p>${parts.join('')}`
@@ -59,6 +61,17 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(toast('Two seats left.'), toast('<br><br>Seat 12 is taken.', 'Try again', 'Hide')),
     'Seat 12 is taken. Try again Hide',
   ],
+  'a refusal below what is seen of the page': [
+    page(),
+    page('<p style="height: 3000px"></p><p role="alert">Seat 12 is taken.</p>'),
+    'Seat 12 is taken.',
+  ],
+  'a refusal in a list of toasts, and a cart with one more': [
+    page(live('<li>Your cart: 2 seats')),
+    page(live('<li>Your cart: 3 seats<li>Seat 12 is taken.')),
+    'Seat 12 is taken.',
+  ],
+  'a question in a frame': [page(), page(dialog('<iframe></iframe>', 'Close')), 'asks (in a frame)|Close'],
   'a refusal at the end of a long dialog': [
     page(dialog('Seat 12', '*Book')).replace('data-it', ''),
     page(
