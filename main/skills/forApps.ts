@@ -1,6 +1,8 @@
 import { isRecord } from '../../messages/define.ts'
 import type { SkillSummary, SkillValues } from '../../messages/skills.ts'
+import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { emit } from '../agent/sessions.ts'
 import { aboutDialog, type DialogError } from '../agent/tools/pageCall.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
 import { recordings } from './activity.ts'
@@ -11,8 +13,14 @@ import { stepToDo } from './texts.ts'
 /** For the steps, and for the user's answer to what the page asks. */
 const LEAST_TIME = 30_000
 
+/** For what ends by `answerBy`, and is told. */
+const LAST_MOMENT = 5000
+
 const TOO_LATE =
   'The skill was not started: the user has only just allowed this app to use Corvella, and your request would end too soon. Run the skill again now.'
+
+const GOES_ON =
+  'It goes on by itself: do not run it again, and do none of its steps. Read the page in a while to see how it ends.'
 
 const block = ({ name, unattended, params, steps }: SkillSummary) => [
   `- ${name}${unattended ? '' : ' (runs only while the user watches: run_skill will refuse it)'}`,
@@ -67,11 +75,24 @@ export async function runForApp(
   if (missing) throw new Error(`${missing}. Pass them in params_json.`)
 
   if (answerBy - Date.now() < LEAST_TIME) throw new Error(TOO_LATE)
-  const { failure, says } = await replaySkill(window, skill, params, answerBy)
-  await noteResult(
-    skill,
-    failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : resultOf(says),
-  )
+  let at = 0
+  let isLate = false
+  const onStep = (index: number) => {
+    at = index
+  }
+  const replay = replaySkill(window, skill, params, { answerBy, onStep }).then(async ended => {
+    const { failure, says } = ended
+    const result = failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : resultOf(says)
+    await noteResult(skill, result)
+    // The app does not hear it any more.
+    if (isLate) emit(window, { kind: 'action', label: `Skill "${name}": ${result}` })
+    return ended
+  })
+  const timeLeft = answerBy + LAST_MOMENT - Date.now()
+  const ended = await (Number.isFinite(timeLeft) ? withinLimit(replay, timeLeft) : replay)
+  isLate = !ended
+  if (!ended) return `Skill "${name}" still runs, at step ${at + 1} of ${steps.length}. ${GOES_ON}`
+  const { failure, says } = ended
   if (!failure) {
     if (says.length === 0) return `Skill "${name}" finished all ${steps.length} steps.`
     const ran = `Skill "${name}" ran all ${steps.length} steps. Whether they have worked, see by what the page says:`

@@ -23,9 +23,6 @@ const PASSES = 5000
 const PAUSE = 400
 /** A page may ask only after a moment. */
 const LATE_QUESTION = 2000
-/** For what ends by `answerBy`, and is told. */
-const LAST_MOMENT = 5000
-const TIME_IS_OVER = 'the time for one request is over, and this step may be done already'
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
@@ -41,6 +38,12 @@ export interface ReplayResult {
   failure: ReplayFailure | undefined
   /** The texts of the page's native alerts, and what it says at the end without asking anything. */
   says: string[]
+}
+
+interface ReplayOptions {
+  /** By when the caller needs to hear what the page waits for, in ms since 1970. Later, the replay goes on as without it. */
+  answerBy: number
+  onStep(index: number): void
 }
 
 const wordsOf = (text: string) => text.replace(/\d+/g, '')
@@ -74,6 +77,7 @@ async function readNews(
   answerBy: number,
 ): Promise<News> {
   const begin = Date.now()
+  const latestEnd = begin < answerBy ? answerBy : Number.POSITIVE_INFINITY
   let said = ''
   let changedAt = begin
   let busyAt = begin
@@ -91,7 +95,7 @@ async function readNews(
     const isOver = isQuestion
       ? Date.now() - Math.max(changedAt, busyAt) > PASSES
       : Date.now() - busyAt > LATE_QUESTION
-    if (!isOver && Date.now() <= answerBy) continue
+    if (!isOver && Date.now() <= latestEnd) continue
     // What lies above the question says more.
     const last = news.at(-1)
     if (last && (isQuestion || last.isBusy)) return { says: alerts.texts, open: last }
@@ -129,23 +133,21 @@ async function runSteps(
   tabId: string,
   skill: Skill,
   params: SkillValues,
-  answerBy: number,
+  { answerBy, onStep }: ReplayOptions,
   says: string[],
 ): Promise<ReplayFailure | undefined> {
   const { name } = skill
   const steps = skill.steps.map(step => withValues(step, params))
-  const timeLeft = answerBy + LAST_MOMENT - Date.now()
-  const timeIsOver = Number.isFinite(timeLeft) ? AbortSignal.timeout(timeLeft) : undefined
-  const end = timeIsOver ? AbortSignal.any([signal, timeIsOver]) : signal
   emit({ kind: 'action', label: `Skill "${name}": started` })
   let open: PageDialog | undefined
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
     try {
-      end.throwIfAborted()
+      signal.throwIfAborted()
       const page = getView(tabId)
       if (!page) throw new Error('The tab was closed.')
       emit({ kind: 'action', label: numberedStep(step, index) })
+      onStep(index)
       const work = async (call: PageCall) => {
         if (step.t === 'navigate') {
           await loadInTab(window, tabId, call, withToday(step.url))
@@ -169,13 +171,13 @@ async function runSteps(
       // at the page passes over that question, or fails on it, so the answer is awaited at the end, too.
       const workAndWait = (call: PageCall) => work(call).finally(() => call.sleep(0))
       index = await PageCall.run(page, workAndWait, {
-        signal: end,
+        signal,
         answerBy,
         mayDecline: question => mayDecline(step, question),
       })
     } catch (error) {
       // It goes on in the middle of other sentences.
-      const sentence = error === timeIsOver?.reason ? TIME_IS_OVER : messageOf(error).replace(/\.$/, '')
+      const sentence = messageOf(error).replace(/\.$/, '')
       const dialog = error instanceof DialogError ? error : undefined
       return { failedAt: index, error: sentence, tabId, isStopped: signal.aborted, dialog }
     }
@@ -187,13 +189,13 @@ async function runSteps(
 
 /**
  * Runs all steps as the window's one task, in the tab that is selected now, wherever the user goes meanwhile. Ends with
- * the first step that fails. Soon after `answerBy`, in ms since 1970, nobody waits for the end any longer.
+ * the first step that fails.
  */
 export async function replaySkill(
   window: NativeWindow,
   skill: Skill,
   params: SkillValues,
-  answerBy = Number.POSITIVE_INFINITY,
+  options: ReplayOptions = { answerBy: Number.POSITIVE_INFINITY, onStep: () => {} },
 ): Promise<ReplayResult> {
   if (isRunning(window)) throw new Error('The agent is already working in this window.')
   const tabId = workingTabId({ window })
@@ -220,7 +222,7 @@ export async function replaySkill(
         run.emit({ kind: 'action', label: `The page ${isAlert ? 'says' : 'asks'}: "${text}"`, tabId })
       }
       const stopListening = onDialog(page, tell, { withOpened: true })
-      failure = await runSteps(run, tabId, skill, params, answerBy, says)
+      failure = await runSteps(run, tabId, skill, params, options, says)
       stopListening()
       release?.()
       replaying.delete(window)

@@ -228,6 +228,23 @@ test("no skill starts when its app would not hear of the end, and the user's tim
   await invoke(browser, 'skills:delete', saved.find(({ name }) => name === 'Buy')?.id)
 })
 
+test("a skill that outlasts its app's request goes on, and is not run twice", async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <button onclick="fetch('/built'); let left = 52
+      const timer = setInterval(() => { go.disabled = --left > 0; time.textContent = left; if (!left) clearInterval(timer) }, 1000)">Build</button>
+    <button id="go" disabled onclick="fetch('/released')">Release</button><p id="time"></p>\``)
+  const steps = ['Build', 'Release'].map(text => ({ step: { t: 'click', el: { tag: 'button', text } } }))
+  await invoke(browser, 'skills:save', { name: 'Release', steps, unattended: true })
+  shop.requests.length = 0
+  assert.match(await run('Release'), /^Skill "Release" still runs, at step 2 of 2\. /)
+  assert.match(await run('Release'), /^Failed: .*already working/)
+  await becomes(() => shop.requests, ['GET /built', 'GET /released'])
+  const saved = () => invoke<SkillSummary[]>(browser, 'skills:list').then(all => all.at(-1))
+  await becomes(async () => (await saved())?.lastResult, 'ok')
+  await invoke(browser, 'skills:delete', (await saved())?.id)
+})
+
 test('Rename, Delete and Private mode work by keyboard and show in another window', async () => {
   await showView(browser, 'Skills')
   const second = await openSecondWindow(browser)

@@ -96,7 +96,10 @@ export class PageCall {
     const onStopped = () => end(signal?.reason)
     signal?.addEventListener('abort', onStopped)
     const limitAnswer = async (shown: ShownDialog) => {
-      await sleep(clamp((answerBy ?? 0) - Date.now(), PROGRAMS_ANSWER, ANSWER_LIMIT))
+      const left = (answerBy ?? 0) - Date.now()
+      // Whoever needed the answer by then has gone, and the work goes on.
+      const isPast = waitsForDialogs && left < 0
+      await sleep(isPast ? ANSWER_LIMIT : clamp(left, PROGRAMS_ANSWER, ANSWER_LIMIT))
       if (dialogOf(page) !== shown) return
       end(
         waitsForDialogs
