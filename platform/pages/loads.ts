@@ -25,7 +25,7 @@ import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
 import type { Residence } from './residence.ts'
 import type { RunningPage } from './runningPage.ts'
-import { hangs, isPrinting, makesWay } from './unload.ts'
+import { hangs, isPrinting, makesWay, whenAwake } from './unload.ts'
 
 /** The user may be asked first whether to leave the page. */
 const BEGINNING_LIMIT = 1000
@@ -352,19 +352,26 @@ export class PageLoads {
     this.#isStopped = true
     const running = await this.#residence.page.catch(swallow)
     if (!running) return
-    const { guest, navigation, departure } = running
-    // The next page is there, and waits for the last word of one that hangs. That one can only be had anew.
-    if (navigation.isComing && (await this.#isHung)) {
-      await this.#page.renew(await this.getNavigationHistory())
+    if (await this.#isHeldUp()) {
+      // One that hangs from its first line on has not told of itself, and gives way after all.
+      const { history } = this.#residence
+      if (history.entries.length > 0) await this.#page.renew(history)
       return
     }
+    const { guest, navigation, departure } = running
     if (!canEnd(navigation)) return
-    this.#departures++
-    const { nextAddress } = navigation
+    const { nextAddress, isComing } = navigation
+    // Too late where the page hangs only in its last words: it goes all the same.
+    if (!isComing) this.#departures++
     const isTold = departure.isAtServer
     await guest.command('stop')
     // The engine says nothing of a load that still waits for the page before.
     if (nextAddress !== undefined && !isTold) this.#tellStopped(nextAddress)
+  }
+
+  /** Whether the next page is there, and waits for the last word of one that hangs. That one can only be had anew. */
+  async #isHeldUp(): Promise<boolean> {
+    return this.#residence.running?.navigation.isComing === true && this.#isHung
   }
 
   #tellStopped(url: string): void {
@@ -373,6 +380,7 @@ export class PageLoads {
 
   async #goTo(offset: number): Promise<void> {
     const running = await this.#residence.page
+    if (offset < 0 && (await this.#isHeldUp())) return this.stay()
     const next: Way = ({ activeIndex, entries }) =>
       entries[activeIndex + offset] && { activeIndex: activeIndex + offset, entries }
     if (await this.#isOvertaking(running)) {
@@ -407,7 +415,8 @@ export class PageLoads {
 
   /** Settles when the page that the program sends for now is there, or won't come soon. */
   async whenThere(): Promise<void> {
-    if (!this.isSent) return
+    if (!this.isSent && !(await this.#isHeldUp())) return
+    const { running } = this.#residence
     const end = new AbortController()
     const arrivals = ['did-navigate', 'did-stop-loading'].map(name =>
       once(this.#page, name, { signal: end.signal }).catch(swallow),
@@ -415,7 +424,7 @@ export class PageLoads {
     const arrival = Promise.race(arrivals).then(() => true)
     const isThere = await withinLimit(arrival, HANDOVER_LIMIT)
     // One that hangs would not pass on the keys with which the user wants to go elsewhere, or to stay.
-    if (!isThere && (await this.#isHung)) await arrival
+    if (!isThere && running && (await this.#isHung)) await Promise.race([arrival, whenAwake(running.guest)])
     end.abort()
   }
 

@@ -54,6 +54,17 @@ export async function interruptIfHung(session: Session): Promise<void> {
   if (await hangs(session)) await endScript(session)
 }
 
+/** Settles when a page that hangs works again, or is gone. */
+export async function whenAwake({ command }: Guest): Promise<void> {
+  const answer = () => command('runNothing').catch(swallow)
+  for (let isAwake = false; !isAwake; ) {
+    await answer()
+    // It may have answered between two of its scripts.
+    await sleep(PAUSE)
+    isAwake = await isSettled(answer(), PAUSE)
+  }
+}
+
 interface NextPage {
   /** Without one that is still to come, a page that was left stays. */
   isAwaited(): boolean
