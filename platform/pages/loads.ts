@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
@@ -31,6 +30,9 @@ import { hangs, isPrinting, makesWay, whenAwake } from './unload.ts'
 const BEGINNING_LIMIT = 1000
 /** For so long the page before goes without the keyboard when the next one is on its way, whose server may be slow. */
 const HANDOVER_LIMIT = 1000
+
+/** What a server has answered becomes a page soon, unless the process hangs in which the engine begins it. */
+const ARRIVAL_LIMIT = 8000
 
 /** When a page is there, the answer to the call that has loaded it is, too, but on a busy computer. */
 const FORGOTTEN_AFTER = 2000
@@ -86,6 +88,8 @@ export class PageLoads {
   #departures = 0
   /** Whether the page hangs that the user leaves. */
   #isHung = Promise.resolve(false)
+  #onArrival = () => {}
+  #arrival = this.#nextArrival()
   /** Until the first address that was asked for is there, and after a crash until the next one is. */
   firstDocument: Promise<void> | undefined
 
@@ -100,6 +104,19 @@ export class PageLoads {
       this.#isHung = Promise.resolve(false)
       // The page before can tell of itself late.
       if (!this.isSent) this.#guess = undefined
+    })
+    for (const name of ['did-navigate', 'did-stop-loading'] as const) {
+      page.on(name, () => {
+        this.#onArrival()
+        this.#arrival = this.#nextArrival()
+      })
+    }
+  }
+
+  /** Settles when the next page is there, or no longer on its way. */
+  #nextArrival(): Promise<true> {
+    return new Promise(resolve => {
+      this.#onArrival = () => resolve(true)
     })
   }
 
@@ -200,15 +217,26 @@ export class PageLoads {
         await watchConnection(this.#context.engine, running.guest.targetId, host, onSilence)
       }
       if (!isWanted()) return
-      if (await this.#begin(running, url, isInstead))
+      const isFirst = this.#awaitsFirstPage
+      if (await this.#begin(running, url, isInstead)) {
         running.navigation.isComing = running.navigation.awaitsDocument
-      else this.#onRefused(url)
+        if (isFirst) this.#followFirst(running, next).catch(swallow)
+      } else this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
       if (!URL.canParse(url)) this.#refuse(url, -300, 'ERR_INVALID_URL')
     } finally {
       this.#asked--
     }
+  }
+
+  /** A site's worker can have kept the process of a page that hung, and the site's next tab would begin there. */
+  async #followFirst(running: RunningPage, way: Way): Promise<void> {
+    const turn = this.#usersTurn
+    await sleep(ARRIVAL_LIMIT)
+    const isStuck = running.navigation.isComing && this.#residence.running === running
+    const history = way(this.#residence.history)
+    if (isStuck && history && turn === this.#usersTurn) await this.#page.renew(history)
   }
 
   /**
@@ -417,15 +445,11 @@ export class PageLoads {
   async whenThere(): Promise<void> {
     if (!this.isSent && !(await this.#isHeldUp())) return
     const { running } = this.#residence
-    const end = new AbortController()
-    const arrivals = ['did-navigate', 'did-stop-loading'].map(name =>
-      once(this.#page, name, { signal: end.signal }).catch(swallow),
-    )
-    const arrival = Promise.race(arrivals).then(() => true)
-    const isThere = await withinLimit(arrival, HANDOVER_LIMIT)
-    // One that hangs would not pass on the keys with which the user wants to go elsewhere, or to stay.
-    if (!isThere && running && (await this.#isHung)) await Promise.race([arrival, whenAwake(running.guest)])
-    end.abort()
+    const arrival = this.#arrival
+    if ((await withinLimit(arrival, HANDOVER_LIMIT)) || !running) return
+    // One that hangs, or stands still in its debugger, would not pass on the keys with which the user wants to stay.
+    const mayHang = running.devTools.isOpen || (await this.#isHung)
+    if (mayHang) await Promise.race([arrival, whenAwake(running.guest)])
   }
 
   awaitFirstDocument(): void {

@@ -1,4 +1,4 @@
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import type { Json } from '../../messages/define.ts'
 import type { EditCommand, NavigationHistory } from '../../messages/tabs/pages.ts'
 import type { DocumentEnd } from '../../messages/viewers.ts'
@@ -7,7 +7,6 @@ import type { FindEnd } from '../inPage/find/index.ts'
 import type { BoundKey, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate, evaluateIsolated } from '../protocol/evaluate.ts'
-import type { Session } from '../protocol/session.ts'
 import type { PageRequest } from '../requests.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
 import { capture, capturePreview } from './capture.ts'
@@ -75,9 +74,6 @@ let lastId = 0
 
 /** Of the pages that have opened one another, the first. */
 const rootOf = (page: PageView): PageView => (page.opener ? rootOf(page.opener) : page)
-
-/** Documents with different ones never share a process, unless one page has opened the other. */
-const domainOf = (url = '') => URL.parse(url)?.hostname.split('.').slice(-2).join('.')
 
 /**
  * A tab's page. It exists at once; what is asked of it early is done, in order, as soon as the engine has it. It
@@ -217,34 +213,21 @@ export class PageView extends EventEmitter<PageEvents> {
     const asked = Date.now()
     const { guest } = await this.#residence.page
     const hasKeyboard = await callWindow(guest.window, 'hasKeyboard', guest.id)
-    const domain = domainOf(this.live?.frames.main?.url)
     this.#loads.awaitFirstDocument()
     this.#residence
       .renew(history)
-      .then(() => this.#freeNeighbours(domain))
+      .then(() => this.#freeRelatives())
       .catch(swallow)
     if (this.#shownIn) await this.#command('show')
     if (hasKeyboard) await this.focus(asked)
   }
 
-  /** What hangs in a page that is gone still holds up all that shares its process. */
-  async #freeNeighbours(domain: string | undefined): Promise<void> {
-    const sessions = new Set<Session>()
-    for (const [frameId, { page, frames }] of this.#context.owners) {
-      const document = frames.byId(frameId)
-      const session = document?.session ?? page.live?.guest.session
-      const mayShare = rootOf(page) === rootOf(this) || domainOf(document?.url) === domain
-      if (session && page !== this && mayShare) sessions.add(session)
-    }
-    await Promise.all([...sessions].map(interruptIfHung))
-    // The site's worker keeps the process, in which the next tab would begin. To end it holds up what the new page loads.
-    await once(this, 'did-stop-loading')
-    const { browser } = this.#context.engine
-    const { targetInfos } = await browser.send('Target.getTargets')
-    const workers = targetInfos.filter(
-      ({ type, url }) => type === 'service_worker' && domainOf(url) === domain,
-    )
-    await Promise.all(workers.map(({ targetId }) => browser.send('Target.closeTarget', { targetId })))
+  /** What hangs in a page that is gone still holds up those that it was tied to: they share its process. */
+  async #freeRelatives(): Promise<void> {
+    const root = rootOf(this)
+    const pages = new Set([...this.#context.owners.values()].map(({ page }) => page))
+    const relatives = [...pages].filter(page => page !== this && rootOf(page) === root)
+    await Promise.all(relatives.map(({ live }) => live && interruptIfHung(live.guest.session)))
   }
 
   /** Hides the page, which lives on. */
