@@ -53,6 +53,8 @@ export type SkillStep = (
 ) & {
   /** What could be answered in each dialog that lay over the page after it when it was recorded. */
   leaves?: string[]
+  /** The title of the page with which the task ended when it was recorded. */
+  endsAs?: string
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
   /** The step before has only answered a banner about cookies, which may come no more. */

@@ -5,9 +5,11 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { emit } from '../agent/sessions.ts'
 import { aboutDialog, type DialogError } from '../agent/tools/pageCall.ts'
 import { wrapUntrusted } from '../agent/untrusted.ts'
+import { dialogOf } from '../page/pageDialogs.ts'
+import { getView } from '../tabs/viewManager.ts'
 import { recordings } from './activity.ts'
-import { asValues, missingValues, noteResult, replaySkill, resultOf } from './replay.ts'
-import { listSkills, skills } from './skillList.ts'
+import { asValues, endOf, missingValues, noteResult, replaySkill, resultOf } from './replay.ts'
+import { announceSkills, listSkills, skills } from './skillList.ts'
 import { stepToDo } from './texts.ts'
 
 /** For the steps, and for the user's answer to what the page asks. */
@@ -48,6 +50,10 @@ const DECLINED =
 const UNANSWERED =
   'The skill ended there. If they accept, this step is done: read the page, and go on with the next one. If they decline, do not do it by other means without asking them.'
 
+const STOPPED = 'Stopped by the user.'
+const STILL_OPEN =
+  'If they accept it, the step is done all the same: read the page before you say what was done.'
+
 const aboutAnswer = (stopped: string, { dialog, isDeclined }: DialogError) =>
   isDeclined
     ? aboutDialog(`${stopped}: the user declined the page's dialog`, dialog, DECLINED)
@@ -76,21 +82,19 @@ export async function runForApp(
 
   if (answerBy - Date.now() < LEAST_TIME) throw new Error(TOO_LATE)
   let at = 0
-  let isLate = false
   const onStep = (index: number) => {
     at = index
   }
   const replay = replaySkill(window, skill, params, { answerBy, onStep }).then(async ended => {
     const { failure, says } = ended
-    const result = failure ? `stopped at step ${failure.failedAt + 1} (connected app)` : resultOf(says)
-    await noteResult(skill, result)
-    // The app does not hear it any more.
-    if (isLate) emit(window, { kind: 'action', label: `Skill "${name}": ${result}` })
+    const stopped = failure && `stopped at step ${failure.failedAt + 1}`
+    await noteResult(skill, stopped ? `${stopped} (connected app)` : resultOf(says)).then(announceSkills)
+    const end = stopped ? `${stopped} (${failure.error})` : endOf(says)
+    emit(window, { kind: 'action', label: `Skill "${name}": ${end}` })
     return ended
   })
   const timeLeft = answerBy + LAST_MOMENT - Date.now()
   const ended = await (Number.isFinite(timeLeft) ? withinLimit(replay, timeLeft) : replay)
-  isLate = !ended
   if (!ended) return `Skill "${name}" still runs, at step ${at + 1} of ${steps.length}. ${GOES_ON}`
   const { failure, says } = ended
   if (!failure) {
@@ -98,7 +102,13 @@ export async function runForApp(
     const ran = `Skill "${name}" ran all ${steps.length} steps. Whether they have worked, see by what the page says:`
     return `${ran}\n${wrapUntrusted(undefined, says.join('\n'))}`
   }
-  if (failure.isStopped) throw new Error('Stopped by the user.')
+  if (failure.isStopped) {
+    const page = getView(failure.tabId)
+    const open = page && dialogOf(page)
+    throw new Error(
+      open ? aboutDialog(`${STOPPED} The page still shows a dialog`, open, STILL_OPEN) : STOPPED,
+    )
+  }
   const stoppedAt = `Skill "${name}" stopped at step ${failure.failedAt + 1} of ${steps.length}`
   if (failure.dialog) return aboutAnswer(stoppedAt, failure.dialog)
   if (failure.open) {

@@ -94,13 +94,14 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   const { page, steps } = recording
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
   let leaves = await shownAnswers(page)
-  while (leaves.length > 0 && Date.now() - recording.steppedAt < CLOSES_WITHIN) {
+  while ((leaves.length > 0 || page.isLoading()) && Date.now() - recording.steppedAt < CLOSES_WITHIN) {
     await sleep(PAUSE)
     leaves = await shownAnswers(page)
   }
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)
   if (last && leaves.length > 0) last.leaves = leaves
+  if (last) last.endsAs = page.title
   recording.end()
   return steps.map(reviewEntry)
 }

@@ -15,7 +15,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import { findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep, toldBeside } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, isUsual, mayDecline, withToday, withValues } from './steps.ts'
+import { askedNames, isUsual, isUsualEnd, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 /** By then a message that goes by itself has gone. */
@@ -162,8 +162,10 @@ async function runSteps(
         if (isLast) {
           const news = await runLastStep(call, step, params, answerBy)
           open = news.open
-          says.push(...news.says)
-          for (const text of news.says) emit({ kind: 'action', label: `The page says: "${text}"` })
+          const isSilent = !open && news.says.length === 0
+          const told = isSilent && !isUsualEnd(step, page.title) ? [page.title] : news.says
+          says.push(...told)
+          for (const text of told) emit({ kind: 'action', label: `The page says: "${text}"` })
         } else await runStep(call, step, params, false)
         return index + 1
       }
@@ -240,6 +242,10 @@ export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>
 export const resultOf = (says: readonly string[]): string =>
   says.length > 0 ? 'all steps ran, and the page said something' : 'ok'
 
+/** The same for the user, who has the page before them. */
+export const endOf = (says: readonly string[]): string =>
+  says.length > 0 ? 'all steps ran, see what the page says' : 'done'
+
 /**
  * The agent works in the selected tab, and never on what the user has just declined. While a question waits, the step may
  * be half done, and would be done twice.
@@ -272,8 +278,7 @@ export async function runSkillInWindow(
   const { failure, says } = await replaySkill(window, skill, params)
   if (!failure) {
     await noteResult(skill, resultOf(says)).then(announceSkills)
-    const end = says.length > 0 ? 'all steps ran, see what the page says' : 'done'
-    emit(window, { kind: 'action', label: `Skill "${skill.name}": ${end}` })
+    emit(window, { kind: 'action', label: `Skill "${skill.name}": ${endOf(says)}` })
     return true
   }
   if (failure.open) {

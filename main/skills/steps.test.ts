@@ -5,6 +5,7 @@ import {
   addStep,
   cleanStep,
   isUsual,
+  isUsualEnd,
   keptSteps,
   laterSteps,
   mayDecline,
@@ -92,6 +93,16 @@ test('only a recorded no lets a replay go on, whatever numbers and values it is 
     [{ t: 'click', el, declines: true }, 'Delete it?', true],
   ]
   for (const [step, question, isPassed] of cases) assert.equal(mayDecline(step, question), isPassed, question)
+})
+
+test('another page at the end is news, whatever numbers and values its title is about today', () => {
+  const steps = [
+    { step: { t: 'type', el, value: 'Ada Low' }, askFor: 'Name' },
+    { step: { t: 'click', el, endsAs: 'Ticket #42 of Ada Low' }, askFor: undefined },
+  ]
+  const today = withValues(keptSteps(steps)[1]!, { Name: 'Bo Li' })
+  assert.ok(isUsualEnd(today, 'Ticket #43 of Bo Li'))
+  assert.ok(!isUsualEnd(today, 'Is this a duplicate?'))
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {

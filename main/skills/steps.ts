@@ -47,6 +47,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (!isRecord(sent)) return undefined
   const step = cleanAction(sent, askFor)
   if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
+  if (step && sent.endsAs) step.endsAs = textOf(sent.endsAs, 200)
   if (step && sent.pastBanner) step.pastBanner = true
   const { declines } = sent
   if (step && declines)
@@ -77,10 +78,11 @@ const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
 const MIN_LENGTH = 3
 
 function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
-  const { leaves, declines } = step
+  const { leaves, declines, endsAs } = step
   const changed = {
     ...step,
     ...(leaves && { leaves: leaves.map(change) }),
+    ...(endsAs && { endsAs: change(endsAs) }),
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
   }
   if (!('el' in changed)) return changed
@@ -101,8 +103,8 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
 }
 
 /** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
-const withoutCodes = (question: string) =>
-  question
+const withoutCodes = (text: string) =>
+  text
     .replace(/(\{[^{}]+\})|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
     .replace(/\s+/g, ' ')
     .trim()
@@ -123,6 +125,10 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
   return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
 }
 
+/** Whether a task ends with the page that it led to at the recording: a site may refuse on another. */
+export const isUsualEnd = ({ endsAs }: SkillStep, title: string): boolean =>
+  !endsAs || withoutCodes(endsAs) === withoutCodes(title)
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const asked: [value: string, name: string][] = []
@@ -133,7 +139,9 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     const name = askedName(kept)
     if (name && value.length >= MIN_LENGTH) asked.push([value, name])
     const told = asked.reduce((step, [each, its]) => withoutValue(step, each, its), kept)
-    return Array.isArray(told.declines) ? { ...told, declines: told.declines.map(withoutCodes) } : told
+    if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
+    if (told.endsAs) told.endsAs = withoutCodes(told.endsAs)
+    return told
   })
 }
 

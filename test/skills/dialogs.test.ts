@@ -71,7 +71,11 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(live('<li>Your cart: 3 seats<li>Seat 12 is taken.')),
     'Seat 12 is taken.',
   ],
-  'a question in a frame': [page(), page(dialog('<iframe></iframe>', 'Close')), 'asks (in a frame)|Close'],
+  'a question in a frame': [
+    page(),
+    page(dialog('<iframe></iframe>', 'Close')),
+    'asks something in a frame|Close',
+  ],
   'a refusal at the end of a long dialog': [
     page(dialog('Seat 12', '*Book')).replace('data-it', ''),
     page(

@@ -644,6 +644,10 @@ test('a question at the end is told, unless it was there when the skill was reco
     name: 'Usual',
     steps: [steps[0], { step: { ...send, leaves: ['Yes|No'] } }],
   })
+  await invoke(browser, 'skills:save', {
+    name: 'Thanked',
+    steps: [steps[0], { step: { ...send, endsAs: 'Thank you' } }],
+  })
   const opens = `<button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
     <dialog>Sure? <button>Yes</button> <button>No</button></dialog>`
   const stays = `<dialog open><b>€14</b> <button onclick="this.previousElementSibling.textContent = '€38'">Send</button>
@@ -663,6 +667,7 @@ test('a question at the end is told, unless it was there when the skill was reco
       'action: The page says: "Sure? Yes No"',
       'action: Skill "Usual": all steps ran, see what the page says',
     ],
+    ['Thanked', '<button>Send</button>', 'action: The page says: "Shop /end"'],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
   ] as const
   for (const [name, body, ...told] of cases) {
