@@ -7,6 +7,7 @@ import { neighbours } from '../neighbours.ts'
 import { readerView } from '../readerView/readerView.ts'
 import { BROWSER_ICON, setPicture } from '../util/pictures.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews/webviews.ts'
 import { progressBar } from './progressBar.ts'
 import { tabAudio } from './tabAudio.ts'
 
@@ -67,7 +68,11 @@ function titleOf(tab: TabRecord): string {
 }
 
 function tooltipOf(tab: TabRecord): string {
-  const notes = [tab.private && ` (${l('privateTab')})`, tab.pinned && ' (pinned)']
+  const notes = [
+    tab.private && ` (${l('privateTab')})`,
+    tab.pinned && ' (pinned)',
+    webviews.waitingTabs.has(tab.id) && ' (waiting for your answer)',
+  ]
   return withoutTurns(titleOf(tab)) + notes.filter(Boolean).join('')
 }
 
@@ -96,6 +101,7 @@ function updateSiteIcon(image: HTMLImageElement, tab: TabRecord): void {
 export function updateTabElement(element: HTMLElement, tab: TabRecord): void {
   element.title = tooltipOf(tab)
   element.classList.toggle('corv-pinned', tab.pinned === true)
+  element.classList.toggle('is-asking', webviews.waitingTabs.has(tab.id))
   element.querySelector('.title')!.textContent = titleOf(tab)
 
   updateSiteIcon(element.querySelector<HTMLImageElement>('.tab-favicon')!, tab)

@@ -3,6 +3,7 @@ import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { ignoreTyping } from '../elements/ignoreTyping.ts'
 import { focusPageDialog, showPageDialog } from '../elements/pageDialog.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
+import { tabBar } from '../navbar/tabBar.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc } from '../util/ipc.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -73,6 +74,7 @@ function layArea({ id, tabId }: PageDialogRequest): HTMLElement {
     const latest = areaOver(tabId)
     if (latest) focusPageDialog(latest)
   })
+  tabBar.updateTab(tabId)
   return area
 }
 
@@ -93,6 +95,7 @@ async function show(request: PageDialogRequest): Promise<PageDialogAnswer> {
     return answer
   }
   webviews.waitingTabs.delete(tabId)
+  tabBar.updateTab(tabId)
   if (tabId !== webviews.selectedId) return answer
   if (pane !== null && pane === beside?.tabId) {
     browserUI.switchToTab(pane)
