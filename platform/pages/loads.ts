@@ -233,7 +233,7 @@ export class PageLoads {
   /** A site's worker can have kept the process of a page that hung, and the site's next tab would begin there. */
   async #followFirst(running: RunningPage, way: Way): Promise<void> {
     const turn = this.#usersTurn
-    await sleep(ARRIVAL_LIMIT)
+    await sleep(ARRIVAL_LIMIT, undefined, { ref: false })
     const isStuck = running.navigation.isComing && this.#residence.running === running
     const history = way(this.#residence.history)
     if (isStuck && history && turn === this.#usersTurn) await this.#page.renew(history)
