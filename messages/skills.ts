@@ -53,7 +53,7 @@ export type SkillStep = (
 ) & {
   /** What could be answered in each dialog that lay over the page after it when it was recorded. */
   leaves?: string[]
-  /** The title of the page with which the task ended when it was recorded. */
+  /** What lasts of the title of the page with which the task ended when it was recorded. */
   endsAs?: string
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
@@ -176,6 +176,8 @@ export interface SkillPageScript {
   readAlerts(earlier: readonly string[]): string[]
   /** The `answers` of each dialog that lies over the page. */
   shownAnswers(): string[]
+  /** The page's title without its dates, prices and counts. */
+  lastingTitle(): string
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

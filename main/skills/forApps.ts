@@ -89,7 +89,8 @@ export async function runForApp(
     const { failure, says } = ended
     const stopped = failure && `stopped at step ${failure.failedAt + 1}`
     await noteResult(skill, stopped ? `${stopped} (connected app)` : resultOf(says)).then(announceSkills)
-    const end = stopped ? `${stopped} (${failure.error})` : endOf(says)
+    const why = failure?.isStopped ? '' : ` (${failure?.error})`
+    const end = stopped ? stopped + why : endOf(says)
     emit(window, { kind: 'action', label: `Skill "${name}": ${end}` })
     return ended
   })

@@ -1,6 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isWebAddress } from '../../ext/addresses.ts'
-import { type ReviewEntry, SKILL_PAGE_SCRIPT, type SkillStep } from '../../messages/skills.ts'
+import {
+  type ReviewEntry,
+  SKILL_PAGE_SCRIPT,
+  type SkillPageScript,
+  type SkillStep,
+} from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -82,11 +87,13 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-async function shownAnswers(page: PageView): Promise<string[]> {
-  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.shownAnswers`)
+function ask<Name extends 'shownAnswers' | 'lastingTitle'>(page: PageView, name: Name) {
+  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`)
   const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
-  return ((await withinLimit(reading, LAST_WORDS_LIMIT)) as string[] | undefined) ?? []
+  return withinLimit(reading as Promise<ReturnType<SkillPageScript[Name]> | undefined>, LAST_WORDS_LIMIT)
 }
+
+const shownAnswers = async (page: PageView) => (await ask(page, 'shownAnswers')) ?? []
 
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
   const recording = recordings.get(window)
@@ -98,10 +105,11 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
     await sleep(PAUSE)
     leaves = await shownAnswers(page)
   }
+  const title = await ask(page, 'lastingTitle')
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)
   if (last && leaves.length > 0) last.leaves = leaves
-  if (last) last.endsAs = page.title
+  if (last && title !== undefined) last.endsAs = title
   recording.end()
   return steps.map(reviewEntry)
 }

@@ -13,7 +13,15 @@ import { onDialog, type ShownDialog } from '../page/pageDialogs.ts'
 import { getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep, toldBeside } from './runStep.ts'
+import {
+  findStep,
+  PROGRESS_LIMIT,
+  readAlerts,
+  readDialogs,
+  readTitle,
+  runStep,
+  toldBeside,
+} from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, isUsual, isUsualEnd, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -23,6 +31,7 @@ const PASSES = 5000
 const PAUSE = 400
 /** A page may ask only after a moment. */
 const LATE_QUESTION = 2000
+const LATE_TITLE = 3000
 
 export interface ReplayFailure extends StepFailure {
   tabId: string
@@ -103,6 +112,15 @@ async function readNews(
   }
 }
 
+/** The page's title, if the task has ended elsewhere than at the recording. Some pages change theirs late, or blink. */
+async function readOtherEnd(call: PageCall, step: SkillStep, answerBy: number): Promise<string[]> {
+  for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
+    const title = await readTitle(call)
+    if (title === undefined || isUsualEnd(step, title)) return []
+    if (Date.now() > Math.min(begin + LATE_TITLE, answerBy)) return [call.page.title]
+  }
+}
+
 async function runLastStep(
   call: PageCall,
   step: SkillStep,
@@ -113,7 +131,8 @@ async function runLastStep(
   const alerts = followAlerts(call, earlier)
   try {
     await runStep(call, step, params, true)
-    return await readNews(call, step, earlier, alerts, answerBy)
+    const { open, says } = await readNews(call, step, earlier, alerts, answerBy)
+    return { open, says: open ? says : [...(await readOtherEnd(call, step, answerBy)), ...says] }
   } finally {
     alerts.isOver = true
   }
@@ -162,10 +181,8 @@ async function runSteps(
         if (isLast) {
           const news = await runLastStep(call, step, params, answerBy)
           open = news.open
-          const isSilent = !open && news.says.length === 0
-          const told = isSilent && !isUsualEnd(step, page.title) ? [page.title] : news.says
-          says.push(...told)
-          for (const text of told) emit({ kind: 'action', label: `The page says: "${text}"` })
+          says.push(...news.says)
+          for (const text of news.says) emit({ kind: 'action', label: `The page says: "${text}"` })
         } else await runStep(call, step, params, false)
         return index + 1
       }

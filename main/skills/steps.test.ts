@@ -99,10 +99,13 @@ test('another page at the end is news, whatever numbers and values its title is 
   const steps = [
     { step: { t: 'type', el, value: 'Ada Low' }, askFor: 'Name' },
     { step: { t: 'click', el, endsAs: 'Ticket #42 of Ada Low' }, askFor: undefined },
+    { step: { t: 'click', el, endsAs: 'INV-2031' }, askFor: undefined },
   ]
-  const today = withValues(keptSteps(steps)[1]!, { Name: 'Bo Li' })
-  assert.ok(isUsualEnd(today, 'Ticket #43 of Bo Li'))
-  assert.ok(!isUsualEnd(today, 'Is this a duplicate?'))
+  const [, today, coded] = keptSteps(steps).map(step => withValues(step, { Name: 'Bo Li' }))
+  assert.ok(isUsualEnd(today!, '• Ticket #43 of Bo Li'))
+  assert.ok(!isUsualEnd(today!, 'Is this a duplicate?'))
+  assert.ok(isUsualEnd(coded!, 'INV-2040'))
+  assert.ok(!isUsualEnd(coded!, 'Declined'))
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {

@@ -47,7 +47,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (!isRecord(sent)) return undefined
   const step = cleanAction(sent, askFor)
   if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
-  if (step && sent.endsAs) step.endsAs = textOf(sent.endsAs, 200)
+  if (step && typeof sent.endsAs === 'string') step.endsAs = textOf(sent.endsAs, 200)
   if (step && sent.pastBanner) step.pastBanner = true
   const { declines } = sent
   if (step && declines)
@@ -82,7 +82,7 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
   const changed = {
     ...step,
     ...(leaves && { leaves: leaves.map(change) }),
-    ...(endsAs && { endsAs: change(endsAs) }),
+    ...(endsAs !== undefined && { endsAs: change(endsAs) }),
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
   }
   if (!('el' in changed)) return changed
@@ -125,9 +125,16 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
   return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
 }
 
+/** "• Chat" is "Chat" with something new. */
+const wordsIn = (text: string) =>
+  withoutCodes(text)
+    .toLowerCase()
+    .match(/\p{L}+/gu)
+    ?.join(' ')
+
 /** Whether a task ends with the page that it led to at the recording: a site may refuse on another. */
-export const isUsualEnd = ({ endsAs }: SkillStep, title: string): boolean =>
-  !endsAs || withoutCodes(endsAs) === withoutCodes(title)
+export const isUsualEnd = ({ endsAs }: SkillStep, lastingTitle: string): boolean =>
+  endsAs === undefined || wordsIn(endsAs) === wordsIn(lastingTitle)
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
@@ -140,7 +147,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (name && value.length >= MIN_LENGTH) asked.push([value, name])
     const told = asked.reduce((step, [each, its]) => withoutValue(step, each, its), kept)
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
-    if (told.endsAs) told.endsAs = withoutCodes(told.endsAs)
+    if (told.endsAs !== undefined) told.endsAs = withoutCodes(told.endsAs)
     return told
   })
 }
