@@ -176,7 +176,7 @@ export interface SkillPageScript {
   readAlerts(earlier: readonly string[]): string[]
   /** The `answers` of each dialog that lies over the page. */
   shownAnswers(): string[]
-  /** The page's title without its dates, prices and counts. */
+  /** The page's title without its dates and prices. */
   lastingTitle(): string
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean

@@ -111,10 +111,14 @@ const COUNT = new RegExp(
   'gu',
 )
 
+const withoutDates = (line: string) => line.replace(patterns().date, '').replace(patterns().passing, '')
+
+/** What a page's title says beside its dates, ages and prices. "24 passed" is another one than "3 failed". */
+export const lastingTitle = (title: string): string => withoutCount(oneLine(withoutDates(title)))
+
 /** What a text says beside its dates, ages, prices and counts: "bo, 3 hours ago" is still bo's tomorrow. */
 export function withoutNews(line: string): string {
   if (SIZE.test(line)) return line
-  const { date, passing } = patterns()
-  const rest = withoutCount(oneLine(line.replace(date, '').replace(passing, '').replace(COUNT, '')))
+  const rest = withoutCount(oneLine(withoutDates(line).replace(COUNT, '')))
   return /\p{L}/u.test(rest) || isLasting(rest) ? rest : ''
 }

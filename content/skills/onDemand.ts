@@ -5,7 +5,7 @@ import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs, shownAnswers } from './dialogs.ts'
-import { withoutCount, withoutNews } from './kindsOfText.ts'
+import { lastingTitle, withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -149,7 +149,7 @@ const script: SkillPageScript = {
 
   shownAnswers,
 
-  lastingTitle: () => withoutNews(document.title),
+  lastingTitle: () => lastingTitle(document.title),
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

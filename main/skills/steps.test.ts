@@ -104,6 +104,7 @@ test('another page at the end is news, whatever numbers and values its title is 
   const [, today, coded] = keptSteps(steps).map(step => withValues(step, { Name: 'Bo Li' }))
   assert.ok(isUsualEnd(today!, '• Ticket #43 of Bo Li'))
   assert.ok(!isUsualEnd(today!, 'Is this a duplicate?'))
+  assert.ok(!isUsualEnd(today!, '❌ Ticket #43 of Bo Li'))
   assert.ok(isUsualEnd(coded!, 'INV-2040'))
   assert.ok(!isUsualEnd(coded!, 'Declined'))
 })

@@ -132,9 +132,12 @@ const wordsIn = (text: string) =>
     .match(/\p{L}+/gu)
     ?.join(' ')
 
+const FAILURE = /[❌✗✘✖⛔🔴]/u
+
 /** Whether a task ends with the page that it led to at the recording: a site may refuse on another. */
 export const isUsualEnd = ({ endsAs }: SkillStep, lastingTitle: string): boolean =>
-  endsAs === undefined || wordsIn(endsAs) === wordsIn(lastingTitle)
+  endsAs === undefined ||
+  (wordsIn(endsAs) === wordsIn(lastingTitle) && (FAILURE.test(endsAs) || !FAILURE.test(lastingTitle)))
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
