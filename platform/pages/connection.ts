@@ -1,8 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../protocol/session.ts'
+import type { Guest } from './guest.ts'
 
 /** A server that is there is reached sooner. How long its answer takes is another matter. */
 const CONNECTION_LIMIT = 3000
+
+/** A session of its own, as another one may be listening to the network. */
+async function openListener(engine: Engine, targetId: string): Promise<Session> {
+  const session = await engine.attach(targetId)
+  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+  return session
+}
 
 /**
  * Calls `onSilence` when the next request of a page to a host gets no connection: the engine would wait for minutes. Settles
@@ -14,16 +24,27 @@ export async function watchConnection(
   host: string,
   onSilence: () => void,
 ): Promise<void> {
-  // A session of its own, as another one may be listening to the network.
-  const session = await engine.attach(targetId)
+  const session = await openListener(engine, targetId)
   let isConnected = false
   // The headers are told as they are sent.
   session.on('Network.requestWillBeSentExtraInfo', ({ headers }) => {
     isConnected ||= [headers.Host, headers[':authority']].includes(host)
   })
-  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
   sleep(CONNECTION_LIMIT, undefined, { ref: false }).then(() => {
     engine.detach(session)
     if (!isConnected) onSilence()
   })
+}
+
+/** Tells when a page's next document has been answered, by its server or by the site's worker. Gives what ends that. */
+export function listenForAnswer(engine: Engine, { targetId }: Guest, onAnswer: () => void): () => void {
+  const listening = openListener(engine, targetId)
+  listening
+    .then(session =>
+      session.on('Network.responseReceived', ({ frameId, type }) => {
+        if (frameId === targetId && type === 'Document') onAnswer()
+      }),
+    )
+    .catch(swallow)
+  return () => void listening.then(session => engine.detach(session)).catch(swallow)
 }

@@ -5,7 +5,7 @@ import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../ad
 import { swallow } from '../debug.ts'
 import type { PageRequest } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
-import { watchConnection } from './connection.ts'
+import { listenForAnswer, watchConnection } from './connection.ts'
 import type { PageContext } from './context.ts'
 import type { PageEvents } from './events.ts'
 import { isFirstPage } from './guest.ts'
@@ -30,9 +30,6 @@ import { hangs, isPrinting, makesWay, whenAwake } from './unload.ts'
 const BEGINNING_LIMIT = 1000
 /** For so long the page before goes without the keyboard when the next one is on its way, whose server may be slow. */
 const HANDOVER_LIMIT = 1000
-
-/** What a server has answered becomes a page soon, unless the process hangs in which the engine begins it. */
-const ARRIVAL_LIMIT = 8000
 
 /** When a page is there, the answer to the call that has loaded it is, too, but on a busy computer. */
 const FORGOTTEN_AFTER = 2000
@@ -217,26 +214,13 @@ export class PageLoads {
         await watchConnection(this.#context.engine, running.guest.targetId, host, onSilence)
       }
       if (!isWanted()) return
-      const isFirst = this.#awaitsFirstPage
-      if (await this.#begin(running, url, isInstead)) {
-        running.navigation.isComing = running.navigation.awaitsDocument
-        if (isFirst) this.#followFirst(running, next).catch(swallow)
-      } else this.#onRefused(url)
+      if (!(await this.#begin(running, url, isInstead))) this.#onRefused(url)
     } catch {
       // An address that is none is refused before any load begins.
       if (!URL.canParse(url)) this.#refuse(url, -300, 'ERR_INVALID_URL')
     } finally {
       this.#asked--
     }
-  }
-
-  /** A site's worker can have kept the process of a page that hung, and the site's next tab would begin there. */
-  async #followFirst(running: RunningPage, way: Way): Promise<void> {
-    const turn = this.#usersTurn
-    await sleep(ARRIVAL_LIMIT, undefined, { ref: false })
-    const isStuck = running.navigation.isComing && this.#residence.running === running
-    const history = way(this.#residence.history)
-    if (isStuck && history && turn === this.#usersTurn) await this.#page.renew(history)
   }
 
   /**
@@ -464,7 +448,7 @@ export class PageLoads {
   /** Every way out of a page begins so; `offset` is for one within the history. False when the user stays. */
   async #leave(running: RunningPage, way: Way, offset?: number): Promise<boolean> {
     if (!(await running.departure.isAllowed(offset))) return false
-    if (!this.#awaitsFirstPage) this.#seeOff(running, way).catch(swallow)
+    this.#seeOff(running, way).catch(swallow)
     return true
   }
 
@@ -472,15 +456,18 @@ export class PageLoads {
   async #seeOff(running: RunningPage, way: Way): Promise<void> {
     const { guest, navigation, dialogs, devTools, departure } = running
     const turn = ++this.#departures
+    const stopListening = listenForAnswer(this.#context.engine, guest, () => navigation.noteAnswer())
     // Asked at once: a load that has begun holds back the answer.
-    if (!navigation.awaitsDocument) this.#isHung = hangs(guest.session)
+    if (!navigation.awaitsDocument && !this.#awaitsFirstPage) this.#isHung = hangs(guest.session)
     const isHung = await this.#isHung
-    // A page that stands still in its debugger answers, and can be left.
-    if (devTools.isOpen && !isHung) return
     const isGone = await makesWay(guest, isHung, {
       isAwaited: () => turn === this.#departures && (this.isSent || navigation.awaitsDocument),
-      isHeldUp: () => departure.isAtServer || dialogs.isOpen || isPrinting(running),
+      // A page that stands still in its debugger answers, and can be left.
+      isHeldUp: () =>
+        departure.isAtServer || dialogs.isOpen || isPrinting(running) || (devTools.isOpen && !isHung),
+      arrivalTime: () => navigation.arrivalTime,
     })
+    stopListening()
     if (isGone && !(await this.#isForgotten(running))) return
     // One that hangs from its first line on has not told of itself yet.
     const history = way(await this.getNavigationHistory())

@@ -54,8 +54,8 @@ export class Navigation {
   #isLoading = false
   /** A load has begun whose document is not there yet: until then the engine holds back our calls to the page. */
   awaitsDocument = false
-  /** The answer to the program's load is there. To stop it now would only leave the next page empty. */
-  isComing = false
+  /** When the next page was answered, until it is there. To stop its load now would only leave it empty. */
+  #answeredAt: number | undefined
   #newAddress: string | undefined
   /** The engine's own error page is there, and is not shown. */
   hasFailed = false
@@ -91,6 +91,19 @@ export class Navigation {
 
   get isLoading(): boolean {
     return this.#isLoading
+  }
+
+  get isComing(): boolean {
+    return this.#answeredAt !== undefined
+  }
+
+  /** For how long the next page has been coming, in ms. */
+  get arrivalTime(): number {
+    return performance.now() - (this.#answeredAt ?? performance.now())
+  }
+
+  noteAnswer(): void {
+    if (this.awaitsDocument) this.#answeredAt ??= performance.now()
   }
 
   /** Where the page is about to go, unless that is an entry of its history. */
@@ -149,8 +162,9 @@ export class Navigation {
       if (isMainFrame && !this.isHushed && !isFirstPage(url)) this.#hasBegun = true
       const address = startedAddress(guest, started)
       if (isMainFrame) {
+        // This load waits for a page that has been answered before.
+        if (!this.awaitsDocument) this.#answeredAt = undefined
         this.awaitsDocument = true
-        this.isComing = false
         this.#newAddress = navigationType === 'differentDocument' ? address : undefined
       }
       this.tell('did-start-navigation', address, false, isMainFrame, this.#mayBePosted(address))
@@ -164,7 +178,7 @@ export class Navigation {
       if (frameId !== targetId) return
       const isLeftEmpty = this.awaitsDocument && this.hasFailed
       const isLeftWithStandIn = this.awaitsDocument && this.#showsStandIn && !this.isHushed
-      if (this.awaitsDocument) this.isComing = false
+      if (this.awaitsDocument) this.#answeredAt = undefined
       this.awaitsDocument = false
       // The load has become a download, for instance.
       if (isLeftWithStandIn) {
@@ -268,7 +282,7 @@ export class Navigation {
       const code = await this.#status
       const history = await withinLimit(readHistory(guest).catch(swallow), deadline - Date.now())
       if (history) this.#onHistory(history)
-      this.isComing = false
+      this.#answeredAt = undefined
       if (givesWay) return
       const entry = history && entryOf(url, history)
       const address = entry?.url ?? url

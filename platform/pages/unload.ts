@@ -13,6 +13,8 @@ const PAUSE = 300
 const MAX_LAST_WORDS = 10
 /** The load for which a page is left has begun by then, or there is none. */
 const BEGINNING_LIMIT = 1000
+/** What has been answered becomes a page soon, unless the process hangs in which the engine begins it. */
+const ARRIVAL_LIMIT = 8000
 
 /** Once the next page has come, an interruption would hit the scripts that begin that one. */
 function watchForNext(session: Session) {
@@ -70,11 +72,14 @@ interface NextPage {
   isAwaited(): boolean
   /** Whether it waits for something else, such as its server: what the page does meanwhile holds nothing up. */
   isHeldUp(): boolean
+  /** For how long it has been coming since its server has answered, in ms. */
+  arrivalTime(): number
 }
 
 /**
  * Follows a page that has been left until the next one is there, which waits for its last word. A script that hangs, or
- * `isHung` already, is ended. False when the page hangs all the same, by a timer for instance: it will never make way.
+ * `isHung` already, is ended. False when the page hangs all the same, by a timer for instance, or when the next one begins
+ * in the process of such a page, which the site's worker has kept: it will never come.
  */
 export async function makesWay(
   { session, command }: Guest,
@@ -93,6 +98,7 @@ export async function makesWay(
         await pause()
         continue
       }
+      if (nextPage.arrivalTime() > ARRIVAL_LIMIT) return false
       // The engine holds back all that the session asks of the page meanwhile, but for the end of its script.
       if (await isSettled(Promise.race([command('runNothing'), next.arrival]), limit)) await pause()
       else if (next.hasCome || !nextPage.isAwaited()) return true

@@ -71,6 +71,22 @@ test('a page that hangs again and again is left by a typed address and by Back, 
   await showsTabs(browser, '[before]')
 })
 
+test("Back reaches a site whose worker has kept a hung page's process", async () => {
+  const headers = { 'Content-Type': 'text/javascript' }
+  const worker = { headers, body: 'onfetch = event => event.respondWith(fetch(event.request))' }
+  const register = `<script>navigator.serviceWorker.register('worker.js')</script>`
+  const files = { 'worker.js': worker, hung: `<title>hung</title>${HANGS}` }
+  const { address, seen } = stage.set({ html: `<title>calm</title>${register}`, files })
+  const page = await visit(browser, address)
+  await page.evaluate('navigator.serviceWorker.ready.then(() => true)')
+  await typeAddress(browser, `${address}hung`)
+  await keepTrying('the page hangs', () => seen('hanging').length)
+  await visit(browser, address.replace('127.0.0.1', 'localhost'))
+  const before = seen('hanging').length
+  await browser.click('#back-button')
+  await keepTrying('the page runs anew', () => seen('hanging').length > before)
+})
+
 test('Escape keeps a page that hangs, and its address, also when the next one has been fetched', async () => {
   const files = { next: '<title>next</title>' }
   const { address, seen } = stage.set({ files, html: `<title>stays</title>${HANGS}` })
