@@ -6,8 +6,9 @@ import { getView } from '../tabs/viewManager.ts'
 export interface Recording {
   page: PageView
   steps: SkillStep[]
-  /** When the last step came. */
+  /** When the last step came, and with which title of the page. */
   steppedAt: number
+  title: string
   /** Stops the recorders in the page and forgets the recording. */
   end(): void
 }

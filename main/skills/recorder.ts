@@ -22,8 +22,8 @@ import { describeStep, reviewEntry } from './texts.ts'
 
 /** A frame that hangs must not keep the review away. */
 const LAST_WORDS_LIMIT = 1000
-/** A dialog that the last click has answered can wait for its server. */
-const CLOSES_WITHIN = 3000
+/** The dialog that the last click has answered, and the page's title, can wait for the site's server. */
+const ENDS_WITHIN = 3000
 const PAUSE = 200
 
 /** What the user does beside the agent or a connected app may build on its steps, which a replay lacks. */
@@ -33,7 +33,7 @@ function record(window: NativeWindow, step: SkillStep): void {
   const recording = recordings.get(window)
   if (!recording || !addStep(recording.steps, step)) return
   const { steps } = recording
-  recording.steppedAt = Date.now()
+  Object.assign(recording, { steppedAt: Date.now(), title: recording.page.title })
   window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
 }
 
@@ -67,7 +67,7 @@ export function startRecording(window: NativeWindow): void {
     window.off('closed', end)
     if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
   }
-  recordings.set(window, { page, steps, steppedAt: 0, end })
+  recordings.set(window, { page, steps, steppedAt: 0, title: '', end })
   page.once('destroyed', end).setFrameFlag('skills:recording', true)
   window.once('closed', end)
   record(window, first)
@@ -101,7 +101,8 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   const { page, steps } = recording
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
   let leaves = await shownAnswers(page)
-  while ((leaves.length > 0 || page.isLoading()) && Date.now() - recording.steppedAt < CLOSES_WITHIN) {
+  const mayChange = () => leaves.length > 0 || page.isLoading() || page.title === recording.title
+  while (mayChange() && Date.now() - recording.steppedAt < ENDS_WITHIN) {
     await sleep(PAUSE)
     leaves = await shownAnswers(page)
   }

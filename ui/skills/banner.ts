@@ -10,7 +10,12 @@ const count = make('strong')
 const label = make('span', 'skill-banner-label')
 
 async function stopRecording(): Promise<void> {
-  const steps = await ipc.invoke('skills:stopRecording').finally(() => recording.set(undefined))
+  recordingBanner.inert = true
+  label.textContent = 'Waiting for the page…'
+  const steps = await ipc.invoke('skills:stopRecording').finally(() => {
+    recording.set(undefined)
+    recordingBanner.inert = false
+  })
   await (steps ? beginReview(steps) : skillsView.redraw())
 }
 
