@@ -156,6 +156,7 @@ test('an article in the middle of the history is read and left again, with all a
   // Once it has been read again, it opens in reader view by itself.
   await typeAddress(browser, viewerAddress(READER, story))
   await isRead()
+  await isRemembered(story, true)
   await goTo('alt+Left', 'Shop')
   browser.press('alt+Left')
   await isRead()
