@@ -48,7 +48,9 @@ export function keepFocusOfFrame(onFrameInUse: () => void): void {
 
   receive('takeKeyboard', () => {
     const focused = focusedElement()
-    if (!focused) noted?.focus({ preventScroll: true })
+    // A search has left the field for what it has found and selected.
+    const isSearched = getSelection()?.type === 'Range'
+    if (!focused && !isSearched) noted?.focus({ preventScroll: true })
     if (!focused || !isFrame(focused)) return
     focused.blur()
     focused.focus({ preventScroll: true })

@@ -12,7 +12,7 @@ import { Frames } from './frames.ts'
 import { type Guest, makeGuests } from './guest.ts'
 import { clearPartition } from './partitionData.ts'
 import type { GuestTargets } from './targets.ts'
-import { notePrinting, unload } from './unload.ts'
+import { areSilent, notePrinting, unload } from './unload.ts'
 import { keepScriptWorlds, type ScriptWorlds } from './worlds.ts'
 
 /** A guest with the layer's scripts in its frames. */
@@ -59,6 +59,8 @@ export interface LivePages {
    * data with it.
    */
   end(page: LivePage, hangs?: boolean): Promise<void>
+  /** Whether another page than this one doesn't answer either. */
+  areOthersSilent(page: LivePage): Promise<boolean>
   /** Makes a page ahead of its use, as most of the time to a new tab's first page goes into that. */
   prepare(window: NativeWindow, partition: string, bounds: Rectangle): void
   setBoundKeys(keys: readonly BoundKey[]): void
@@ -146,13 +148,16 @@ export function keepLivePages(
     return page?.guest.session.isOpen ? page : undefined
   }
 
+  const areOthersSilent = ({ guest }: LivePage) => areSilent([...live].filter(([each]) => each !== guest))
+
   async function retire(page: LivePage): Promise<void> {
     await page.guest.command('retire')
-    await unload(page)
+    await unload(page, () => areOthersSilent(page))
   }
 
   return {
     retire,
+    areOthersSilent,
 
     async open(window, wanted) {
       const page = await takePrepared(window, wanted.partition)

@@ -454,19 +454,21 @@ export class PageLoads {
 
   /** The load waits for the old page's last word, for ever if that one hangs. */
   async #seeOff(running: RunningPage, way: Way): Promise<void> {
+    const { engine, livePages } = this.#context
     const { guest, navigation, dialogs, devTools, departure } = running
     const turn = ++this.#departures
-    const stopListening = listenForAnswer(this.#context.engine, guest, () => navigation.noteAnswer())
+    const stopListening = listenForAnswer(engine, guest, () => navigation.noteAnswer())
     // Asked at once: a load that has begun holds back the answer.
     if (!navigation.awaitsDocument && !this.#awaitsFirstPage) this.#isHung = hangs(guest.session)
     const isHung = await this.#isHung
-    const isGone = await makesWay(guest, isHung, {
+    const next = {
       isAwaited: () => turn === this.#departures && (this.isSent || navigation.awaitsDocument),
       // A page that stands still in its debugger answers, and can be left.
       isHeldUp: () =>
         departure.isAtServer || dialogs.isOpen || isPrinting(running) || (devTools.isOpen && !isHung),
       arrivalTime: () => navigation.arrivalTime,
-    })
+    }
+    const isGone = await makesWay(guest, isHung, next, () => livePages.areOthersSilent(running))
     stopListening()
     if (isGone && !(await this.#isForgotten(running))) return
     // One that hangs from its first line on has not told of itself yet.

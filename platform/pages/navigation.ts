@@ -103,7 +103,7 @@ export class Navigation {
   }
 
   noteAnswer(): void {
-    if (this.awaitsDocument) this.#answeredAt ??= performance.now()
+    if (this.awaitsDocument) this.#answeredAt = performance.now()
   }
 
   /** Where the page is about to go, unless that is an entry of its history. */

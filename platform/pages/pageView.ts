@@ -227,7 +227,10 @@ export class PageView extends EventEmitter<PageEvents> {
     const root = rootOf(this)
     const pages = new Set([...this.#context.owners.values()].map(({ page }) => page))
     const relatives = [...pages].filter(page => page !== this && rootOf(page) === root)
-    await Promise.all(relatives.map(({ live }) => live && interruptIfHung(live.guest.session)))
+    // They may be at work themselves.
+    await Promise.all(
+      relatives.map(({ live }) => live && interruptIfHung(live.guest.session, async () => true)),
+    )
   }
 
   /** Hides the page, which lives on. */

@@ -161,7 +161,9 @@ export class Residence {
     if (!page) return
     // A page that stands still tells nothing, nor do the others of its process.
     await page.dialogs.close().catch(swallow)
-    await interruptIfHung(page.guest.session)
+    // With the last window all pages end.
+    const areOthersSilent = async () => mayComeBack && this.#context.livePages.areOthersSilent(page)
+    await interruptIfHung(page.guest.session, areOthersSilent)
     const memory = mayComeBack ? await remember(page) : undefined
     // Another window can have taken it meanwhile.
     if (this.running !== page) return

@@ -18,10 +18,10 @@ test('a page that prints is not waited for, as it stands still until its dialog 
   const page = { guest: { session: neverAnswers }, frames } as LivePage
   notePrinting(frames)
 
-  const unloading = unload(page)
+  const unloading = unload(page, async () => false)
   frames.emit('message', { type: 'print', isOpen: true } satisfies FromFrame, main)
   await unloading
-  await unload(page)
+  await unload(page, async () => false)
 })
 
 test('the scripts that begin the next page are not ended with those of the one before', async () => {
@@ -34,6 +34,6 @@ test('the scripts that begin the next page are not ended with those of the one b
       queueMicrotask(() => session.settle(id, undefined, 'Inspected target navigated or closed'))
     },
   })
-  await interruptIfHung(session)
+  await interruptIfHung(session, async () => false)
   assert.deepEqual(sent, ['Runtime.evaluate'])
 })

@@ -10,6 +10,8 @@ const LIMIT = 1500
 /** What a page does as it goes can take this long, as on a busy computer. */
 const LAST_LIMIT = 5000
 const PAUSE = 300
+/** What another page of the same process computes may take this long. */
+const PATIENCE = 10_000
 const MAX_LAST_WORDS = 10
 /** The load for which a page is left has begun by then, or there is none. */
 const BEGINNING_LIMIT = 1000
@@ -41,19 +43,39 @@ const isSettled = (call: Promise<unknown>, limit: number) =>
   )
 
 /** A page that stands still in its debugger answers, as long as it need not wait for a promise. */
-export async function hangs(session: Session): Promise<boolean> {
+export async function hangs(session: Session, limit = LIMIT): Promise<boolean> {
   const next = watchForNext(session)
-  const hasAnswered = await isSettled(session.send('Runtime.evaluate', { expression: '0' }), LIMIT)
+  const hasAnswered = await isSettled(session.send('Runtime.evaluate', { expression: '0' }), limit)
   next.stopWatching()
   return !hasAnswered && !next.hasCome
+}
+
+/**
+ * Whether another page is silent, too. The two may share a process, where the script that runs can be the other's: an export
+ * that the user waits for, say.
+ */
+export type AreOthersSilent = () => Promise<boolean>
+
+export async function areSilent(pages: Iterable<[Guest, Frames]>): Promise<boolean> {
+  const answers = [...pages].flatMap(([{ session, command }, frames]) => {
+    const parts = frames.sessions().filter(each => each !== session)
+    // A page on its way to the next one answers only this.
+    return [command('runNothing'), ...parts.map(part => part.send('Runtime.evaluate', { expression: '0' }))]
+  })
+  const areSettled = await Promise.all(answers.map(answer => isSettled(answer, PAUSE)))
+  return areSettled.includes(false)
+}
+
+async function hangsForGood(session: Session, areOthersSilent: AreOthersSilent): Promise<boolean> {
+  return (await hangs(session)) && (!(await areOthersSilent()) || (await hangs(session, PATIENCE)))
 }
 
 const endScript = (session: Session) =>
   session.send('Runtime.terminateExecution', undefined, LIMIT).catch(swallow)
 
 /** A script that never ends would keep its process, and all later pages of its site with it. */
-export async function interruptIfHung(session: Session): Promise<void> {
-  if (await hangs(session)) await endScript(session)
+export async function interruptIfHung(session: Session, areOthersSilent: AreOthersSilent): Promise<void> {
+  if (await hangsForGood(session, areOthersSilent)) await endScript(session)
 }
 
 /** Settles when a page that hangs works again, or is gone. */
@@ -78,19 +100,20 @@ interface NextPage {
 
 /**
  * Follows a page that has been left until the next one is there, which waits for its last word. A script that hangs, or
- * `isHung` already, is ended. False when the page hangs all the same, by a timer for instance, or when the next one begins
- * in the process of such a page, which the site's worker has kept: it will never come.
+ * `isHung` already, is ended unless it can be another page's. False when the page hangs all the same, by a timer for
+ * instance, or when the next one begins in the process of such a page, which the site's worker has kept: it will never come.
  */
 export async function makesWay(
   { session, command }: Guest,
   isHung: boolean,
   nextPage: NextPage,
+  areOthersSilent: AreOthersSilent,
 ): Promise<boolean> {
   const next = watchForNext(session)
   const begun = performance.now()
   const isBeginning = () => performance.now() - begun < BEGINNING_LIMIT
   const pause = () => Promise.race([sleep(PAUSE), next.arrival])
-  let limit = isHung ? PAUSE : LAST_LIMIT
+  let limit = isHung && !(await areOthersSilent()) ? PAUSE : LAST_LIMIT
   let isInterrupted = false
   try {
     while (!next.hasCome && session.isOpen && (nextPage.isAwaited() || isBeginning())) {
@@ -103,7 +126,7 @@ export async function makesWay(
       if (await isSettled(Promise.race([command('runNothing'), next.arrival]), limit)) await pause()
       else if (next.hasCome || !nextPage.isAwaited()) return true
       else if (nextPage.isHeldUp()) continue
-      else if (isInterrupted) return false
+      else if (isInterrupted || (await areOthersSilent())) return false
       else {
         session.tell('Runtime.terminateExecution')
         isInterrupted = true
@@ -139,14 +162,19 @@ async function whenPrinting(page: LivePage): Promise<void> {
 }
 
 /** Lets a page say its last words, which the removal of its element would cut off. */
-export const unload = (page: LivePage): Promise<void> =>
-  Promise.race([sayLastWords(page), whenPrinting(page)])
+export const unload = (page: LivePage, areOthersSilent: AreOthersSilent): Promise<void> =>
+  Promise.race([sayLastWords(page, areOthersSilent), whenPrinting(page)])
 
-async function sayLastWords({ guest: { session }, frames }: LivePage): Promise<void> {
+async function sayLastWords(
+  { guest: { session }, frames }: LivePage,
+  areOthersSilent: AreOthersSilent,
+): Promise<void> {
   const { main } = frames
   if (!main) return
+  let isPatient = true
   const calm = async (part: Session) => {
-    if (!(await hangs(part))) return
+    if (!(await hangsForGood(part, areOthersSilent))) return
+    isPatient = false
     // Its timers would begin anew. What the page does as it goes is still done.
     session.tell('Page.setWebLifecycleState', { state: 'frozen' })
     await endScript(part)
@@ -158,6 +186,9 @@ async function sayLastWords({ guest: { session }, frames }: LivePage): Promise<v
   // Each of them can hang. The process would go on with it, and may have other pages, or get the site's next one.
   for (let limit = LIMIT, tries = 0; tries < MAX_LAST_WORDS; limit = PAUSE, tries++) {
     if (await isSettled(next, limit)) return
+    // The page may have closed itself once it had given the other one its work.
+    if (isPatient && (await areOthersSilent()) && (await isSettled(next, PATIENCE))) return
+    isPatient = false
     session.tell('Runtime.terminateExecution')
   }
 }

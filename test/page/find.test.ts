@@ -92,7 +92,7 @@ before(async () => {
     first: 'needle 1',
     outer: '<iframe src="deep"></iframe><p>needle 4',
     deep: 'needle 3',
-    link: '<input autofocus><a href="#there">needle</a>',
+    link: '<input autofocus><a href="#there">needle</a><p>thread<script>onkeyup = event => { last = event.key }</script>',
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -199,8 +199,15 @@ test('the bar ends with its page when the window itself opens the next one', asy
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
 })
 
-test('after Escape the keys are for the link that was found, and no more for the field before', async () => {
-  const page = await find('link', 'needle')
+test('after Escape the keys are for what was found, and no more for the field before', async () => {
+  await find('link', 'thread')
+  await counts('1 of 1')
+  browser.press('Escape')
+  const page = await browser.findPage('/link', `document.hasFocus() && String(getSelection()) === 'thread'`)
+  browser.type('x')
+  await page.until(`last === 'x' && document.querySelector('input').value === ''`)
+
+  await find('link', 'needle')
   await counts('1 of 1')
   browser.press('Escape')
   await page.until('document.hasFocus()')

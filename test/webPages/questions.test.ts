@@ -310,6 +310,21 @@ test('a page that hangs anew, and each time it has to go, lets go of the one tha
   await page.until('document.hasFocus()')
 })
 
+test('what a page computes is not ended with the page that it has opened', async () => {
+  const compute = `setTimeout(() => {
+    navigator.sendBeacon('begun')
+    for (const end = Date.now() + 3000; Date.now() < end; );
+    navigator.sendBeacon('done')
+  }, 500)`
+  const files = { opened: `<title>opened</title><script>opener.eval(${JSON.stringify(compute)})</script>` }
+  const html = '<a id="go" href="opened" target="_blank" rel="opener">open</a>'
+  const [page, { seen }] = await show({ html, files })
+  await page.click('#go')
+  await keepTrying('the page computes', () => seen('begun').length)
+  await browser.click('.tab-item.active', 2)
+  await keepTrying('the work is done', () => seen('done').length)
+})
+
 test('a window is out of the way at once, though a page hangs, and its pages have their last word', async () => {
   const front = xdotool('getactivewindow')
   browser.press('ctrl+shift+n')
