@@ -55,6 +55,8 @@ export type SkillStep = (
   leaves?: string[]
   /** What lasts of the title of the page with which the task ended when it was recorded. */
   endsAs?: string
+  /** What the page told after it then by itself, in alerts and toasts, without numbers. */
+  says?: string[]
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
   /** The step before has only answered a banner about cookies, which may come no more. */
@@ -176,8 +178,8 @@ export interface SkillPageScript {
   readAlerts(earlier: readonly string[]): string[]
   /** The `answers` of each dialog that lies over the page. */
   shownAnswers(): string[]
-  /** The page's title without its dates and prices. */
-  lastingTitle(): string
+  /** The page's title without its dates and prices; null while that tells of work, such as "Paying…". */
+  lastingTitle(): string | null
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

@@ -113,8 +113,15 @@ const COUNT = new RegExp(
 
 const withoutDates = (line: string) => line.replace(patterns().date, '').replace(patterns().passing, '')
 
+const withoutWeekdays = (line: string) => line.replace(/\p{L}+/gu, word => (isWeekday(word) ? '' : word))
+
 /** What a page's title says beside its dates, ages and prices. "24 passed" is another one than "3 failed". */
-export const lastingTitle = (title: string): string => withoutCount(oneLine(withoutDates(title)))
+export const lastingTitle = (title: string): string =>
+  withoutCount(oneLine(withoutWeekdays(withoutDates(title))))
+
+/** "Paying… - Bank" tells of work, but a longer text was only cut short. */
+export const isUnfinished = (title: string): boolean =>
+  title.split(/ [-–—|·•:] /).some(part => /^.{1,24}(?:…|\.{3})$/.test(part))
 
 /** What a text says beside its dates, ages, prices and counts: "bo, 3 hours ago" is still bo's tomorrow. */
 export function withoutNews(line: string): string {

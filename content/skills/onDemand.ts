@@ -5,7 +5,7 @@ import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs, shownAnswers } from './dialogs.ts'
-import { lastingTitle, withoutCount } from './kindsOfText.ts'
+import { isUnfinished, lastingTitle, withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -149,7 +149,7 @@ const script: SkillPageScript = {
 
   shownAnswers,
 
-  lastingTitle: () => lastingTitle(document.title),
+  lastingTitle: () => (isUnfinished(document.title) ? null : lastingTitle(document.title)),
 
   hasLoginForm: () => getLoginFields() !== undefined,
 

@@ -40,3 +40,10 @@ export async function getConfig(): Promise<Omit<AgentConfig, keyof ConnectionInf
     otherPresets: OTHER_PRESETS.map(({ id, label, provider, baseUrl }) => ({ id, label, provider, baseUrl })),
   }
 }
+
+/** Whether the chosen engine has what it needs to begin a task. */
+export async function isReady(): Promise<boolean> {
+  const { engine, aiPrivate, hasKey, claudeFound, otherReady } = await getConfig()
+  if (engine === 'other') return otherReady
+  return !aiPrivate && (engine === 'api' ? hasKey : claudeFound)
+}

@@ -6,9 +6,10 @@ import { getView } from '../tabs/viewManager.ts'
 export interface Recording {
   page: PageView
   steps: SkillStep[]
-  /** When the last step came, and with which title of the page. */
+  /** When the last step came. */
   steppedAt: number
-  title: string
+  /** Once the user has stopped it, only what they have just typed still comes. They may go on before its end is read. */
+  stage: 'runs' | 'finishes' | 'ends' | 'left'
   /** Stops the recorders in the page and forgets the recording. */
   end(): void
 }

@@ -16,7 +16,8 @@ import { selectedPage } from '../agent/tools/selectedTab.ts'
 import { bridgeState } from '../bridge/state.ts'
 import { isOfScript, onDialog } from '../page/pageDialogs.ts'
 import { callInPage } from '../util/pageScript.ts'
-import { recordings } from './activity.ts'
+import { type Recording, recordings } from './activity.ts'
+import { PROGRESS_LIMIT } from './runStep.ts'
 import { addStep, cleanStep, fieldName, noteAnswer, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 
@@ -25,25 +26,46 @@ const LAST_WORDS_LIMIT = 1000
 /** The dialog that the last click has answered, and the page's title, can wait for the site's server. */
 const ENDS_WITHIN = 3000
 const PAUSE = 200
+/** A toast is there for longer, and comes sooner. */
+const TOAST_PAUSE = 1000
+const TOAST_LIMIT = 5000
+const MAX_TOLD = 10
 
 /** What the user does beside the agent or a connected app may build on its steps, which a replay lacks. */
 const isBusy = () => isAnyRunning() || bridgeState.busy > 0
 
+function tell(step: SkillStep, text: string): void {
+  const { says = [] } = step
+  if (says.length < MAX_TOLD && !says.includes(text)) step.says = [...says, text]
+}
+
+/** The user may stop only once a toast has gone. */
+async function followAlerts(recording: Recording, step: SkillStep): Promise<void> {
+  const isLatest = () => recording.steps.at(-1) === step && [...recordings.values()].includes(recording)
+  for (const begin = Date.now(); isLatest() && Date.now() - begin < TOAST_LIMIT; await sleep(TOAST_PAUSE))
+    for (const text of (await ask(recording.page, 'readAlerts', [])) ?? []) tell(step, text)
+}
+
 function record(window: NativeWindow, step: SkillStep): void {
   const recording = recordings.get(window)
-  if (!recording || !addStep(recording.steps, step)) return
-  const { steps } = recording
-  Object.assign(recording, { steppedAt: Date.now(), title: recording.page.title })
+  if (!recording) return
+  const { steps, stage } = recording
+  const isPart = stage === 'runs' || (stage === 'finishes' && step.t === 'type')
+  if (!isPart) recording.stage = 'left'
+  if (!isPart || !addStep(steps, step)) return
+  recording.steppedAt = Date.now()
+  followAlerts(recording, step).catch(swallow)
   window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
 }
 
-/** Notes the user's no on the step that has brought the question. */
+/** Notes on the step that has brought it what the page's script tells, or asks in vain. */
 const followAnswers = (page: PageView, steps: SkillStep[]) =>
   onDialog(
     page,
     (dialog, isDeclined) => {
       const last = steps.at(-1)
       if (last && isOfScript(dialog)) noteAnswer(last, dialog.message, isDeclined)
+      if (last && dialog.type === 'alert') tell(last, dialog.message)
     },
     { works: false },
   )
@@ -63,12 +85,11 @@ export function startRecording(window: NativeWindow): void {
   const end = () => {
     stopListening()
     recordings.delete(window)
-    page.off('destroyed', end)
     window.off('closed', end)
     if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
   }
-  recordings.set(window, { page, steps, steppedAt: 0, title: '', end })
-  page.once('destroyed', end).setFrameFlag('skills:recording', true)
+  recordings.set(window, { page, steps, steppedAt: 0, stage: 'runs', end })
+  page.setFrameFlag('skills:recording', true)
   window.once('closed', end)
   record(window, first)
 }
@@ -87,30 +108,36 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-function ask<Name extends 'shownAnswers' | 'lastingTitle'>(page: PageView, name: Name) {
-  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`)
+function ask<Name extends 'shownAnswers' | 'lastingTitle' | 'readAlerts'>(
+  page: PageView,
+  name: Name,
+  ...args: Parameters<SkillPageScript[Name]>
+) {
+  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
   const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
   return withinLimit(reading as Promise<ReturnType<SkillPageScript[Name]> | undefined>, LAST_WORDS_LIMIT)
 }
-
-const shownAnswers = async (page: PageView) => (await ask(page, 'shownAnswers')) ?? []
 
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
   const recording = recordings.get(window)
   if (!recording) return null
   const { page, steps } = recording
+  recording.stage = 'finishes'
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
-  let leaves = await shownAnswers(page)
-  const mayChange = () => leaves.length > 0 || page.isLoading() || page.title === recording.title
-  while (mayChange() && Date.now() - recording.steppedAt < ENDS_WITHIN) {
+  if (recording.stage === 'finishes') recording.stage = 'ends'
+  const readEnd = () => Promise.all([ask(page, 'shownAnswers'), ask(page, 'lastingTitle')])
+  const isOver = () => recording.stage === 'left' || page.isDestroyed || recordings.get(window) !== recording
+  let [leaves, title] = await readEnd()
+  while (!isOver() && Date.now() - recording.steppedAt < (title === null ? PROGRESS_LIMIT : ENDS_WITHIN)) {
     await sleep(PAUSE)
-    leaves = await shownAnswers(page)
+    // What the user does next changes the page, too.
+    if (!isOver()) [leaves, title] = await readEnd()
   }
-  const title = await ask(page, 'lastingTitle')
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)
-  if (last && leaves.length > 0) last.leaves = leaves
-  if (last && title !== undefined) last.endsAs = title
+  if (last && leaves?.length) last.leaves = leaves
+  // One that still works is no end.
+  if (last && title !== undefined) last.endsAs = title ?? ''
   recording.end()
   return steps.map(reviewEntry)
 }

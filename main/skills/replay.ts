@@ -3,6 +3,7 @@ import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/s
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { isReady } from '../agent/config.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
 import { loadInTab } from '../agent/tools/navigation.ts'
@@ -23,7 +24,7 @@ import {
   toldBeside,
 } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, isUsual, isUsualEnd, mayDecline, withToday, withValues } from './steps.ts'
+import { askedNames, isNews, isUsual, isUsualEnd, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 
 /** By then a message that goes by itself has gone. */
@@ -114,10 +115,14 @@ async function readNews(
 
 /** The page's title, if the task has ended elsewhere than at the recording. Some pages change theirs late, or blink. */
 async function readOtherEnd(call: PageCall, step: SkillStep, answerBy: number): Promise<string[]> {
-  for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
+  const begin = Date.now()
+  for (let workedAt = begin; ; await call.sleep(PAUSE)) {
     const title = await readTitle(call)
-    if (title === undefined || isUsualEnd(step, title)) return []
-    if (Date.now() > Math.min(begin + LATE_TITLE, answerBy)) return [call.page.title]
+    if (title === undefined) return []
+    if (title === null) workedAt = Date.now()
+    else if (isUsualEnd(step, title)) return []
+    const limit = Math.min(workedAt + LATE_TITLE, begin + PROGRESS_LIMIT, answerBy)
+    if (Date.now() > limit) return [call.page.title]
   }
 }
 
@@ -131,8 +136,10 @@ async function runLastStep(
   const alerts = followAlerts(call, earlier)
   try {
     await runStep(call, step, params, true)
-    const { open, says } = await readNews(call, step, earlier, alerts, answerBy)
-    return { open, says: open ? says : [...(await readOtherEnd(call, step, answerBy)), ...says] }
+    const news = await readNews(call, step, earlier, alerts, answerBy)
+    const end = news.open ? [] : await readOtherEnd(call, step, answerBy)
+    const says = news.says.filter(text => isNews(step, text))
+    return { open: news.open, says: [...new Set([...end, ...says])] }
   } finally {
     alerts.isOver = true
   }
@@ -150,13 +157,11 @@ export function missingValues({ steps }: Skill, params: SkillValues): string | u
 async function runSteps(
   { window, signal, emit }: Run,
   tabId: string,
-  skill: Skill,
+  { name, steps }: Skill,
   params: SkillValues,
   { answerBy, onStep }: ReplayOptions,
   says: string[],
 ): Promise<ReplayFailure | undefined> {
-  const { name } = skill
-  const steps = skill.steps.map(step => withValues(step, params))
   emit({ kind: 'action', label: `Skill "${name}": started` })
   let open: PageDialog | undefined
   for (let index = 0; index < steps.length; ) {
@@ -222,6 +227,7 @@ export async function replaySkill(
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined
   const says: string[] = []
+  const today = { ...skill, steps: skill.steps.map(step => withValues(step, params)) }
   await runAlone(
     window,
     async run => {
@@ -232,8 +238,9 @@ export async function replaySkill(
       const tell = (dialog: ShownDialog, isDeclined: boolean, asking: PageView) => {
         const isAlert = dialog.type === 'alert'
         const text = textOfDialog(dialog)
+        const isKnown = isAlert && !today.steps.every(step => isNews(step, dialog.message))
         // A silenced page may say the same for ever.
-        if (isDeclined || (isAlert && says.includes(text))) return
+        if (isDeclined || isKnown || (isAlert && says.includes(text))) return
         // Nobody waits for the answer to what a page asks that this one has opened.
         if (isAlert || asking !== page) says.push(text)
         // The user may be in another tab.
@@ -241,7 +248,7 @@ export async function replaySkill(
         run.emit({ kind: 'action', label: `The page ${isAlert ? 'says' : 'asks'}: "${text}"`, tabId })
       }
       const stopListening = onDialog(page, tell, { withOpened: true })
-      failure = await runSteps(run, tabId, skill, params, options, says)
+      failure = await runSteps(run, tabId, today, params, options, says)
       stopListening()
       release?.()
       replaying.delete(window)
@@ -271,7 +278,7 @@ async function selectForAgent(
   window: NativeWindow,
   { tabId, isStopped, dialog }: ReplayFailure,
 ): Promise<boolean> {
-  if (isStopped || dialog || !getView(tabId)) return false
+  if (isStopped || dialog || !getView(tabId) || !(await isReady())) return false
   if (workingTabId({ window }) === tabId) return true
   await beforeSelecting(window)
   return (await uiRequest(window, 'switch-tab', { id: tabId }).catch(swallow)) === true

@@ -166,7 +166,7 @@ export const readDialogs = async (call: PageCall, earlier: readonly string[]): P
 export const readAlerts = async (call: PageCall, earlier: readonly string[]): Promise<string[]> =>
   (await ask(call, 'readAlerts', earlier).catch(swallow)) ?? []
 
-export const readTitle = (call: PageCall): Promise<string | undefined> =>
+export const readTitle = (call: PageCall): Promise<string | null | undefined> =>
   ask(call, 'lastingTitle').catch(swallow)
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {

@@ -4,6 +4,7 @@ import type { SkillStep } from '../../messages/skills.ts'
 import {
   addStep,
   cleanStep,
+  isNews,
   isUsual,
   isUsualEnd,
   keptSteps,
@@ -107,6 +108,18 @@ test('another page at the end is news, whatever numbers and values its title is 
   assert.ok(!isUsualEnd(today!, '❌ Ticket #43 of Bo Li'))
   assert.ok(isUsualEnd(coded!, 'INV-2040'))
   assert.ok(!isUsualEnd(coded!, 'Declined'))
+  const cases: [endsAs: string, title: string, isUsual: boolean][] = [
+    ['1 entry in May', '5 entries in May', true],
+    ['1 new message', '2 new messages', true],
+    ['Approved invoice 41', 'Approve invoice 42', false],
+    ['0 failed, 24 passed', '0 failed, 31 passed', true],
+    ['0 failed, 24 passed', '3 failed, 21 passed', false],
+    ['✓ Deploy', '✕ Deploy', false],
+  ]
+  for (const [endsAs, title, isUsual] of cases) {
+    const [step] = keptSteps([{ step: { t: 'click', el, endsAs, says: [endsAs] }, askFor: undefined }])
+    assert.deepEqual([isUsualEnd(step!, title), isNews(step!, title)], [isUsual, !isUsual], title)
+  }
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {

@@ -49,6 +49,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
   if (step && typeof sent.endsAs === 'string') step.endsAs = textOf(sent.endsAs, 200)
   if (step && sent.pastBanner) step.pastBanner = true
+  if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
   const { declines } = sent
   if (step && declines)
     step.declines = Array.isArray(declines) ? declines.map(each => textOf(each, TYPED_LENGTH)) : true
@@ -78,12 +79,13 @@ const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
 const MIN_LENGTH = 3
 
 function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
-  const { leaves, declines, endsAs } = step
+  const { leaves, declines, endsAs, says } = step
   const changed = {
     ...step,
     ...(leaves && { leaves: leaves.map(change) }),
     ...(endsAs !== undefined && { endsAs: change(endsAs) }),
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
+    ...(says && { says: says.map(change) }),
   }
   if (!('el' in changed)) return changed
   const el = { ...changed.el }
@@ -102,10 +104,13 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   return told
 }
 
-/** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
+/**
+ * A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value, and "0
+ * failed" is never "3 failed".
+ */
 const withoutCodes = (text: string) =>
   text
-    .replace(/(\{[^{}]+\})|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
+    .replace(/(\{[^{}]+\}|(?<!\S)0(?!\S))|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
     .replace(/\s+/g, ' ')
     .trim()
 
@@ -126,18 +131,34 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
 }
 
 /** "• Chat" is "Chat" with something new. */
-const wordsIn = (text: string) =>
+const wordsIn = (text: string): string[] =>
   withoutCodes(text)
     .toLowerCase()
-    .match(/\p{L}+/gu)
-    ?.join(' ')
+    .match(/\p{L}+|0/gu) ?? []
 
-const FAILURE = /[❌✗✘✖⛔🔴]/u
+const FAILURE = /[❌✗✘✖✕⛔🚫🛑🟥🔴⚠❗💥👎]/u
+
+/** "entries" and "entry" */
+const isPlural = (one: string, other: string) =>
+  one.slice(0, 3) === other.slice(0, 3) &&
+  one.startsWith(other.slice(0, Math.min(one.length, other.length) - 1))
+
+/** Whether a page says the same as at the recording, whatever it counts today. */
+function isSaidAgain(recorded: string, text: string): boolean {
+  const counted: string[] = text.toLowerCase().match(/(?<=\d (?:\p{L}+ )?)\p{L}+/gu) ?? []
+  const [before, now] = [wordsIn(recorded), wordsIn(text)]
+  const isSame = (word: string, index: number) =>
+    word === before[index] || (counted.includes(word) && isPlural(word, before[index] ?? ''))
+  return before.length === now.length && now.every(isSame) && (FAILURE.test(recorded) || !FAILURE.test(text))
+}
 
 /** Whether a task ends with the page that it led to at the recording: a site may refuse on another. */
 export const isUsualEnd = ({ endsAs }: SkillStep, lastingTitle: string): boolean =>
-  endsAs === undefined ||
-  (wordsIn(endsAs) === wordsIn(lastingTitle) && (FAILURE.test(endsAs) || !FAILURE.test(lastingTitle)))
+  endsAs === undefined || isSaidAgain(endsAs, lastingTitle)
+
+/** "Saved" is no news where it came at the recording, too. */
+export const isNews = ({ says = [] }: SkillStep, text: string): boolean =>
+  !says.some(said => isSaidAgain(said, text))
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
@@ -151,6 +172,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     const told = asked.reduce((step, [each, its]) => withoutValue(step, each, its), kept)
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
     if (told.endsAs !== undefined) told.endsAs = withoutCodes(told.endsAs)
+    if (told.says) told.says = told.says.map(withoutCodes)
     return told
   })
 }

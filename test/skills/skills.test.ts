@@ -648,6 +648,10 @@ test('a question at the end is told, unless it was there when the skill was reco
     name: 'Thanked',
     steps: [steps[0], { step: { ...send, endsAs: 'Thank you' } }],
   })
+  await invoke(browser, 'skills:save', {
+    name: 'Greeted',
+    steps: [steps[0], { step: { ...send, says: ['1 letter was sent.'] } }],
+  })
   const opens = `<button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
     <dialog>Sure? <button>Yes</button> <button>No</button></dialog>`
   const stays = `<dialog open><b>€14</b> <button onclick="this.previousElementSibling.textContent = '€38'">Send</button>
@@ -657,6 +661,8 @@ test('a question at the end is told, unless it was there when the skill was reco
     <dialog>Sending <progress></progress></dialog>`
   const leaves = `<button onclick="if (globalThis.isAgain) location = '/closed'; isAgain = true">Send</button>
     <p role="alert">We close at 6.</p>`
+  const greets = `<button onclick="this.nextElementSibling.textContent = '2 letters were sent.'">Send</button>
+    <p role="alert"></p>`
   const cases = [
     ['Asked', leaves, 'action: The page says: "Not sent"'],
     ['Asked', works, 'action: Skill "Asked": after this step, the page asks: "Full. Wait? Yes No"'],
@@ -668,6 +674,7 @@ test('a question at the end is told, unless it was there when the skill was reco
       'action: Skill "Usual": all steps ran, see what the page says',
     ],
     ['Thanked', '<button>Send</button>', 'action: The page says: "Shop /end"'],
+    ['Greeted', greets, 'action: Skill "Greeted": done'],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
   ] as const
   for (const [name, body, ...told] of cases) {
@@ -679,6 +686,42 @@ test('a question at the end is told, unless it was there when the skill was reco
   }
   const { lastResult } = stored().find(({ name }) => name === 'Usual') ?? {}
   assert.equal(lastResult, 'all steps ran, and the page said something')
+})
+
+test('after Stop, a recording learns how the page ends, and nothing of what the user does next', async () => {
+  const body = `<button onclick="document.title = 'Paying…'; setTimeout(() => {
+      document.title = 'Paid'
+      this.nextElementSibling.textContent = 'Thank you'
+    }, 3500)">Pay</button><p role="alert"></p><button id="next">Next</button>`
+  const pay = async () => {
+    const page = await beginRecording('/end')
+    await page.evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`)
+    await page.click('button')
+    await counts(2)
+    return page
+  }
+  const steps = [`Open ${host}/end`, 'Click "Pay"']
+  await pay()
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, steps)
+  await saveAs('Pay')
+  const { endsAs, says } = stored().at(-1)?.steps.at(-1) ?? {}
+  assert.deepEqual({ endsAs, says }, { endsAs: 'Paid', says: ['Thank you'] })
+
+  const page = await pay()
+  await clickButton(browser, 'Stop')
+  await browser.until(`document.querySelector('.skill-banner .danger').disabled`)
+  await page.click('#next')
+  await becomes(reviewed, steps)
+  await clickButton(browser, 'Discard')
+
+  await openTab(browser, shop.address)
+  await pay()
+  browser.press('ctrl+w')
+  await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 1)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, steps)
+  await clickButton(browser, 'Discard')
 })
 
 test('where the page asks for a file, the agent takes over with the chooser before the user', async () => {

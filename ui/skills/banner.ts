@@ -10,11 +10,11 @@ const count = make('strong')
 const label = make('span', 'skill-banner-label')
 
 async function stopRecording(): Promise<void> {
-  recordingBanner.inert = true
+  stopButton.disabled = true
   label.textContent = 'Waiting for the page…'
   const steps = await ipc.invoke('skills:stopRecording').finally(() => {
     recording.set(undefined)
-    recordingBanner.inert = false
+    stopButton.disabled = false
   })
   await (steps ? beginReview(steps) : skillsView.redraw())
 }
@@ -26,13 +26,15 @@ async function cancelRecording(): Promise<void> {
   await skillsView.redraw()
 }
 
+const stopButton = dangerButton('Stop', stopRecording)
+
 /** The red bar under the panel's header while the window records. */
 export const recordingBanner = make(
   'div',
   'skill-banner small-buttons',
   make('span', 'skill-banner-dot'),
   make('div', 'skill-banner-text', count, label),
-  dangerButton('Stop', stopRecording),
+  stopButton,
   secondaryButton('Cancel', cancelRecording),
 )
 recordingBanner.role = 'status'
