@@ -5,6 +5,8 @@ const textOf = (value: unknown): string =>
 /** The first characters of a text. Half a character at the end would come back from a database as another one. */
 export const cutText = (value: unknown, max: number): string => textOf(value).slice(0, max).toWellFormed()
 
+export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
+
 /** A text of one line without space around it. Cleaning it again changes nothing. */
 export const cleanText = (value: unknown, max: number): string =>
   cutText(

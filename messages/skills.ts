@@ -53,9 +53,9 @@ export type SkillStep = (
 ) & {
   /** What could be answered in each dialog that lay over the page after it when it was recorded. */
   leaves?: string[]
-  /** What lasts of the title of the page with which the task ended when it was recorded. */
+  /** The title of the page with which the task ended when it was recorded; once it is saved, only a trace of that. */
   endsAs?: string
-  /** What the page told after it then by itself, in alerts and toasts, without numbers. */
+  /** Likewise, what the page told after it by itself, in alerts and toasts. */
   says?: string[]
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
@@ -176,10 +176,10 @@ export interface SkillPageScript {
   readDialogs(earlier: readonly string[]): PageDialog[]
   /** What the page has told since the last click without a dialog. `earlier` was told on the page before. */
   readAlerts(earlier: readonly string[]): string[]
+  /** What the page tells now without a dialog. */
+  shownAlerts(): string[]
   /** The `answers` of each dialog that lies over the page. */
   shownAnswers(): string[]
-  /** The page's title without its dates and prices; null while that tells of work, such as "Paying…". */
-  lastingTitle(): string | null
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

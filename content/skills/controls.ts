@@ -1,6 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a page may have thousands of like elements
-import { linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
-import { withoutCount } from './kindsOfText.ts'
+import { oneLine } from '../../ext/cleanText.ts'
+import { withoutCount } from '../../ext/passingTexts.ts'
+import { linkAddress, ownText, withoutNumbers } from './describe.ts'
 
 export const LISTED = 'li, tr, article, [role="listitem"], [role="row"], [role="treeitem"]'
 const LISTED_CLASS = /(^|[-_])(card|item|product|result)$/i

@@ -1,3 +1,5 @@
+import { oneLine } from '../../ext/cleanText.ts'
+import { withoutCount } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
 import {
@@ -5,13 +7,11 @@ import {
   isVisible,
   linesOf,
   linkAddress,
-  oneLine,
   ownText,
   renderedText,
   withoutBadge,
   withoutNumbers,
 } from './describe.ts'
-import { withoutCount } from './kindsOfText.ts'
 import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */

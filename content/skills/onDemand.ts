@@ -1,3 +1,4 @@
+import { withoutCount } from '../../ext/passingTexts.ts'
 import { SKILL_PAGE_SCRIPT, type SkillPageScript } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
@@ -5,7 +6,6 @@ import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs, shownAnswers } from './dialogs.ts'
-import { isUnfinished, lastingTitle, withoutCount } from './kindsOfText.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -82,18 +82,19 @@ function followClicks(): LastClick {
 
 /** Each call brings this script anew, into the same world. */
 const world = globalThis as { corvellaLastClick?: LastClick; corvellaLastText?: string }
-world.corvellaLastClick ??= followClicks()
-const lastClick = world.corvellaLastClick
+/** A page that is only recorded needs none of this, which takes its time at each click. */
+const getLastClick = () => (world.corvellaLastClick ??= followClicks())
 
 /** What lay over the page at the last click, and what the page before told. */
 const withEarlier = (texts: readonly string[]): DialogsAtClick => {
-  const { own, others, alerts } = lastClick.dialogs
+  const { own, others, alerts } = getLastClick().dialogs
   return { own, others: [...others, ...texts.map(text => ({ text }))], alerts: [...alerts, ...texts] }
 }
 
 /** Not part of the script that every page gets: a replay brings it along, into the agent's world. */
 const script: SkillPageScript = {
   locate(target) {
+    getLastClick()
     const element = findTarget(target)
     // A click on it would do nothing, and count as done.
     if (!element || controlOf(element).matches(':disabled, [aria-disabled="true"]')) return null
@@ -125,7 +126,7 @@ const script: SkillPageScript = {
     const texts = select.multiple ? recorded.split('\n').filter(Boolean) : [recorded]
     const chosen = texts.map(text => findOption(select, text))
     if (!chosen.every(option => option !== undefined)) return false
-    lastClick.dialogs = dialogsAt(select)
+    getLastClick().dialogs = dialogsAt(select)
     chooseOptions(select, chosen)
     return true
   },
@@ -149,7 +150,7 @@ const script: SkillPageScript = {
 
   shownAnswers,
 
-  lastingTitle: () => (isUnfinished(document.title) ? null : lastingTitle(document.title)),
+  shownAlerts: () => readNewAlerts({ others: [], alerts: [] }),
 
   hasLoginForm: () => getLoginFields() !== undefined,
 
@@ -165,7 +166,8 @@ const script: SkillPageScript = {
   },
 
   refusingField() {
-    const field = lastClick.refusing ?? wrongFields().find(each => !lastClick.wrong.includes(each))
+    const { refusing, wrong } = getLastClick()
+    const field = refusing ?? wrongFields().find(each => !wrong.includes(each))
     return field ? corvDescribe(field) : null
   },
 

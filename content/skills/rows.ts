@@ -1,3 +1,5 @@
+import { oneLine } from '../../ext/cleanText.ts'
+import { isDate, isMonth } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
 import {
   hasPeers,
@@ -10,8 +12,8 @@ import {
   TITLES,
   withoutCopies,
 } from './controls.ts'
-import { ancestor, isVisible, linesOf, linkAddress, oneLine, ownText, withoutNumbers } from './describe.ts'
-import { isDate, isLasting, isMeasured, isMonth, isName, isState, withoutNews } from './kindsOfText.ts'
+import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
+import { isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
   FRAME,
   isBefore,

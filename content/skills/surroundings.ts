@@ -1,3 +1,5 @@
+import { oneLine } from '../../ext/cleanText.ts'
+import { isDate, isMonth, isWeekday, withoutCount } from '../../ext/passingTexts.ts'
 import {
   FIELDS,
   HEADINGS,
@@ -9,8 +11,8 @@ import {
   LISTED,
   treeLevelOf,
 } from './controls.ts'
-import { LINE_LENGTH, linesOf, oneLine } from './describe.ts'
-import { isDate, isLasting, isMonth, isName, isWeekday, withoutCount, withoutNews } from './kindsOfText.ts'
+import { LINE_LENGTH, linesOf } from './describe.ts'
+import { isLasting, isName, withoutNews } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */

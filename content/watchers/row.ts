@@ -1,15 +1,9 @@
+import { oneLine } from '../../ext/cleanText.ts'
+import { isDate } from '../../ext/passingTexts.ts'
 import type { PickedPart } from '../../messages/watchers.ts'
 import { HEADINGS, isListed, LISTED, TITLES } from '../skills/controls.ts'
-import {
-  ancestor,
-  corvCssPath,
-  LINE_LENGTH,
-  linesOf,
-  ofSameTag,
-  oneLine,
-  ownText,
-} from '../skills/describe.ts'
-import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
+import { ancestor, corvCssPath, LINE_LENGTH, linesOf, ofSameTag, ownText } from '../skills/describe.ts'
+import { isPrice, isState } from '../skills/kindsOfText.ts'
 import { cellsFromAbove, isBefore, wordsOf } from '../skills/surroundings.ts'
 import { drawnText } from './priceText.ts'
 import { headingIn, isLastingName, textsIn } from './rowTexts.ts'

@@ -1,6 +1,7 @@
+import { isDate } from '../../ext/passingTexts.ts'
 import { HEADINGS } from '../skills/controls.ts'
 import { isVisible, linesOf } from '../skills/describe.ts'
-import { isDate, isPrice, isState } from '../skills/kindsOfText.ts'
+import { isPrice, isState } from '../skills/kindsOfText.ts'
 import { isBefore } from '../skills/surroundings.ts'
 
 /** "3 selected", "Inbox (3)", "Worked: 7 h" and "21 °C". */

@@ -10,6 +10,8 @@ export interface Recording {
   steppedAt: number
   /** Once the user has stopped it, only what they have just typed still comes. They may go on before its end is read. */
   stage: 'runs' | 'finishes' | 'ends' | 'left'
+  /** What the page told when it was last looked at. */
+  alerts: string[]
   /** Stops the recorders in the page and forgets the recording. */
   end(): void
 }

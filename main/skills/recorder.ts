@@ -1,11 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isWebAddress } from '../../ext/addresses.ts'
-import {
-  type ReviewEntry,
-  SKILL_PAGE_SCRIPT,
-  type SkillPageScript,
-  type SkillStep,
-} from '../../messages/skills.ts'
+import { type ReviewEntry, SKILL_PAGE_SCRIPT, type SkillStep } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -20,15 +15,15 @@ import { type Recording, recordings } from './activity.ts'
 import { PROGRESS_LIMIT } from './runStep.ts'
 import { addStep, cleanStep, fieldName, noteAnswer, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
+import { isUnfinished } from './told.ts'
 
 /** A frame that hangs must not keep the review away. */
 const LAST_WORDS_LIMIT = 1000
 /** The dialog that the last click has answered, and the page's title, can wait for the site's server. */
 const ENDS_WITHIN = 3000
 const PAUSE = 200
-/** A toast is there for longer, and comes sooner. */
-const TOAST_PAUSE = 1000
-const TOAST_LIMIT = 5000
+/** A toast is there for longer. */
+const TOAST_PAUSE = 700
 const MAX_TOLD = 10
 
 /** What the user does beside the agent or a connected app may build on its steps, which a replay lacks. */
@@ -39,11 +34,18 @@ function tell(step: SkillStep, text: string): void {
   if (says.length < MAX_TOLD && !says.includes(text)) step.says = [...says, text]
 }
 
+/** Notes what the page tells on the step that has brought it. */
+async function noteAlerts(recording: Recording): Promise<void> {
+  const last = recording.steps.at(-1)
+  const shown = await ask(recording.page, 'shownAlerts')
+  if (!last || !shown || recording.stage === 'left') return
+  for (const text of shown) if (!recording.alerts.includes(text)) tell(last, text)
+  recording.alerts = shown
+}
+
 /** The user may stop only once a toast has gone. */
-async function followAlerts(recording: Recording, step: SkillStep): Promise<void> {
-  const isLatest = () => recording.steps.at(-1) === step && [...recordings.values()].includes(recording)
-  for (const begin = Date.now(); isLatest() && Date.now() - begin < TOAST_LIMIT; await sleep(TOAST_PAUSE))
-    for (const text of (await ask(recording.page, 'readAlerts', [])) ?? []) tell(step, text)
+async function followAlerts(window: NativeWindow, recording: Recording): Promise<void> {
+  for (; recordings.get(window) === recording; await sleep(TOAST_PAUSE)) await noteAlerts(recording)
 }
 
 function record(window: NativeWindow, step: SkillStep): void {
@@ -54,7 +56,6 @@ function record(window: NativeWindow, step: SkillStep): void {
   if (!isPart) recording.stage = 'left'
   if (!isPart || !addStep(steps, step)) return
   recording.steppedAt = Date.now()
-  followAlerts(recording, step).catch(swallow)
   window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
 }
 
@@ -88,10 +89,12 @@ export function startRecording(window: NativeWindow): void {
     window.off('closed', end)
     if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
   }
-  recordings.set(window, { page, steps, steppedAt: 0, stage: 'runs', end })
+  const recording: Recording = { page, steps, steppedAt: 0, stage: 'runs', alerts: [], end }
+  recordings.set(window, recording)
   page.setFrameFlag('skills:recording', true)
   window.once('closed', end)
   record(window, first)
+  followAlerts(window, recording).catch(swallow)
 }
 
 /** The sender is a process that runs strangers' code: it opens no address, and names no value. */
@@ -108,14 +111,10 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-function ask<Name extends 'shownAnswers' | 'lastingTitle' | 'readAlerts'>(
-  page: PageView,
-  name: Name,
-  ...args: Parameters<SkillPageScript[Name]>
-) {
-  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
+function ask(page: PageView, name: 'shownAnswers' | 'shownAlerts'): Promise<string[] | undefined> {
+  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`)
   const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
-  return withinLimit(reading as Promise<ReturnType<SkillPageScript[Name]> | undefined>, LAST_WORDS_LIMIT)
+  return withinLimit(reading as Promise<string[] | undefined>, LAST_WORDS_LIMIT)
 }
 
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
@@ -125,19 +124,22 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   recording.stage = 'finishes'
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
   if (recording.stage === 'finishes') recording.stage = 'ends'
-  const readEnd = () => Promise.all([ask(page, 'shownAnswers'), ask(page, 'lastingTitle')])
   const isOver = () => recording.stage === 'left' || page.isDestroyed || recordings.get(window) !== recording
-  let [leaves, title] = await readEnd()
-  while (!isOver() && Date.now() - recording.steppedAt < (title === null ? PROGRESS_LIMIT : ENDS_WITHIN)) {
+  const readEnd = async () => ({ leaves: await ask(page, 'shownAnswers'), title: page.title })
+  let end = await readEnd()
+  for (let workedAt = recording.steppedAt; !isOver() && Date.now() - workedAt < ENDS_WITHIN; ) {
     await sleep(PAUSE)
+    const now = await readEnd()
     // What the user does next changes the page, too.
-    if (!isOver()) [leaves, title] = await readEnd()
+    if (!isOver()) end = now
+    const mayWork = Date.now() - recording.steppedAt < PROGRESS_LIMIT
+    if (mayWork && isUnfinished(now.title)) workedAt = Date.now()
   }
+  await noteAlerts(recording)
   if (recordings.get(window) !== recording) return null
-  const last = steps.at(-1)
-  if (last && leaves?.length) last.leaves = leaves
-  // One that still works is no end.
-  if (last && title !== undefined) last.endsAs = title ?? ''
+  const last = steps.at(-1)!
+  if (end.leaves?.length) last.leaves = end.leaves
+  last.endsAs = end.title
   recording.end()
   return steps.map(reviewEntry)
 }

@@ -14,18 +14,11 @@ import { onDialog, type ShownDialog } from '../page/pageDialogs.ts'
 import { getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import {
-  findStep,
-  PROGRESS_LIMIT,
-  readAlerts,
-  readDialogs,
-  readTitle,
-  runStep,
-  toldBeside,
-} from './runStep.ts'
+import { findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep, toldBeside } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, isNews, isUsual, isUsualEnd, mayDecline, withToday, withValues } from './steps.ts'
+import { askedNames, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
+import { isUnfinished, Told } from './told.ts'
 
 /** By then a message that goes by itself has gone. */
 const PASSES = 5000
@@ -81,7 +74,7 @@ function followAlerts(call: PageCall, earlier: readonly string[]): { texts: stri
 /** What the page says or asks since the last step, but for what it told `earlier`. */
 async function readNews(
   call: PageCall,
-  { leaves = [] }: SkillStep,
+  told: Told,
   earlier: readonly string[],
   alerts: { texts: string[] },
   answerBy: number,
@@ -94,7 +87,7 @@ async function readNews(
   for (; ; await call.sleep(PAUSE)) {
     const news = (await readDialogs(call, earlier)).map(dialog =>
       // It may say something else today than at the recording.
-      isUsual(dialog, leaves) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
+      told.isUsualDialog(dialog) ? { ...dialog, isQuestion: false, isBusy: false } : dialog,
     )
     const says = news.map(({ text }) => text).join()
     const mayGoOn = Date.now() - begin < PROGRESS_LIMIT
@@ -113,16 +106,14 @@ async function readNews(
   }
 }
 
-/** The page's title, if the task has ended elsewhere than at the recording. Some pages change theirs late, or blink. */
-async function readOtherEnd(call: PageCall, step: SkillStep, answerBy: number): Promise<string[]> {
+/** Whether the task has ended elsewhere than at the recording. Some pages change their title late, or blink. */
+async function endsElsewhere(call: PageCall, told: Told, answerBy: number): Promise<boolean> {
   const begin = Date.now()
   for (let workedAt = begin; ; await call.sleep(PAUSE)) {
-    const title = await readTitle(call)
-    if (title === undefined) return []
-    if (title === null) workedAt = Date.now()
-    else if (isUsualEnd(step, title)) return []
-    const limit = Math.min(workedAt + LATE_TITLE, begin + PROGRESS_LIMIT, answerBy)
-    if (Date.now() > limit) return [call.page.title]
+    const { title } = call.page
+    if (isUnfinished(title)) workedAt = Date.now()
+    else if (told.isUsualEnd(title)) return false
+    if (Date.now() > Math.min(workedAt + LATE_TITLE, begin + PROGRESS_LIMIT, answerBy)) return true
   }
 }
 
@@ -130,16 +121,20 @@ async function runLastStep(
   call: PageCall,
   step: SkillStep,
   params: SkillValues,
+  told: Told,
   answerBy: number,
 ): Promise<News> {
   const earlier = await toldBeside(call, step)
   const alerts = followAlerts(call, earlier)
+  // What the step before has brought may stand for the same.
+  for (const text of earlier) told.hear(text)
   try {
     await runStep(call, step, params, true)
-    const news = await readNews(call, step, earlier, alerts, answerBy)
-    const end = news.open ? [] : await readOtherEnd(call, step, answerBy)
-    const says = news.says.filter(text => isNews(step, text))
-    return { open: news.open, says: [...new Set([...end, ...says])] }
+    const { open, says } = await readNews(call, told, earlier, alerts, answerBy)
+    const news = new Set(says.filter(text => told.hear(text)))
+    if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && news.size === 0)))
+      news.add(call.page.title)
+    return { open, says: [...news] }
   } finally {
     alerts.isOver = true
   }
@@ -160,7 +155,7 @@ async function runSteps(
   { name, steps }: Skill,
   params: SkillValues,
   { answerBy, onStep }: ReplayOptions,
-  says: string[],
+  told: Told,
 ): Promise<ReplayFailure | undefined> {
   emit({ kind: 'action', label: `Skill "${name}": started` })
   let open: PageDialog | undefined
@@ -172,6 +167,7 @@ async function runSteps(
       if (!page) throw new Error('The tab was closed.')
       emit({ kind: 'action', label: numberedStep(step, index) })
       onStep(index)
+      told.begin(step)
       const work = async (call: PageCall) => {
         if (step.t === 'navigate') {
           await loadInTab(window, tabId, call, withToday(step.url))
@@ -184,9 +180,9 @@ async function runSteps(
         }
         const isLast = index === steps.length - 1
         if (isLast) {
-          const news = await runLastStep(call, step, params, answerBy)
+          const news = await runLastStep(call, step, params, told, answerBy)
           open = news.open
-          says.push(...news.says)
+          told.news.push(...news.says)
           for (const text of news.says) emit({ kind: 'action', label: `The page says: "${text}"` })
         } else await runStep(call, step, params, false)
         return index + 1
@@ -226,7 +222,7 @@ export async function replaySkill(
   const page = tabId === undefined ? undefined : getView(tabId)
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined
-  const says: string[] = []
+  const told = new Told(params)
   const today = { ...skill, steps: skill.steps.map(step => withValues(step, params)) }
   await runAlone(
     window,
@@ -238,17 +234,16 @@ export async function replaySkill(
       const tell = (dialog: ShownDialog, isDeclined: boolean, asking: PageView) => {
         const isAlert = dialog.type === 'alert'
         const text = textOfDialog(dialog)
-        const isKnown = isAlert && !today.steps.every(step => isNews(step, dialog.message))
         // A silenced page may say the same for ever.
-        if (isDeclined || isKnown || (isAlert && says.includes(text))) return
+        if (isDeclined || (isAlert && (told.news.includes(text) || !told.hear(dialog.message)))) return
         // Nobody waits for the answer to what a page asks that this one has opened.
-        if (isAlert || asking !== page) says.push(text)
+        if (isAlert || asking !== page) told.news.push(text)
         // The user may be in another tab.
         const tabId = getTabIDFromWebContents(asking)
         run.emit({ kind: 'action', label: `The page ${isAlert ? 'says' : 'asks'}: "${text}"`, tabId })
       }
       const stopListening = onDialog(page, tell, { withOpened: true })
-      failure = await runSteps(run, tabId, today, params, options, says)
+      failure = await runSteps(run, tabId, today, params, options, told)
       stopListening()
       release?.()
       replaying.delete(window)
@@ -256,7 +251,7 @@ export async function replaySkill(
     // The agent knows nothing of it, and could not carry on.
     'Stopped.',
   )
-  return { failure, says }
+  return { failure, says: told.news }
 }
 
 export const noteResult = ({ id }: Skill, lastResult: string): Promise<void> =>

@@ -166,9 +166,6 @@ export const readDialogs = async (call: PageCall, earlier: readonly string[]): P
 export const readAlerts = async (call: PageCall, earlier: readonly string[]): Promise<string[]> =>
   (await ask(call, 'readAlerts', earlier).catch(swallow)) ?? []
 
-export const readTitle = (call: PageCall): Promise<string | null | undefined> =>
-  ask(call, 'lastingTitle').catch(swallow)
-
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true
   return 'el' in step ? Boolean(await locate(call, step.el)) : step.t === 'navigate'

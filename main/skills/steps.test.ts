@@ -4,9 +4,6 @@ import type { SkillStep } from '../../messages/skills.ts'
 import {
   addStep,
   cleanStep,
-  isNews,
-  isUsual,
-  isUsualEnd,
   keptSteps,
   laterSteps,
   mayDecline,
@@ -40,18 +37,6 @@ test('a step is rebuilt from what may be kept of it', () => {
   for (const [sent, askFor, kept] of cases) assert.deepEqual(cleanStep(sent, askFor), kept)
 })
 
-test('a dialog is known by most of its buttons', () => {
-  const cases: [left: string, answers: string, isKnown: boolean][] = [
-    ['OK', 'OK', true],
-    ['OK', 'OK|Cancel', false],
-    ['Ada|Close', 'Ada|Bo|Like|Reply|Close', true],
-    ['Remove|Pay|Coupon|Close', 'Remove|Pay|Close', true],
-    ['Save|Cancel|Close', 'Delete|Cancel|Close', false],
-  ]
-  for (const [left, answers, isKnown] of cases)
-    assert.equal(isUsual({ answers }, ['', left]), isKnown, `${left}: ${answers}`)
-})
-
 test('what later steps say of a value that is asked each time follows the value, which is kept nowhere', () => {
   const later = {
     tag: 'a',
@@ -62,17 +47,17 @@ test('what later steps say of a value that is asked each time follows the value,
   }
   const steps = [
     { t: 'type', el, value: 'A-10 (1)' },
-    { t: 'click', el: later, leaves: ['Close|Call A-10 (1)'] },
+    { t: 'click', el: later, declines: ['Call A-10 (1)?'] },
   ]
   const [typed, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
   assert.deepEqual(typed, { t: 'type', el, param: 'Order' })
   const kept = { tag: 'a', text: 'Open {Order}', group: 'Order {Order}\nA-10 (12)' }
-  assert.deepEqual(click, { t: 'click', el: kept, leaves: ['Close|Call {Order}'] })
+  assert.deepEqual(click, { t: 'click', el: kept, declines: ['Call {Order}?'] })
   const run = withValues(click!, { Order: '$& {Order}' })
   assert.deepEqual(run, {
     t: 'click',
     el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
-    leaves: ['Close|Call $& {Order}'],
+    declines: ['Call $& {Order}?'],
   })
 })
 
@@ -94,32 +79,6 @@ test('only a recorded no lets a replay go on, whatever numbers and values it is 
     [{ t: 'click', el, declines: true }, 'Delete it?', true],
   ]
   for (const [step, question, isPassed] of cases) assert.equal(mayDecline(step, question), isPassed, question)
-})
-
-test('another page at the end is news, whatever numbers and values its title is about today', () => {
-  const steps = [
-    { step: { t: 'type', el, value: 'Ada Low' }, askFor: 'Name' },
-    { step: { t: 'click', el, endsAs: 'Ticket #42 of Ada Low' }, askFor: undefined },
-    { step: { t: 'click', el, endsAs: 'INV-2031' }, askFor: undefined },
-  ]
-  const [, today, coded] = keptSteps(steps).map(step => withValues(step, { Name: 'Bo Li' }))
-  assert.ok(isUsualEnd(today!, '• Ticket #43 of Bo Li'))
-  assert.ok(!isUsualEnd(today!, 'Is this a duplicate?'))
-  assert.ok(!isUsualEnd(today!, '❌ Ticket #43 of Bo Li'))
-  assert.ok(isUsualEnd(coded!, 'INV-2040'))
-  assert.ok(!isUsualEnd(coded!, 'Declined'))
-  const cases: [endsAs: string, title: string, isUsual: boolean][] = [
-    ['1 entry in May', '5 entries in May', true],
-    ['1 new message', '2 new messages', true],
-    ['Approved invoice 41', 'Approve invoice 42', false],
-    ['0 failed, 24 passed', '0 failed, 31 passed', true],
-    ['0 failed, 24 passed', '3 failed, 21 passed', false],
-    ['✓ Deploy', '✕ Deploy', false],
-  ]
-  for (const [endsAs, title, isUsual] of cases) {
-    const [step] = keptSteps([{ step: { t: 'click', el, endsAs, says: [endsAs] }, askFor: undefined }])
-    assert.deepEqual([isUsualEnd(step!, title), isNews(step!, title)], [isUsual, !isUsual], title)
-  }
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {

@@ -1,13 +1,7 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import {
-  type PageDialog,
-  type SkillStep,
-  type SkillValues,
-  type StepTarget,
-  TARGET_FIELDS,
-} from '../../messages/skills.ts'
-import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
+import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import { traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
 const TYPED_LENGTH = 5000
@@ -79,13 +73,10 @@ const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
 const MIN_LENGTH = 3
 
 function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
-  const { leaves, declines, endsAs, says } = step
+  const { declines } = step
   const changed = {
     ...step,
-    ...(leaves && { leaves: leaves.map(change) }),
-    ...(endsAs !== undefined && { endsAs: change(endsAs) }),
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
-    ...(says && { says: says.map(change) }),
   }
   if (!('el' in changed)) return changed
   const el = { ...changed.el }
@@ -95,8 +86,7 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
 
 /** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
 function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
-  const words = new RegExp(`(?<![\\p{L}\\d])${literal(value)}(?![\\p{L}\\d])`, 'gu')
-  const told = withTexts(step, text => text.replace(words, () => `{${name}}`))
+  const told = withTexts(step, text => withName(text, value, name))
   const inAddress = encodeURIComponent(value)
   const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
   for (const field of ['href', 'thing'] as const)
@@ -104,13 +94,10 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   return told
 }
 
-/**
- * A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value, and "0
- * failed" is never "3 failed".
- */
+/** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
 const withoutCodes = (text: string) =>
   text
-    .replace(/(\{[^{}]+\}|(?<!\S)0(?!\S))|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
+    .replace(/(\{[^{}]+\})|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
     .replace(/\s+/g, ' ')
     .trim()
 
@@ -130,49 +117,21 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
   return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
 }
 
-/** "• Chat" is "Chat" with something new. */
-const wordsIn = (text: string): string[] =>
-  withoutCodes(text)
-    .toLowerCase()
-    .match(/\p{L}+|0/gu) ?? []
-
-const FAILURE = /[❌✗✘✖✕⛔🚫🛑🟥🔴⚠❗💥👎]/u
-
-/** "entries" and "entry" */
-const isPlural = (one: string, other: string) =>
-  one.slice(0, 3) === other.slice(0, 3) &&
-  one.startsWith(other.slice(0, Math.min(one.length, other.length) - 1))
-
-/** Whether a page says the same as at the recording, whatever it counts today. */
-function isSaidAgain(recorded: string, text: string): boolean {
-  const counted: string[] = text.toLowerCase().match(/(?<=\d (?:\p{L}+ )?)\p{L}+/gu) ?? []
-  const [before, now] = [wordsIn(recorded), wordsIn(text)]
-  const isSame = (word: string, index: number) =>
-    word === before[index] || (counted.includes(word) && isPlural(word, before[index] ?? ''))
-  return before.length === now.length && now.every(isSame) && (FAILURE.test(recorded) || !FAILURE.test(text))
-}
-
-/** Whether a task ends with the page that it led to at the recording: a site may refuse on another. */
-export const isUsualEnd = ({ endsAs }: SkillStep, lastingTitle: string): boolean =>
-  endsAs === undefined || isSaidAgain(endsAs, lastingTitle)
-
-/** "Saved" is no news where it came at the recording, too. */
-export const isNews = ({ says = [] }: SkillStep, text: string): boolean =>
-  !says.some(said => isSaidAgain(said, text))
-
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
-  const asked: [value: string, name: string][] = []
+  const asked: [name: string, value: string][] = []
   return sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     if (!kept) return []
     const value = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
     const name = askedName(kept)
-    if (name && value.length >= MIN_LENGTH) asked.push([value, name])
-    const told = asked.reduce((step, [each, its]) => withoutValue(step, each, its), kept)
+    if (name && value) asked.push([name, value])
+    const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)
+    const told = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
-    if (told.endsAs !== undefined) told.endsAs = withoutCodes(told.endsAs)
-    if (told.says) told.says = told.says.map(withoutCodes)
+    if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
+    if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
+    if (told.says) told.says = told.says.map(text => traceOf(text, asked))
     return told
   })
 }
@@ -234,19 +193,6 @@ function afterSignIn(steps: readonly SkillStep[], index: number): number | undef
 export function laterSteps(steps: readonly SkillStep[], index: number): number[] {
   const next = steps[index + 1]?.pastBanner ? index + 1 : afterSignIn(steps, index)
   return next === undefined || next >= steps.length ? [] : [next, ...laterSteps(steps, next)]
-}
-
-/** How much of a dialog with several buttons is there again when a cart or a board has others today. */
-const MOST = 0.75
-
-/** Whether a dialog stayed at the recording, too. By one button alone, "OK" would also know "OK" and "Cancel". */
-export function isUsual({ answers }: Pick<PageDialog, 'answers'>, leaves: readonly string[]): boolean {
-  const shown = answers.split('|')
-  return leaves.some(left => {
-    const recorded = left.split('|')
-    const kept = recorded.filter(answer => shown.includes(answer))
-    return left === answers || (recorded.length > 1 && kept.length >= recorded.length * MOST)
-  })
 }
 
 /** Whether a step leaves nothing of the one before, such as the last choice in a list that arrow keys go through. */

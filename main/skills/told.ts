@@ -1,0 +1,105 @@
+import { createHash } from 'node:crypto'
+import { isWeekday, withoutCount, withoutDates } from '../../ext/passingTexts.ts'
+import type { PageDialog, SkillStep, SkillValues } from '../../messages/skills.ts'
+import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
+
+/** How much of a dialog with several buttons is there again when a cart or a board has others today. */
+const MOST = 0.75
+const FAILURE = /[❌✗✘✖✕⛔🚫🛑🟥🔴⚠❗💥👎]/u
+/** "34 %", "HTTP 503" */
+const INCOMPLETE = /(?<![\d.,])\d\d?(?:[.,]\d+)? ?%|(?:http|status|response|code|error)\W{0,3}[45]\d\d(?!\d)/i
+/** "14 of 230", "2/5" */
+const SHARE = /(\d+) ?(?:\/|of|von|de|sur|di|van) ?(\d+)/g
+
+const isShort = (text: string) =>
+  [...text.matchAll(SHARE)].some(([, part, whole]) => Number(part) < Number(whole))
+
+/** Puts "{Order number}" in place of a value that is asked at each run. */
+export const withName = (text: string, value: string, name: string): string =>
+  text.replace(new RegExp(`(?<![\\p{L}\\d])${literal(value)}(?![\\p{L}\\d])`, 'gu'), () => `{${name}}`)
+
+/** The words of a text without what it counts or names today. "0 failed" is no count. */
+function lastingWords(text: string): string[] {
+  const words = withoutCount(withoutDates(text))
+    .toLowerCase()
+    .replace(/(?<![\w.,:/-])0(?![\w:/-]|[.,]\d)/g, 'zero')
+    // "entries" and "entry"
+    .replace(/[\w.,:/-]*\d[\w.,:/-]*((?: \p{L}+){0,2})/gu, (_all, counted: string) =>
+      counted.replace(/(\p{L}{3})\p{L}+/gu, '$1'),
+    )
+    .match(/\p{L}+/gu)
+  return words?.filter(word => !isWeekday(word)) ?? []
+}
+
+/**
+ * By this a skill knows again what a page says, whatever that counts today. Nobody can read it in the skill's file: a page may
+ * show a new key. `values` are those that were asked for.
+ */
+export function traceOf(text: string, values: AskedValues): string {
+  const named = values.reduce((told, [name, value]) => (value ? withName(told, value, name) : told), text)
+  const kind = [FAILURE, INCOMPLETE].map(pattern => pattern.test(text))
+  const trace = JSON.stringify([lastingWords(named), kind, isShort(text)])
+  return createHash('sha256').update(trace).digest('base64url').slice(0, 16)
+}
+
+type AskedValues = readonly [name: string, value: string][]
+
+/** Of each of a dialog's buttons. */
+export const traceAnswers = (answers: string, values: AskedValues): string =>
+  answers
+    .split('|')
+    .map(answer => traceOf(answer, values))
+    .join('|')
+
+/** "Paying… - Bank" tells of work, but a longer text was only cut short. */
+export const isUnfinished = (title: string): boolean =>
+  title.split(/ [-–—|·•:] /).some(part => /^.{1,24}(?:…|\.{3})$/.test(part))
+
+/** What the page tells beside what it told after the same step at the recording. */
+export class Told {
+  readonly news: string[] = []
+  readonly #values: AskedValues
+  #step: SkillStep | undefined
+  /** Whether something of what it told then has come again. */
+  #isConfirmed = false
+
+  constructor(values: SkillValues) {
+    this.#values = Object.entries(values)
+  }
+
+  begin(step: SkillStep): void {
+    this.#step = step
+    this.#isConfirmed = false
+  }
+
+  /** True when it is news. */
+  hear(text: string): boolean {
+    const isKnown = this.#step?.says?.includes(traceOf(text, this.#values)) ?? false
+    this.#isConfirmed ||= isKnown
+    return !isKnown
+  }
+
+  /** Whether the page should have told that the step has worked. */
+  get lacksWord(): boolean {
+    return this.#step?.says !== undefined && !this.#isConfirmed
+  }
+
+  /** Whether a dialog stayed at the recording, too. By one button alone, "OK" would also know "OK" and "Cancel". */
+  isUsualDialog({ answers }: Pick<PageDialog, 'answers'>): boolean {
+    const shown = answers.split('|')
+    // Older skills have what the buttons said.
+    const known = [...shown, ...traceAnswers(answers, this.#values).split('|')]
+    const isKnown = (left: string) => {
+      const recorded = left.split('|')
+      const kept = recorded.filter(answer => known.includes(answer)).length
+      const isWhole = kept === recorded.length && kept === shown.length
+      return isWhole || (recorded.length > 1 && kept >= recorded.length * MOST)
+    }
+    return this.#step?.leaves?.some(isKnown) ?? false
+  }
+
+  isUsualEnd(title: string): boolean {
+    const { endsAs } = this.#step ?? {}
+    return endsAs === undefined || endsAs === traceOf(title, this.#values)
+  }
+}

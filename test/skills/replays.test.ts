@@ -1,0 +1,348 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { traceOf } from '../../main/skills/told.ts'
+import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
+import type { TabPage } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
+import { openTab, visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import {
+  beginRecording,
+  browser,
+  claude,
+  closeWorkshop,
+  counts,
+  file,
+  host,
+  openWorkshop,
+  reviewed,
+  run,
+  saveAs,
+  says,
+  shop,
+  stored,
+  typeInto,
+} from './workshop.ts'
+
+before(openWorkshop)
+after(closeWorkshop)
+
+test('a title with the value that is asked each time follows it', async () => {
+  const page = await beginRecording('/find')
+  await typeInto(page, 'input', 'A-1001')
+  browser.press('Tab')
+  await page.until(`document.querySelector('h1').innerText === 'Order A-1001'`)
+  for (const count of [3, 4]) {
+    await page.click('button')
+    await counts(count)
+  }
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Print')
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /A-1001/)
+  await run('Print', { Number: 'A-1002' })
+  await says('action: Skill "Print": done')
+  await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
+})
+
+test('a line is added to what a text says by then, and a message is sent by Enter', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/notes')
+  await page.click('textarea')
+  browser.press('ctrl+End')
+  browser.type('\nMilk')
+  await page.until(`document.activeElement.value === 'Tea\\nMilk'`)
+  await page.click('button')
+  await typeInto(page, 'div', 'Done')
+  browser.press('Return')
+  await counts(5)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, [
+    `Open ${host}/notes`,
+    'Type "Milk" after the text in "Notes"',
+    'Click "Save"',
+    'Type "Done" in "Message"',
+    'Press Enter',
+  ])
+  await saveAs('Notes')
+  shop.layout = 'renamed'
+  await run('Notes', {})
+  await says('action: Skill "Notes": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Eggs%0AMilk', 'GET /said?Done'])
+})
+
+test('a form that lacks something is not taken for sent', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <form onsubmit="fetch('/sent?' + this.city.value); this.reset(); this.checkValidity(); return false">
+      <input name="city" required><button>Send</button></form>\``)
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  const type = { t: 'type', el: { tag: 'input', name: 'city' }, value: 'Bonn' }
+  await invoke(browser, 'skills:save', { name: 'Empty', steps: [{ step: send }, { step: send }] })
+  await invoke(browser, 'skills:save', { name: 'Full', steps: [{ step: type }, { step: send }] })
+  claude.plan = [{ text: 'Which city?' }]
+  await run('Empty', {})
+  await says('assistant: Which city?')
+  await says(
+    'error: Step 1 did not match the page (the form was not sent, because "city" is missing or wrong). The agent is taking over.',
+  )
+  await run('Full', {})
+  await says('action: Skill "Full": done')
+  await becomes(() => shop.requests, ['GET /sent?Bonn'])
+})
+
+test('a form that the page or its server refuses is not taken for sent', async () => {
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  const type = { t: 'type', el: { tag: 'input', name: 'city' }, value: 'Bonn' }
+  await invoke(browser, 'skills:save', { name: 'Refused', steps: [{ step: type }, { step: send }] })
+  const cases = [
+    [
+      `onsubmit="this.city.ariaInvalid = 'true'; return false"`,
+      'the form was not sent, because "city" is missing or wrong',
+    ],
+    ['action="/refused" method="post"', 'the site answered with error 422'],
+    [
+      `onsubmit="fetch('/refused', { method: 'POST' }); return false"`,
+      'after this step, the site answered 422 Unprocessable Entity',
+    ],
+    [
+      `onsubmit="document.body.innerHTML = '<input name=user><input type=password>'; return false"`,
+      'after this step, the site asks for a login',
+    ],
+  ]
+  for (const [form, reason] of cases) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(
+      `document.body.innerHTML = ${JSON.stringify(`<form ${form}><input name="city"><input aria-invalid="true"><button>Send</button></form>`)}`,
+    )
+    claude.plan = [{ text: 'I see.' }]
+    await run('Refused', {})
+    await says(`error: Step 2 did not match the page (${reason}). The agent is taking over.`)
+    await says('assistant: I see.')
+  }
+  const choose = { t: 'select', el: { tag: 'select', name: 'city' }, value: 'Bonn' }
+  await invoke(browser, 'skills:save', { name: 'Chosen', steps: [{ step: choose }, { step: choose }] })
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(
+    `document.body.innerHTML = '<select name="city" onchange="fetch(\\'/refused\\', { method: \\'POST\\' })"><option>Rome<option>Bonn</select>'`,
+  )
+  claude.plan = [{ text: 'I see.' }]
+  await run('Chosen', {})
+  await says(
+    'error: Step 1 did not match the page (after this step, the site answered 422 Unprocessable Entity). The agent is taking over.',
+  )
+})
+
+test('a question at the end is told, unless it was there when the skill was recorded', async () => {
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  const steps = [{ step: send }, { step: send }]
+  await invoke(browser, 'skills:save', { name: 'Asked', steps })
+  await invoke(browser, 'skills:save', {
+    name: 'Usual',
+    steps: [steps[0], { step: { ...send, leaves: ['Yes|No'] } }],
+  })
+  await invoke(browser, 'skills:save', {
+    name: 'Thanked',
+    steps: [steps[0], { step: { ...send, endsAs: 'Thank you' } }],
+  })
+  await invoke(browser, 'skills:save', {
+    name: 'Greeted',
+    steps: [steps[0], { step: { ...send, says: ['1 letter sent.'] } }],
+  })
+  const opens = `<button onclick="this.nextElementSibling.open = globalThis.isAgain; isAgain = true">Send</button>
+    <dialog>Sure? <button>Yes</button> <button>No</button></dialog>`
+  const stays = `<dialog open><b>€14</b> <button onclick="this.previousElementSibling.textContent = '€38'">Send</button>
+    <button>Not now</button></dialog>`
+  const works = `<button onclick="const dialog = this.nextElementSibling; dialog.open = globalThis.isAgain; isAgain = true;
+      if (dialog.open) setTimeout(() => { dialog.innerHTML = 'Full. Wait? <button>Yes</button> <button>No</button>' }, 5000)">Send</button>
+    <dialog>Sending <progress></progress></dialog>`
+  const leaves = `<button onclick="if (globalThis.isAgain) location = '/closed'; isAgain = true">Send</button>
+    <p role="alert">We close at 6.</p>`
+  const greets = `<button onclick="if (globalThis.isAgain) this.nextElementSibling.textContent = '2 letters sent.'; isAgain = true">Send</button>
+    <p role="alert"></p>`
+  const cases = [
+    ['Asked', leaves, 'action: The page says: "Not sent"'],
+    ['Asked', works, 'action: Skill "Asked": after this step, the page asks: "Full. Wait? Yes No"'],
+    ['Asked', opens, 'action: Skill "Asked": after this step, the page asks: "Sure? Yes No"'],
+    [
+      'Usual',
+      opens,
+      'action: The page says: "Sure? Yes No"',
+      'action: Skill "Usual": all steps ran, see what the page says',
+    ],
+    ['Thanked', '<button>Send</button>', 'action: The page says: "Shop /end"'],
+    ['Greeted', greets, 'action: Skill "Greeted": done'],
+    ['Greeted', '<button>Send</button>', 'action: The page says: "Shop /end"'],
+    ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
+  ] as const
+  for (const [name, body, ...told] of cases) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`)
+    await run(name, {})
+    for (const entry of told) await says(entry)
+    assert.doesNotMatch((await entries(browser)).join(), /We close at 6/)
+  }
+  const { lastResult } = stored().find(({ name }) => name === 'Usual') ?? {}
+  assert.equal(lastResult, 'all steps ran, and the page said something')
+})
+
+test('after Stop, a recording learns how the page ends, and nothing of what the user does next', async () => {
+  const body = `<button onclick="document.title = 'Paying…'; setTimeout(() => {
+      document.title = 'Paid'
+      this.nextElementSibling.textContent = 'Thank you'
+    }, 3500)">Pay</button><p role="alert"></p><button id="next">Next</button>`
+  const pay = async () => {
+    const page = await beginRecording('/end')
+    await page.evaluate(`document.body.innerHTML = ${JSON.stringify(body)}`)
+    await page.click('button')
+    await counts(2)
+    return page
+  }
+  const steps = [`Open ${host}/end`, 'Click "Pay"']
+  await pay()
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, steps)
+  await saveAs('Pay')
+  const { endsAs, says } = stored().at(-1)?.steps.at(-1) ?? {}
+  assert.deepEqual([endsAs, says], [traceOf('Paid', []), [traceOf('Thank you', [])]])
+
+  const page = await pay()
+  await clickButton(browser, 'Stop')
+  await browser.until(`document.querySelector('.skill-banner .danger').disabled`)
+  await page.click('#next')
+  await becomes(reviewed, steps)
+  await clickButton(browser, 'Discard')
+
+  await openTab(browser, shop.address)
+  await pay()
+  browser.press('ctrl+w')
+  await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 1)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, steps)
+  await clickButton(browser, 'Discard')
+})
+
+test('where the page asks for a file, the agent takes over with the chooser before the user', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <button onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Add a photo</button>
+    <button onclick="fetch('/posted')">Post</button>\``)
+  const steps = ['Add a photo', 'Post'].map(text => ({ step: { t: 'click', el: { tag: 'button', text } } }))
+  await invoke(browser, 'skills:save', { name: 'Photo', steps })
+  claude.plan = [{ text: 'Which photo?' }]
+  await run('Photo', {})
+  await says('error: Step 1 did not match the page (the page asks for a file). The agent is taking over.')
+  await says('assistant: Which photo?')
+  await browser.until(`document.querySelector('.file-chooser')`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.file-chooser')`)
+  assert.deepEqual(shop.requests, [])
+})
+
+test('what shows only under the mouse is pointed at', async () => {
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <style>li > * { display: none } li:hover > * { display: block }</style>
+    <ul><li>Teapots<button onclick="fetch('/pots')">All</button><li>Cups<button onclick="fetch('/cups')">All</button>
+    <li>More<ul><li>Spoons<ul><li>Steel<button onclick="fetch('/steel')">All</button></ul></ul></ul>\``)
+  const steps = ['Steel', 'Teapots'].map(row => ({
+    step: { t: 'click', el: { tag: 'button', text: 'All', row, up: '1' } },
+  }))
+  await invoke(browser, 'skills:save', { name: 'Menu', steps })
+  await run('Menu', {})
+  await says('action: Skill "Menu": done')
+  await becomes(() => shop.requests, ['GET /steel', 'GET /pots'])
+})
+
+test('only the banner about cookies may stay away, and nothing else that went with its click', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/news')
+  for (const id of ['add', 'ok', 'send', 'close', 'end']) await page.click(`#${id}`)
+  await counts(6)
+  await clickButton(browser, 'Stop')
+  await saveAs('News')
+  const steps = stored().find(({ name }) => name === 'News')?.steps
+  assert.deepEqual(
+    steps?.map(step => step.pastBanner),
+    [undefined, undefined, undefined, true, undefined, undefined],
+  )
+
+  shop.layout = 'renamed'
+  await run('News', {})
+  await says('action: Skill "News": done')
+  await becomes(() => shop.requests, ['GET /news', 'GET /sent', 'GET /ended'])
+})
+
+test("a replay waits for what lies over its target to go, and for the answer to a page's dialog", async () => {
+  const steps = [
+    { t: 'navigate', url: `${shop.address}/return` },
+    { t: 'click', el: { tag: 'button', text: 'Return' } },
+    { t: 'type', el: { tag: 'input', aria: 'Remark' }, value: 'Broken' },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Return', steps: steps.map(step => ({ step })) })
+  await run('Return', {})
+  await browser.until(`document.activeElement.closest('.page-dialog')`)
+  // Nobody has read it sooner.
+  await sleep(1000)
+  browser.press('Return')
+  await browser.until(IN_COMPOSER)
+  await says('action: Skill "Return": done')
+  await becomes(() => shop.requests, ['GET /return', 'GET /feedback', 'GET /remark?Broken'])
+})
+
+test('whoever declines what the page asks ends the replay, and no agent does it instead', async () => {
+  const asked = claude.requests.length
+  await run('Return', {})
+  await browser.until(`document.querySelector('.page-dialog')`)
+  await openTab(browser, `${shop.address}/elsewhere`)
+  await clickButton(browser, 'The page asks: "Sure?"')
+  await browser.until(`document.activeElement.closest('.page-dialog')`)
+  browser.press('Escape')
+  await says('error: The skill stopped at step 2 (you declined what the page asked: "Sure?").')
+  await browser.until(`!${IS_RUNNING}`)
+  assert.equal(stored().find(({ name }) => name === 'Return')?.lastResult, 'stopped at step 2')
+  assert.deepEqual(shop.requests, ['GET /return', 'GET /elsewhere'])
+  assert.equal(claude.requests.length, asked)
+})
+
+test('a no that was recorded is no end of the replay', async () => {
+  const show = (page: TabPage) =>
+    page.evaluate(`document.body.innerHTML = \`
+      <button id="send" onclick="fetch(!confirm('A copy of 7 pages, too?') && confirm('Send it?') ? '/sent' : '/no')">Send</button>
+      <button id="file" onclick="fetch('/filed')">File</button>\``)
+  const answer = async (question: string, button: string) => {
+    await browser.until(`document.querySelector('.page-dialog')?.innerText.includes('${question}')`)
+    await browser.click(`.page-dialog .dialog-buttons ${button}`)
+  }
+  const no = 'button:first-child'
+  const page = await beginRecording('/end')
+  await show(page)
+  await page.click('#send')
+  await answer('A copy', no)
+  await answer('Send it?', '.primary')
+  await page.click('#file')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await saveAs('Letter')
+  const steps = stored().find(({ name }) => name === 'Letter')?.steps ?? []
+  assert.deepEqual(
+    steps.map(step => step.declines),
+    [undefined, ['A copy of pages, too?'], undefined],
+  )
+
+  const again = steps.slice(1).map(step => ({ step: { ...step, endsAs: undefined } }))
+  await invoke(browser, 'skills:save', { name: 'Again', steps: again })
+  await show(await visit(browser, `${shop.address}/end`))
+  await run('Again', {})
+  await answer('A copy', no)
+  await answer('Send it?', '.primary')
+  await says('action: Skill "Again": done')
+  await becomes(() => shop.requests, ['GET /sent', 'GET /filed'])
+
+  await run('Again', {})
+  await answer('A copy', no)
+  await answer('Send it?', no)
+  await says('error: The skill stopped at step 1 (you declined what the page asked: "Send it?").')
+})
