@@ -2,13 +2,18 @@ import { withoutFragment } from '../../ext/addresses.ts'
 import { addressFor } from '../../ext/history/steps.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { withNext } from '../../platform/pages/history.ts'
+import type { Memory } from '../../platform/pages/memory.ts'
 
 const MAX_KEPT = 300
+/** Some take megabytes. */
+const MAX_MEMORIES = 10
 
 interface KeptHistory {
   history: NavigationHistory
   /** No visit in it is later. */
   keptAt: number
+  /** What was written in its page. */
+  memory?: Memory | undefined
 }
 
 /** By the tab's id, the one kept longest first. */
@@ -18,14 +23,17 @@ const documentAddress = (url: string) => withoutFragment(addressFor(url))
 
 /** What Back and Forward lead to in a tab that has no page now: it sleeps, can be reopened, or is a new copy. */
 export const keptHistories = {
-  keep(tabId: string, history: NavigationHistory | undefined): void {
+  keep(tabId: string, history: NavigationHistory | undefined, memory?: Memory): void {
     kept.delete(tabId)
     if (!history || history.entries.length === 0) return
-    kept.set(tabId, { history, keptAt: Date.now() })
+    kept.set(tabId, { history, keptAt: Date.now(), memory })
+    for (const each of [...kept.values()].slice(0, -MAX_MEMORIES)) each.memory = undefined
     if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!)
   },
 
   get: (tabId: string): NavigationHistory | undefined => kept.get(tabId)?.history,
+
+  memoryOf: (tabId: string): Memory | undefined => kept.get(tabId)?.memory,
 
   /** For a page that begins at this address. The tab may have been on its way there: it goes on from where it was. */
   leadingTo(tabId: string, url: string): NavigationHistory | undefined {
@@ -33,7 +41,7 @@ export const keptHistories = {
     if (!before) return undefined
     const isThere = before.entries[before.activeIndex]?.url === url
     const history = isThere ? before : withNext(before, url)
-    return history.entries.length > 1 ? history : undefined
+    return history.entries.length > 1 || keptHistories.memoryOf(tabId) ? history : undefined
   },
 
   keepOnly(tabIds: readonly string[]): void {

@@ -170,7 +170,7 @@ function historyOf(id: string): NavigationHistory | undefined {
 function destroyView(id: string): void {
   const view = viewMap.get(id)
   if (!view) return
-  if (!view.page.isPrivate) keptHistories.keep(id, historyOf(id))
+  if (!view.page.isPrivate) keptHistories.keep(id, historyOf(id), view.page.remember())
   neighbours.split?.viewDestroyed(id)
   for (const win of windows.getAll()) {
     const state = windows.getState(win)
@@ -239,7 +239,7 @@ async function loadURLInView(
   }
   if (documentOfViewer(url)?.href === page.url) view.recallArticle = await page.keepForReturn()
   else if (documentOfViewer(page.url)?.href === url) view.recallArticle?.()
-  if (history) await page.restoreHistory(history, isGuess)
+  if (history) await page.restoreHistory(history, isGuess, keptHistories.memoryOf(id))
   else await page.load(url, isGuess)
   takeBackEmptyPage(view)
 }

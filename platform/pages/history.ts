@@ -70,7 +70,7 @@ export async function navigate(guest: Guest, url: string): Promise<boolean> {
   const address = toEngineAddress(url)
   guest.allow(address)
   const { loaderId, errorText } = await whenActive(() =>
-    guest.session.send('Page.navigate', { url: address }, LOAD_LIMIT),
+    guest.session.send('Page.navigate', { url: address, transitionType: 'auto_toplevel' }, LOAD_LIMIT),
   )
   // A web address is never refused, but the next load can overtake it before it has begun.
   return loaderId !== undefined || errorText === undefined || /^https?:/.test(address)

@@ -19,6 +19,7 @@ import {
   replaceEntry,
   withNext,
 } from './history.ts'
+import type { Memory } from './memory.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
@@ -328,13 +329,13 @@ export class PageLoads {
     return (await withinLimit(readHistory(running.guest), HISTORY_LIMIT)) ?? this.#residence.history
   }
 
-  async restoreHistory(history: NavigationHistory, isGuess = false): Promise<void> {
+  async restoreHistory(history: NavigationHistory, isGuess = false, memory?: Memory): Promise<void> {
     this.#guess = isGuess ? requested(history.entries[history.activeIndex]?.url ?? '') : undefined
     this.awaitFirstDocument()
     // Until the last step of this, the engine knows of no load.
     this.#asked++
     try {
-      this.#residence.restore(history)
+      this.#residence.restore(history, await memory)
       await this.#residence.page.catch(swallow)
     } finally {
       this.#asked--

@@ -6,11 +6,14 @@ import type { LivePage } from './livePage.ts'
 /** A busy computer must not cost the user what they have typed. */
 const LIMIT = 2000
 
+/** Of a page that may be gone by now. */
+export type Memory = Promise<PageMemory | undefined>
+
 /** What pages that are still loading get back at the end of it, whatever they hold until then. */
 const awaited = new WeakMap<LivePage, PageMemory>()
 
 /** What the page holds and a new load would lose; nothing when it does not answer soon. */
-export async function remember(page: LivePage): Promise<PageMemory | undefined> {
+export async function remember(page: LivePage): Memory {
   const { frames } = page
   const { main } = frames
   if (awaited.has(page)) return awaited.get(page)

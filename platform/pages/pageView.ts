@@ -20,7 +20,7 @@ import { entryOf } from './history.ts'
 import { PageInspector } from './inspector.ts'
 import { isPrivate, type LivePage } from './livePage.ts'
 import { PageLoads } from './loads.ts'
-import { recallAtLoad, remember } from './memory.ts'
+import { type Memory, recallAtLoad, remember } from './memory.ts'
 import type { Raise } from './navigation.ts'
 import { PartitionData } from './partitionData.ts'
 import { readDocument, type TakePiece } from './readDocument.ts'
@@ -364,9 +364,17 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#loads.getNavigationHistory()
   }
 
-  /** Puts a saved history into a page that has none yet and loads its active entry. `isGuess` as in `load`. */
-  restoreHistory(history: NavigationHistory, isGuess = false): Promise<void> {
-    return this.#loads.restoreHistory(history, isGuess)
+  /**
+   * Puts a saved history into a page that has none yet and loads its active entry, which gets back what was written there.
+   * `isGuess` as in `load`.
+   */
+  restoreHistory(history: NavigationHistory, isGuess = false, memory?: Memory): Promise<void> {
+    return this.#loads.restoreHistory(history, isGuess, memory)
+  }
+
+  /** What the page holds and a new load would lose. It can be asked just before its end. */
+  async remember(): Memory {
+    return this.live && remember(this.live)
   }
 
   /** Nothing happens when there is no such entry. */

@@ -80,8 +80,9 @@ export class Residence {
   }
 
   /** Gives the page a history with the address that it is to show. What is asked of it meanwhile waits for that. */
-  restore(history: NavigationHistory): void {
+  restore(history: NavigationHistory, memory?: PageMemory): void {
     this.history = history
+    this.#memory = memory
     const { running } = this
     if (!running) return
     this.running = undefined

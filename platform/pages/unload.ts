@@ -11,7 +11,7 @@ const LIMIT = 1500
 const LAST_LIMIT = 5000
 const PAUSE = 300
 /** What another page of the same process computes may take this long. */
-const PATIENCE = 10_000
+const PATIENCE = 20_000
 const MAX_LAST_WORDS = 10
 /** The load for which a page is left has begun by then, or there is none. */
 const BEGINNING_LIMIT = 1000

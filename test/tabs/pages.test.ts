@@ -4,7 +4,7 @@ import { after, test } from 'node:test'
 import { choose } from '../support/menu.ts'
 import { xdotool } from '../support/pointer.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
-import { IS_EDITING, showsTabs } from '../support/tabs.ts'
+import { IS_EDITING, showsTabs, typeAddress } from '../support/tabs.ts'
 import { keepTrying } from '../support/wait.ts'
 import { address, browser, open, shownAddress, testInBrowser } from './inBrowser.ts'
 
@@ -72,6 +72,25 @@ test('a page keeps what was typed while other tabs are shown', async () => {
   await page.until('document.hasFocus()')
   browser.type(' again')
   await page.until(`field.value === 'typed again'`)
+})
+
+test('a page keeps what was typed when another site has taken its place, and when its tab is reopened', async () => {
+  const keepsText = async () => {
+    const page = await browser.findPage('/jar')
+    await page.until(`field.value === 'words' && document.hasFocus()`)
+  }
+  await open('jar')
+  await (await browser.findPage('/jar')).click('#field')
+  browser.type('words')
+  await keepsText()
+  await typeAddress(browser, `${site.address.replace('127.0.0.1', 'localhost')}/two`)
+  await showsTabs(browser, 'one', '[two]')
+  browser.press('alt+Left')
+  await keepsText()
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await keepsText()
 })
 
 test('a page that a link opens in a tab of its own has the keyboard', async () => {
