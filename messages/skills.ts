@@ -178,8 +178,8 @@ export interface SkillPageScript {
   readAlerts(earlier: readonly string[]): string[]
   /** What the page tells now without a dialog. */
   shownAlerts(): string[]
-  /** The `answers` of each dialog that lies over the page. */
-  shownAnswers(): string[]
+  /** The dialogs that lie over the page. */
+  leftDialogs(): Pick<PageDialog, 'text' | 'answers'>[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */

@@ -5,7 +5,7 @@ import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../ag
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
-import { type DialogsAtClick, dialogsAt, readNewAlerts, readNewDialogs, shownAnswers } from './dialogs.ts'
+import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -148,7 +148,7 @@ const script: SkillPageScript = {
 
   readAlerts: earlier => readNewAlerts(withEarlier(earlier)),
 
-  shownAnswers,
+  leftDialogs,
 
   shownAlerts: () => readNewAlerts({ others: [], alerts: [] }),
 

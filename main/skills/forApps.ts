@@ -66,8 +66,13 @@ export async function runForApp(
   json: string,
   answerBy: number,
 ): Promise<string> {
-  const skill = skills.all().find(each => each.name.toLowerCase() === wanted.trim().toLowerCase())
+  const named = skills.all().filter(each => each.name.toLowerCase() === wanted.trim().toLowerCase())
+  const [skill] = named
   if (!skill) throw new Error(`No skill named "${wanted}". Use list_skills.`)
+  if (named.length > 1)
+    throw new Error(
+      `The user has ${named.length} skills named "${skill.name}". Ask them to rename or delete one.`,
+    )
   const { name, steps } = skill
   if (!skill.unattended) {
     throw new Error(
@@ -124,6 +129,7 @@ export async function runForApp(
   }
   return [
     `${stoppedAt}: ${failure.error}.`,
+    ...(says.length > 0 ? [wrapUntrusted(undefined, says.join('\n'))] : []),
     'Remaining steps:',
     ...steps.map(stepToDo).slice(failure.failedAt),
     'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',

@@ -1,6 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isWebAddress } from '../../ext/addresses.ts'
-import { type ReviewEntry, SKILL_PAGE_SCRIPT, type SkillStep } from '../../messages/skills.ts'
+import {
+  type ReviewEntry,
+  SKILL_PAGE_SCRIPT,
+  type SkillPageScript,
+  type SkillStep,
+} from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
@@ -111,10 +116,10 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-function ask(page: PageView, name: 'shownAnswers' | 'shownAlerts'): Promise<string[] | undefined> {
+function ask<Name extends 'leftDialogs' | 'shownAlerts'>(page: PageView, name: Name) {
   const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`)
   const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
-  return withinLimit(reading as Promise<string[] | undefined>, LAST_WORDS_LIMIT)
+  return withinLimit(reading as Promise<ReturnType<SkillPageScript[Name]> | undefined>, LAST_WORDS_LIMIT)
 }
 
 export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[] | null> {
@@ -125,7 +130,7 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
   if (recording.stage === 'finishes') recording.stage = 'ends'
   const isOver = () => recording.stage === 'left' || page.isDestroyed || recordings.get(window) !== recording
-  const readEnd = async () => ({ leaves: await ask(page, 'shownAnswers'), title: page.title })
+  const readEnd = async () => ({ dialogs: (await ask(page, 'leftDialogs')) ?? [], title: page.title })
   let end = await readEnd()
   for (let workedAt = recording.steppedAt; !isOver() && Date.now() - workedAt < ENDS_WITHIN; ) {
     await sleep(PAUSE)
@@ -138,7 +143,8 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   await noteAlerts(recording)
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)!
-  if (end.leaves?.length) last.leaves = end.leaves
+  if (end.dialogs.length > 0) last.leaves = end.dialogs.map(({ answers }) => answers)
+  for (const { text } of end.dialogs) tell(last, text)
   last.endsAs = end.title
   recording.end()
   return steps.map(reviewEntry)

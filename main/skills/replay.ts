@@ -117,28 +117,66 @@ async function endsElsewhere(call: PageCall, told: Told, answerBy: number): Prom
   }
 }
 
-async function runLastStep(
+/** Does a step, and hears what the page tells since then. */
+async function hearing<Result>(
+  call: PageCall,
+  step: SkillStep,
+  told: Told,
+  work: (alerts: { texts: string[] }, earlier: readonly string[]) => Promise<Result>,
+): Promise<Result> {
+  const earlier = await toldBeside(call, step)
+  const alerts = followAlerts(call, earlier)
+  // What the step before has brought may stand for the same.
+  for (const text of earlier) told.hear(text)
+  told.latest = undefined
+  try {
+    return await work(alerts, earlier)
+  } finally {
+    alerts.isOver = true
+  }
+}
+
+/**
+ * Gives another notice than that of the recording: the site may have refused the step, and the next one would go on all the
+ * same, and pay the full price.
+ */
+async function runMiddleStep(
+  call: PageCall,
+  step: SkillStep,
+  params: SkillValues,
+  told: Told,
+): Promise<string | undefined> {
+  if (!step.says) {
+    await runStep(call, step, params, false)
+    return undefined
+  }
+  await hearing(call, step, told, async alerts => {
+    await runStep(call, step, params, false)
+    for (
+      const begin = Date.now();
+      told.lacksWord && Date.now() - begin < LATE_QUESTION;
+      await call.sleep(PAUSE)
+    )
+      for (const text of alerts.texts) told.hear(text)
+  })
+  return told.lacksWord ? told.latest : undefined
+}
+
+const runLastStep = (
   call: PageCall,
   step: SkillStep,
   params: SkillValues,
   told: Told,
   answerBy: number,
-): Promise<News> {
-  const earlier = await toldBeside(call, step)
-  const alerts = followAlerts(call, earlier)
-  // What the step before has brought may stand for the same.
-  for (const text of earlier) told.hear(text)
-  try {
+): Promise<News> =>
+  hearing(call, step, told, async (alerts, earlier) => {
     await runStep(call, step, params, true)
     const { open, says } = await readNews(call, told, earlier, alerts, answerBy)
     const news = new Set(says.filter(text => told.hear(text)))
-    if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && news.size === 0)))
+    if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && !told.latest)))
       news.add(call.page.title)
     return { open, says: [...news] }
-  } finally {
-    alerts.isOver = true
-  }
-}
+  })
 
 export const asValues = (sent: unknown): SkillValues =>
   Object.fromEntries(Object.entries(isRecord(sent) ? sent : {}).map(([name, value]) => [name, String(value)]))
@@ -158,6 +196,11 @@ async function runSteps(
   told: Told,
 ): Promise<ReplayFailure | undefined> {
   emit({ kind: 'action', label: `Skill "${name}": started` })
+  const tell = (text: string) => {
+    if (told.news.includes(text)) return
+    told.news.push(text)
+    emit({ kind: 'action', label: `The page says: "${text}"` })
+  }
   let open: PageDialog | undefined
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
@@ -182,9 +225,12 @@ async function runSteps(
         if (isLast) {
           const news = await runLastStep(call, step, params, told, answerBy)
           open = news.open
-          told.news.push(...news.says)
-          for (const text of news.says) emit({ kind: 'action', label: `The page says: "${text}"` })
-        } else await runStep(call, step, params, false)
+          news.says.forEach(tell)
+        } else {
+          const refusal = await runMiddleStep(call, step, params, told)
+          if (refusal) tell(refusal)
+          if (refusal) throw new Error('after this step, the page says something else than at the recording')
+        }
         return index + 1
       }
       // A click that brings "Are you sure?" has worked, and the agent must not be told to make it again. What only looks

@@ -20,6 +20,8 @@ const OTHER = [
   ['Ticket #42 of Ada Low', 'Is this a duplicate?'],
   ['Ticket #42 of Ada Low', '❌ Ticket #43 of Bo'],
   ['Approved invoice 41', 'Approve invoice 42'],
+  ['Order 1002 refunded', 'Order 1003 refused'],
+  ['Antrag 4711 abgeschickt', 'Antrag 4712 abgelehnt'],
   ['Tests (0 failed)', 'Tests (3 failed)'],
   ['✓ Deploy', '✕ Deploy'],
   ['230 of 230 sent', '14 of 230 sent'],

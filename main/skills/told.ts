@@ -25,7 +25,7 @@ function lastingWords(text: string): string[] {
     .replace(/(?<![\w.,:/-])0(?![\w:/-]|[.,]\d)/g, 'zero')
     // "entries" and "entry"
     .replace(/[\w.,:/-]*\d[\w.,:/-]*((?: \p{L}+){0,2})/gu, (_all, counted: string) =>
-      counted.replace(/(\p{L}{3})\p{L}+/gu, '$1'),
+      counted.replace(/(\p{L}{2,}?)(?:ies|y|es|en|er|[sne])(?!\p{L})/gu, '$1'),
     )
     .match(/\p{L}+/gu)
   return words?.filter(word => !isWeekday(word)) ?? []
@@ -60,6 +60,8 @@ export class Told {
   readonly news: string[] = []
   readonly #values: AskedValues
   #step: SkillStep | undefined
+  /** The latest news since the step. */
+  latest: string | undefined
   /** Whether something of what it told then has come again. */
   #isConfirmed = false
 
@@ -70,12 +72,14 @@ export class Told {
   begin(step: SkillStep): void {
     this.#step = step
     this.#isConfirmed = false
+    this.latest = undefined
   }
 
   /** True when it is news. */
   hear(text: string): boolean {
     const isKnown = this.#step?.says?.includes(traceOf(text, this.#values)) ?? false
-    this.#isConfirmed ||= isKnown
+    if (isKnown) this.#isConfirmed = true
+    else this.latest = text
     return !isKnown
   }
 

@@ -65,12 +65,15 @@ export function entryOf(url: string, { activeIndex, entries }: NavigationHistory
  * Loads an address as it stands. What becomes of the load is told by the page's events; only a load that the engine
  * did not even begin has none: the answer is false then.
  */
-export async function navigate(guest: Guest, url: string): Promise<boolean> {
+export async function navigate(guest: Guest, url: string, hasPage = false): Promise<boolean> {
   if (namesReservedHost(url)) return false
   const address = toEngineAddress(url)
   guest.allow(address)
+  // As a typed address, which is the default, it would have the engine forget what was written in the page before. The first
+  // one would begin in the process of another page of its site, which may hang.
+  const transitionType = hasPage ? 'auto_toplevel' : undefined
   const { loaderId, errorText } = await whenActive(() =>
-    guest.session.send('Page.navigate', { url: address, transitionType: 'auto_toplevel' }, LOAD_LIMIT),
+    guest.session.send('Page.navigate', { url: address, transitionType }, LOAD_LIMIT),
   )
   // A web address is never refused, but the next load can overtake it before it has begun.
   return loaderId !== undefined || errorText === undefined || /^https?:/.test(address)

@@ -231,19 +231,20 @@ export class PageLoads {
   async #begin(running: RunningPage, url: string, isInstead: boolean): Promise<boolean> {
     const { guest, navigation, departure } = running
     const { originalOf } = this.#context
+    const go = () => navigate(guest, url, !this.#awaitsFirstPage)
     const originalAddress = (address: string) => originalOf(address)?.url ?? address
     const replacesFailed = isInstead && navigation.hasFailed
     if (replacesFailed && departure.sentForms.hasAnswer) {
       await loadFromWithin(guest, url, 'assign')
       return true
     }
-    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return navigate(guest, url)
+    if (!replacesFailed && !originalOf(url) && !originalOf(this.#page.url)) return go()
 
     const history = await this.getNavigationHistory()
     if (!isInstead && this.#retryForm(running, url, history)) return true
     const { activeIndex, entries } = history
     const isSamePage = originalAddress(entries[activeIndex]?.url ?? '') === originalAddress(url)
-    if (!replacesFailed && !isSamePage) return navigate(guest, url)
+    if (!replacesFailed && !isSamePage) return go()
 
     // What the user does until the error page is there is meant for that page.
     if (this.#addressToRetry(url) !== undefined)
@@ -252,7 +253,7 @@ export class PageLoads {
       await loadFromWithin(guest, url, 'replace')
       return true
     }
-    return (await replaceEntry(guest, url, navigation.awaitsDocument)) || navigate(guest, url)
+    return (await replaceEntry(guest, url, navigation.awaitsDocument)) || go()
   }
 
   /** Only the entry of a form keeps what was sent. Its error page comes after it, and another try goes back to it. */

@@ -188,6 +188,23 @@ test('a question at the end is told, unless it was there when the skill was reco
   assert.equal(lastResult, 'all steps ran, and the page said something')
 })
 
+test('another notice than at the recording keeps the next step away', async () => {
+  const apply = { t: 'click', el: { tag: 'button', text: 'Apply' }, says: ['Code applied'] }
+  const pay = { t: 'click', el: { tag: 'button', text: 'Pay' } }
+  await invoke(browser, 'skills:save', { name: 'Coffee', steps: [{ step: apply }, { step: pay }] })
+  for (const notice of ['Code applied', 'This code has expired']) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(`document.body.innerHTML = \`<button onclick="note.textContent = '${notice}'">Apply</button>
+      <button onclick="fetch('/paid')">Pay</button><p id="note" role="alert"></p>\``)
+    claude.plan = [{ text: 'I see.' }]
+    await run('Coffee', {})
+    const isUsual = notice === 'Code applied'
+    await says(isUsual ? 'action: Skill "Coffee": done' : `action: The page says: "${notice}"`)
+    if (!isUsual) await says('assistant: I see.')
+    assert.deepEqual(shop.requests, isUsual ? ['GET /paid'] : [])
+  }
+})
+
 test('after Stop, a recording learns how the page ends, and nothing of what the user does next', async () => {
   const body = `<button onclick="document.title = 'Paying…'; setTimeout(() => {
       document.title = 'Paid'
