@@ -12,6 +12,8 @@ const SAME = [
   ['INV-2031', 'INV-2040'],
   ['1 entry in May (3)', '5 entries in May'],
   ['1 new message', '2 new messages'],
+  ['1 letter sent', '2 letters sent'],
+  ['1 Datei gelöscht', '3 Dateien gelöscht'],
   ['Thursday, 31 December 2026 – Diary', 'Monday – Diary'],
   ['0 failed, 24 passed', '0 failed, 31 passed'],
   ['Step 2 of 3', 'Step 2 of 4'],

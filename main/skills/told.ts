@@ -25,7 +25,7 @@ function lastingWords(text: string): string[] {
     .replace(/(?<![\w.,:/-])0(?![\w:/-]|[.,]\d)/g, 'zero')
     // "entries" and "entry"
     .replace(/[\w.,:/-]*\d[\w.,:/-]*((?: \p{L}+){0,2})/gu, (_all, counted: string) =>
-      counted.replace(/(\p{L}{2,}?)(?:ies|y|es|en|er|[sne])(?!\p{L})/gu, '$1'),
+      counted.replace(/(\p{L}{2,}?)(?:ies|y|es|en|er|[sne])+(?!\p{L})/gu, '$1'),
     )
     .match(/\p{L}+/gu)
   return words?.filter(word => !isWeekday(word)) ?? []
