@@ -169,7 +169,7 @@ export interface PageMemory {
   url: string
   scroll: [x: number, y: number]
   /** What each form field holds, by its place among the page's fields. */
-  fields: Record<number, string | boolean>
+  fields: Record<number, { mark: string; value: string | boolean }>
   /** The HTML of each editor that the user has written in, by its place among them. */
   editors: Record<number, string>
   storage: Record<string, string>

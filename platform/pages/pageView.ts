@@ -374,7 +374,9 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** What the page holds and a new load would lose. It can be asked just before its end. */
   async remember(): Memory {
-    return this.live && remember(this.live)
+    const { running } = this.#residence
+    // An address alone would bring the form again, and not what it was answered with.
+    return running && !running.departure.sentForms.hasAnswer ? remember(running) : undefined
   }
 
   /** Nothing happens when there is no such entry. */

@@ -39,6 +39,7 @@ const pages = {
     <button id="end" style="position: fixed; top: 0; right: 40%" onclick="document.exitFullscreen()">End</button>`,
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
+  draft: `${FIELD}<select onchange="location = 'two'"><option>A<option>B</select>`,
   long: `<pre>${'words\n'.repeat(1000)}<b>here</b>${'\nwords'.repeat(1000)}</pre>
     ${HEARS_DRAG}${TELLS_DRAG}`,
   board: `<p>card</p><iframe src="OTHER/basket" style="position: fixed; top: 100px; left: 0; width: 100%"></iframe>
@@ -76,11 +77,11 @@ test('a page keeps what was typed while other tabs are shown', async () => {
 
 test('a page keeps what was typed when another site has taken its place, and when its tab is reopened', async () => {
   const keepsText = async () => {
-    const page = await browser.findPage('/jar')
+    const page = await browser.findPage('/draft')
     await page.until(`field.value === 'words' && document.hasFocus()`)
   }
-  await open('jar')
-  await (await browser.findPage('/jar')).click('#field')
+  await open('draft')
+  await (await browser.findPage('/draft')).click('#field')
   browser.type('words')
   await keepsText()
   await typeAddress(browser, `${site.address.replace('127.0.0.1', 'localhost')}/two`)

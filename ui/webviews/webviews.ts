@@ -365,10 +365,13 @@ const SCROLL_TRIES = [0, 750, 1500]
 
 function restoreScroll(tabId: string, position: number): void {
   const script = `scrollTo(0, ${position}); Math.round(scrollY) === ${position}`
+  const url = tabRecord(tabId)?.url
   let isDone = false
   const onLoaded = (loadedId: string) => {
     if (loadedId !== tabId) return
     webviews.unbindEvent('did-finish-load', onLoaded)
+    // The user may have gone elsewhere before it came.
+    if (tabRecord(tabId)?.url !== url) return
     for (const delay of SCROLL_TRIES) {
       setTimeout(async () => {
         if (!isDone)
