@@ -137,7 +137,7 @@ async function hearing<Result>(
 }
 
 /**
- * Gives another notice than that of the recording: the site may have refused the step, and the next one would go on all the
+ * Gives a notice that did not come at the recording: the site may have refused the step, and the next one would go on all the
  * same, and pay the full price.
  */
 async function runMiddleStep(
@@ -146,20 +146,14 @@ async function runMiddleStep(
   params: SkillValues,
   told: Told,
 ): Promise<string | undefined> {
-  if (!step.says) {
+  await hearing(call, step, told, async (alerts, earlier) => {
     await runStep(call, step, params, false)
-    return undefined
-  }
-  await hearing(call, step, told, async alerts => {
-    await runStep(call, step, params, false)
-    for (
-      const begin = Date.now();
-      told.lacksWord && Date.now() - begin < LATE_QUESTION;
-      await call.sleep(PAUSE)
-    )
-      for (const text of alerts.texts) told.hear(text)
+    for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
+      for (const text of [...alerts.texts, ...(await readAlerts(call, earlier))]) told.hear(text)
+      if (!told.lacksWord || Date.now() - begin > LATE_QUESTION) break
+    }
   })
-  return told.lacksWord ? told.latest : undefined
+  return told.refusal
 }
 
 const runLastStep = (
@@ -226,7 +220,8 @@ async function runSteps(
           const news = await runLastStep(call, step, params, told, answerBy)
           open = news.open
           news.says.forEach(tell)
-        } else {
+        } else if (step.t === 'type' || step.t === 'login') await runStep(call, step, params, false)
+        else {
           const refusal = await runMiddleStep(call, step, params, told)
           if (refusal) tell(refusal)
           if (refusal) throw new Error('after this step, the page says something else than at the recording')
@@ -268,8 +263,8 @@ export async function replaySkill(
   const page = tabId === undefined ? undefined : getView(tabId)
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined
-  const told = new Told(params)
   const today = { ...skill, steps: skill.steps.map(step => withValues(step, params)) }
+  const told = new Told(today.steps, params)
   await runAlone(
     window,
     async run => {

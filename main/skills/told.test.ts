@@ -41,7 +41,7 @@ test('a skill knows what a page says from day to day, and keeps none of it reada
       const step: SkillStep = { t: 'click', el, endsAs: recorded, says: [recorded] }
       const [, kept] = keptSteps([type, { step, askFor: undefined }])
       assert.doesNotMatch(JSON.stringify(kept), /Ticket|INV|Deploy/)
-      const told = new Told({ Name: 'Bo' })
+      const told = new Told([], { Name: 'Bo' })
       told.begin(kept!)
       assert.equal(told.lacksWord, true)
       assert.deepEqual([told.isUsualEnd(today), told.hear(today)], [isKnown, !isKnown], today)
@@ -61,7 +61,7 @@ test('a dialog is known by most of its buttons', () => {
     const step: SkillStep = { t: 'click', el, leaves: ['', left] }
     // As older skills have it, too.
     for (const kept of [...keptSteps([{ step, askFor: undefined }]), step]) {
-      const told = new Told({})
+      const told = new Told([], {})
       told.begin(kept)
       assert.equal(told.isUsualDialog({ answers }), isKnown, `${left}: ${answers}`)
     }

@@ -36,7 +36,10 @@ function lastingWords(text: string): string[] {
  * show a new key. `values` are those that were asked for.
  */
 export function traceOf(text: string, values: AskedValues): string {
-  const named = values.reduce((told, [name, value]) => (value ? withName(told, value, name) : told), text)
+  const named = values.reduce(
+    (told, [name, value]) => (/\D/.test(value) ? withName(told, value, name) : told),
+    text,
+  )
   const kind = [FAILURE, INCOMPLETE].map(pattern => pattern.test(text))
   const trace = JSON.stringify([lastingWords(named), kind, isShort(text)])
   return createHash('sha256').update(trace).digest('base64url').slice(0, 16)
@@ -58,6 +61,7 @@ export const isUnfinished = (title: string): boolean =>
 /** What the page tells beside what it told after the same step at the recording. */
 export class Told {
   readonly news: string[] = []
+  readonly #steps: readonly SkillStep[]
   readonly #values: AskedValues
   #step: SkillStep | undefined
   /** The latest news since the step. */
@@ -65,7 +69,8 @@ export class Told {
   /** Whether something of what it told then has come again. */
   #isConfirmed = false
 
-  constructor(values: SkillValues) {
+  constructor(steps: readonly SkillStep[], values: SkillValues) {
+    this.#steps = steps
     this.#values = Object.entries(values)
   }
 
@@ -81,6 +86,14 @@ export class Told {
     if (isKnown) this.#isConfirmed = true
     else this.latest = text
     return !isKnown
+  }
+
+  /** What may stand for the refusal of a step. The recording can have noted a usual notice on the next one. */
+  get refusal(): string | undefined {
+    const { latest } = this
+    if (this.#isConfirmed || latest === undefined) return undefined
+    const trace = traceOf(latest, this.#values)
+    return this.#steps.some(({ says }) => says?.includes(trace)) ? undefined : latest
   }
 
   /** Whether the page should have told that the step has worked. */

@@ -3,38 +3,76 @@ import { receive } from './line.ts'
 import type { PageMemory } from './wire.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+type Written = Field | HTMLElement
 
-/** Secrets stay in the page, and a script may not fill in files. */
+/** A script may not fill in files. */
 const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden])'
+const SECRET = /^off$|password|one-time-code|^cc-/
+const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
 /** Content may come in after the load, and the place to scroll to with it. */
 const SCROLL_TRIES = [0, 250, 750, 1500]
 
-const fields = () => [...document.querySelectorAll<Field>('input, textarea, select')]
-/** Elements that the user writes in as they are. What lies within one comes with it. */
-const editors = () => [...document.querySelectorAll('[contenteditable]:not([contenteditable] *)')]
-const edited = new WeakSet<EventTarget>()
-/** Those that were written in as a password field, which many a page then shows. */
+/** What the user has written in, and what that held before. */
+const edited = new WeakMap<EventTarget, string>()
+const before = new WeakMap<EventTarget, string>()
+/** Many a page shows a password. */
 const secret = new WeakSet<EventTarget>()
 
-const isKeptOut = (field: Field) =>
-  field.matches(KEPT_OUT) ||
-  secret.has(field) ||
-  [field, field.form].some(each => each?.autocomplete === 'off')
+const isField = (element: Written): element is Field => 'form' in element && 'value' in element
 
-/** A page may have more fields the next time, and the next step of a form has others. */
-const markOf = ({ type, name, id }: Field) => [type, name, id].join()
+const isSwitch = (element: Written): element is HTMLInputElement =>
+  element instanceof HTMLInputElement && (element.type === 'checkbox' || element.type === 'radio')
 
-const isSwitch = (field: Field): field is HTMLInputElement =>
-  field instanceof HTMLInputElement && (field.type === 'checkbox' || field.type === 'radio')
+/** An editor can make its HTML anew at each load. */
+function stateOf(element: Written): string {
+  if (isSwitch(element)) return String(element.checked)
+  return isField(element) ? element.value : element.textContent
+}
 
-function isChanged(field: Field): boolean {
-  if (isSwitch(field)) return field.checked !== field.defaultChecked
-  if (field instanceof HTMLSelectElement) {
-    const options = [...field.options]
-    const first = options.find(option => option.defaultSelected) ?? options[0]
-    return !field.multiple && field.selectedOptions[0] !== first
+function defaultOf(field: Field): string {
+  if (isSwitch(field)) return String(field.defaultChecked)
+  if (!(field instanceof HTMLSelectElement)) return field.defaultValue
+  const options = [...field.options]
+  return (options.find(option => option.defaultSelected) ?? options[0])?.value ?? ''
+}
+
+function isKeptOut(element: Written): boolean {
+  if (!isField(element)) return false
+  if (element instanceof HTMLSelectElement && element.multiple) return true
+  const hints = [element.autocomplete, element.form?.autocomplete ?? '']
+  return element.matches(KEPT_OUT) || secret.has(element) || hints.some(hint => SECRET.test(hint))
+}
+
+/** The next step of a form has other fields, and a list may have grown. */
+function markOf(element: Written): string {
+  const { localName, id, ariaLabel } = element
+  const { type, name, form = null, value } = isField(element) ? element : {}
+  return [localName, id, ariaLabel, type, name, form?.action, isSwitch(element) && value].join()
+}
+
+function byMark(): Map<string, Written[]> {
+  const marked = new Map<string, Written[]>()
+  for (const element of document.querySelectorAll<Written>(WRITTEN_IN)) {
+    const mark = markOf(element)
+    const alike = marked.get(mark)
+    if (alike) alike.push(element)
+    else marked.set(mark, [element])
   }
-  return field.value !== field.defaultValue
+  return marked
+}
+
+function readWritten(): PageMemory['written'] {
+  return [...byMark()].flatMap(([mark, alike]) =>
+    alike.flatMap((element, index) => {
+      const isTyped = edited.has(element)
+      // The engine has given it back itself, or a script has written it.
+      const isFilled = isField(element) && stateOf(element) !== defaultOf(element)
+      if (!(isTyped || isFilled) || isKeptOut(element)) return []
+      const earlier = edited.get(element) ?? defaultOf(element as Field)
+      const value = isField(element) ? stateOf(element) : element.innerHTML
+      return { mark, count: alike.length, index, earlier, value, isTyped }
+    }),
+  )
 }
 
 function readStorage(): Record<string, string> {
@@ -46,49 +84,39 @@ function readStorage(): Record<string, string> {
   }
 }
 
-function remember(): PageMemory {
-  const kept = fields().map((field, index) => ({ field, index }))
-  const changed = kept.filter(({ field }) => !isKeptOut(field) && isChanged(field))
-  return {
-    origin: location.origin,
-    url: withoutFragment(location.href),
-    scroll: [scrollX, scrollY],
-    fields: Object.fromEntries(
-      changed.map(({ field, index }) => {
-        const value = isSwitch(field) ? field.checked : field.value
-        return [index, { mark: markOf(field), value }]
-      }),
-    ),
-    editors: Object.fromEntries(
-      editors().flatMap((editor, index) => (edited.has(editor) ? [[index, editor.innerHTML]] : [])),
-    ),
-    storage: readStorage(),
+const remember = (): PageMemory => ({
+  origin: location.origin,
+  url: withoutFragment(location.href),
+  scroll: [scrollX, scrollY],
+  written: readWritten(),
+  storage: readStorage(),
+})
+
+function giveBack(element: Written, { value, isTyped }: PageMemory['written'][number]): void {
+  // Many a page sends its form, or goes elsewhere, when it is told of a choice.
+  if (isSwitch(element)) element.checked = value === 'true'
+  else if (element instanceof HTMLSelectElement) {
+    if ([...element.options].some(option => option.value === value)) element.value = value
+  } else {
+    if (isField(element)) element.value = value
+    // Keeps all but scripts: as text, what was harmless in the page need not be so any more.
+    else element.setHTML(value, { sanitizer: {} })
+    if (isTyped) element.dispatchEvent(new Event('input', { bubbles: true }))
   }
 }
 
-function recall({ url, fields: values, editors: texts, scroll: [x, y] }: PageMemory): void {
+function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
-  const present = fields()
-  for (const [index, { mark, value }] of Object.entries(values)) {
-    const alike = present.filter(field => markOf(field) === mark)
-    const field =
-      alike.find(each => each === present[Number(index)]) ?? (alike.length === 1 ? alike[0] : undefined)
-    if (!field) continue
-    // Many a page sends its form, or goes elsewhere, when it is told of a change.
-    if (typeof value === 'boolean') (field as HTMLInputElement).checked = value
-    else if (field.value !== value) {
-      field.value = value
-      if (!(field instanceof HTMLSelectElement)) field.dispatchEvent(new Event('input', { bubbles: true }))
-    }
-  }
-  const presentEditors = editors()
-  for (const [index, text] of Object.entries(texts)) {
-    const editor = presentEditors[Number(index)]
-    if (!editor) continue
-    // Keeps all but scripts: as text, what was harmless in the page need not be so any more.
-    editor.setHTML(text, { sanitizer: {} })
-    editor.dispatchEvent(new Event('input', { bubbles: true }))
+  const marked = byMark()
+  for (const each of written) {
+    const { mark, count, index, earlier, isTyped } = each
+    const alike = marked.get(mark) ?? []
+    const element = alike.length === count ? alike[index] : undefined
+    // What the page or its server has changed since is newer.
+    if (!element || stateOf(element) !== earlier) continue
+    if (isTyped) edited.set(element, earlier)
+    giveBack(element, each)
   }
   let isThere = x === 0 && y === 0
   for (const delay of SCROLL_TRIES) {
@@ -102,12 +130,22 @@ function recall({ url, fields: values, editors: texts, scroll: [x, y] }: PageMem
 
 /** Carries the page's state over to the new load that another window or another engine needs. */
 export function watchMemory(): void {
-  const note = ({ target }: Event) => {
-    if (!target) return
-    edited.add(target)
-    if (target instanceof HTMLInputElement && target.type === 'password') secret.add(target)
+  const isWritten = (target: EventTarget | null): target is Written =>
+    target instanceof HTMLElement && target.matches(WRITTEN_IN)
+  const look = ({ target }: Event) => {
+    if (!isWritten(target)) return
+    if (!before.has(target)) before.set(target, stateOf(target))
+    if (target.matches('[type=password]')) secret.add(target)
   }
-  addEventListener('input', note, true)
+  for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
+  addEventListener(
+    'input',
+    ({ target, isTrusted }) => {
+      if (!isTrusted || !isWritten(target) || edited.has(target)) return
+      edited.set(target, before.get(target) ?? (isSwitch(target) ? String(!target.checked) : ''))
+    },
+    true,
+  )
   receive('remember', remember)
   receive('recall', ({ memory }) => recall(memory))
 }

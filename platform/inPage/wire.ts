@@ -168,10 +168,8 @@ export interface PageMemory {
   /** Without its fragment. */
   url: string
   scroll: [x: number, y: number]
-  /** What each form field holds, by its place among the page's fields. */
-  fields: Record<number, { mark: string; value: string | boolean }>
-  /** The HTML of each editor that the user has written in, by its place among them. */
-  editors: Record<number, string>
+  /** What the user has written in each field and editor, which is known by its look and its place among those alike. */
+  written: { mark: string; count: number; index: number; earlier: string; value: string; isTyped: boolean }[]
   storage: Record<string, string>
 }
 

@@ -192,14 +192,22 @@ test('another notice than at the recording keeps the next step away', async () =
   const apply = { t: 'click', el: { tag: 'button', text: 'Apply' }, says: ['Code applied'] }
   const pay = { t: 'click', el: { tag: 'button', text: 'Pay' } }
   await invoke(browser, 'skills:save', { name: 'Coffee', steps: [{ step: apply }, { step: pay }] })
-  for (const notice of ['Code applied', 'This code has expired']) {
+  await invoke(browser, 'skills:save', {
+    name: 'Tea',
+    steps: [{ step: { ...apply, says: undefined } }, { step: pay }],
+  })
+  for (const [name, notice, isUsual] of [
+    ['Coffee', 'Code applied', true],
+    ['Coffee', 'This code has expired', false],
+    ['Tea', '', true],
+    ['Tea', 'This code has expired', false],
+  ] as const) {
     const page = await visit(browser, `${shop.address}/end`)
     await page.evaluate(`document.body.innerHTML = \`<button onclick="note.textContent = '${notice}'">Apply</button>
       <button onclick="fetch('/paid')">Pay</button><p id="note" role="alert"></p>\``)
     claude.plan = [{ text: 'I see.' }]
-    await run('Coffee', {})
-    const isUsual = notice === 'Code applied'
-    await says(isUsual ? 'action: Skill "Coffee": done' : `action: The page says: "${notice}"`)
+    await run(name, {})
+    await says(isUsual ? `action: Skill "${name}": done` : `action: The page says: "${notice}"`)
     if (!isUsual) await says('assistant: I see.')
     assert.deepEqual(shop.requests, isUsual ? ['GET /paid'] : [])
   }
