@@ -7,6 +7,8 @@ import type { Memory } from '../../platform/pages/memory.ts'
 const MAX_KEPT = 300
 /** Some take megabytes. */
 const MAX_MEMORIES = 10
+/** Who has closed a tab by mistake wants it back at once. Later, the page may have something newer. */
+const MISTAKE_TIME = 60_000
 
 interface KeptHistory {
   history: NavigationHistory
@@ -33,7 +35,10 @@ export const keptHistories = {
 
   get: (tabId: string): NavigationHistory | undefined => kept.get(tabId)?.history,
 
-  memoryOf: (tabId: string): Memory | undefined => kept.get(tabId)?.memory,
+  memoryOf(tabId: string): Memory | undefined {
+    const { keptAt = 0, memory } = kept.get(tabId) ?? {}
+    return Date.now() - keptAt < MISTAKE_TIME ? memory : undefined
+  },
 
   /** For a page that begins at this address. The tab may have been on its way there: it goes on from where it was. */
   leadingTo(tabId: string, url: string): NavigationHistory | undefined {

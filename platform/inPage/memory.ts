@@ -12,9 +12,8 @@ const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contentedita
 /** Content may come in after the load, and the place to scroll to with it. */
 const SCROLL_TRIES = [0, 250, 750, 1500]
 
-/** What the user has written in, and what that held before. */
-const edited = new WeakMap<EventTarget, string>()
-const before = new WeakMap<EventTarget, string>()
+/** What the user has written in. */
+const edited = new WeakSet<EventTarget>()
 /** Many a page shows a password. */
 const secret = new WeakSet<EventTarget>()
 
@@ -23,10 +22,9 @@ const isField = (element: Written): element is Field => 'form' in element && 'va
 const isSwitch = (element: Written): element is HTMLInputElement =>
   element instanceof HTMLInputElement && (element.type === 'checkbox' || element.type === 'radio')
 
-/** An editor can make its HTML anew at each load. */
-function stateOf(element: Written): string {
+function valueIn(element: Written): string {
   if (isSwitch(element)) return String(element.checked)
-  return isField(element) ? element.value : element.textContent
+  return isField(element) ? element.value : element.innerHTML
 }
 
 function defaultOf(field: Field): string {
@@ -66,11 +64,9 @@ function readWritten(): PageMemory['written'] {
     alike.flatMap((element, index) => {
       const isTyped = edited.has(element)
       // The engine has given it back itself, or a script has written it.
-      const isFilled = isField(element) && stateOf(element) !== defaultOf(element)
+      const isFilled = isField(element) && valueIn(element) !== defaultOf(element)
       if (!(isTyped || isFilled) || isKeptOut(element)) return []
-      const earlier = edited.get(element) ?? defaultOf(element as Field)
-      const value = isField(element) ? stateOf(element) : element.innerHTML
-      return { mark, count: alike.length, index, earlier, value, isTyped }
+      return { mark, count: alike.length, index, value: valueIn(element), isTyped }
     }),
   )
 }
@@ -110,12 +106,11 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   if (url !== withoutFragment(location.href)) return
   const marked = byMark()
   for (const each of written) {
-    const { mark, count, index, earlier, isTyped } = each
+    const { mark, count, index, value, isTyped } = each
     const alike = marked.get(mark) ?? []
     const element = alike.length === count ? alike[index] : undefined
-    // What the page or its server has changed since is newer.
-    if (!element || stateOf(element) !== earlier) continue
-    if (isTyped) edited.set(element, earlier)
+    if (!element || valueIn(element) === value) continue
+    if (isTyped) edited.add(element)
     giveBack(element, each)
   }
   let isThere = x === 0 && y === 0
@@ -132,20 +127,17 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
 export function watchMemory(): void {
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
-  const look = ({ target }: Event) => {
-    if (!isWritten(target)) return
-    if (!before.has(target)) before.set(target, stateOf(target))
-    if (target.matches('[type=password]')) secret.add(target)
-  }
-  for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
   addEventListener(
     'input',
     ({ target, isTrusted }) => {
-      if (!isTrusted || !isWritten(target) || edited.has(target)) return
-      edited.set(target, before.get(target) ?? (isSwitch(target) ? String(!target.checked) : ''))
+      if (isTrusted && isWritten(target)) edited.add(target)
     },
     true,
   )
+  const noteSecret = ({ target }: Event) => {
+    if (isWritten(target) && target.matches('[type=password]')) secret.add(target)
+  }
+  for (const type of ['focusin', 'input']) addEventListener(type, noteSecret, true)
   receive('remember', remember)
   receive('recall', ({ memory }) => recall(memory))
 }

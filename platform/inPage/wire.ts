@@ -169,7 +169,7 @@ export interface PageMemory {
   url: string
   scroll: [x: number, y: number]
   /** What the user has written in each field and editor, which is known by its look and its place among those alike. */
-  written: { mark: string; count: number; index: number; earlier: string; value: string; isTyped: boolean }[]
+  written: { mark: string; count: number; index: number; value: string; isTyped: boolean }[]
   storage: Record<string, string>
 }
 
