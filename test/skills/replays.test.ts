@@ -6,7 +6,7 @@ import { traceOf } from '../../main/skills/told.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
 import type { TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
-import { openTab, visit } from '../support/tabs.ts'
+import { openTab, showsTabs, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
   beginRecording,
@@ -240,7 +240,8 @@ test('after Stop, a recording learns how the page ends, and nothing of what the 
   await becomes(reviewed, steps)
   await clickButton(browser, 'Discard')
 
-  await openTab(browser, shop.address)
+  await openTab(browser, `${shop.address}/elsewhere`)
+  await showsTabs(browser, 'Paid', '[Shop /elsewhere]')
   await pay()
   browser.press('ctrl+w')
   await becomes(() => browser.evaluate(`document.querySelectorAll('.tab-item').length`), 1)
