@@ -196,6 +196,8 @@ async function runSteps(
     emit({ kind: 'action', label: `The page says: "${text}"` })
   }
   let open: PageDialog | undefined
+  /** What the page told before the user's text came into its fields. */
+  let typedBeside: string[] | undefined
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
     try {
@@ -215,16 +217,28 @@ async function runSteps(
           emit({ kind: 'action', label: 'There was nothing to do' })
           return ready
         }
+        const refuse = (refusal: string, when: string) => {
+          tell(refusal)
+          throw new Error(`${when}, the page says something else than at the recording`)
+        }
+        const isTyping = step.t === 'type' || step.t === 'login'
+        // Many a page checks a field only as it is left, and tells of it a moment later.
+        if (isTyping) typedBeside ??= await toldBeside(call, step)
+        else if (typedBeside) {
+          for (const text of await readAlerts(call, typedBeside)) told.hear(text)
+          typedBeside = undefined
+          if (told.refusal) refuse(told.refusal, 'before this step')
+          told.begin(step)
+        }
         const isLast = index === steps.length - 1
         if (isLast) {
           const news = await runLastStep(call, step, params, told, answerBy)
           open = news.open
           news.says.forEach(tell)
-        } else if (step.t === 'type' || step.t === 'login') await runStep(call, step, params, false)
+        } else if (isTyping) await runStep(call, step, params, false)
         else {
           const refusal = await runMiddleStep(call, step, params, told)
-          if (refusal) tell(refusal)
-          if (refusal) throw new Error('after this step, the page says something else than at the recording')
+          if (refusal) refuse(refusal, 'after this step, which may be done')
         }
         return index + 1
       }

@@ -213,6 +213,21 @@ test('another notice than at the recording keeps the next step away', async () =
   }
 })
 
+test('what the page says of a typed text keeps the next step away', async () => {
+  const type = { t: 'type', el: { tag: 'input', name: 'code' }, value: 'SAVE10' }
+  const pay = { t: 'click', el: { tag: 'button', text: 'Pay' } }
+  await invoke(browser, 'skills:save', { name: 'Voucher', steps: [{ step: type }, { step: pay }] })
+  for (const notice of ['', 'This code has expired']) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(`document.body.innerHTML = \`<input name="code" onchange="note.textContent = '${notice}'">
+      <button onclick="fetch('/paid')">Pay</button><p id="note" role="alert"></p>\``)
+    claude.plan = [{ text: 'I see.' }]
+    await run('Voucher', {})
+    await says(notice ? 'assistant: I see.' : 'action: Skill "Voucher": done')
+    assert.deepEqual(shop.requests, notice ? [] : ['GET /paid'])
+  }
+})
+
 test('after Stop, a recording learns how the page ends, and nothing of what the user does next', async () => {
   const body = `<button onclick="document.title = 'Paying…'; setTimeout(() => {
       document.title = 'Paid'
