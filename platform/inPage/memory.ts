@@ -123,7 +123,7 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   }
 }
 
-/** Carries the page's state over to the new load that another window or another engine needs. */
+/** Carries the page's state over to the new load that another window, another engine or a reopened tab needs. */
 export function watchMemory(): void {
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
