@@ -56,9 +56,14 @@ interface News {
   open?: PageDialog | undefined
 }
 
+interface Alerts {
+  texts: string[]
+  isOver: boolean
+}
+
 /** What the page tells by itself until `isOver`. Many a toast has gone before the page comes to rest. */
-function followAlerts(call: PageCall, earlier: readonly string[]): { texts: string[]; isOver: boolean } {
-  const alerts = { texts: [] as string[], isOver: false }
+function followAlerts(call: PageCall, earlier: readonly string[]): Alerts {
+  const alerts: Alerts = { texts: [], isOver: false }
   const follow = async () => {
     for (; !alerts.isOver; await call.sleep(PAUSE)) {
       const shown = await readAlerts(call, earlier)
@@ -122,7 +127,7 @@ async function hearing<Result>(
   call: PageCall,
   step: SkillStep,
   told: Told,
-  work: (alerts: { texts: string[] }, earlier: readonly string[]) => Promise<Result>,
+  work: (alerts: Alerts, earlier: readonly string[]) => Promise<Result>,
 ): Promise<Result> {
   const earlier = await toldBeside(call, step)
   const alerts = followAlerts(call, earlier)
@@ -148,6 +153,8 @@ async function runMiddleStep(
 ): Promise<string | undefined> {
   await hearing(call, step, told, async (alerts, earlier) => {
     await runStep(call, step, params, false)
+    // What is read below is newer.
+    alerts.isOver = true
     for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
       for (const text of [...alerts.texts, ...(await readAlerts(call, earlier))]) told.hear(text)
       if (!told.lacksWord || Date.now() - begin > LATE_QUESTION) break
@@ -286,7 +293,7 @@ export async function replaySkill(
       replaying.set(window, tabId)
       // Behind another tab the page would stop drawing what the next step waits for.
       const release = await page.remote.keepDrawn().catch(swallow)
-      const tell = (dialog: ShownDialog, isDeclined: boolean, asking: PageView) => {
+      const onShown = (dialog: ShownDialog, isDeclined: boolean, asking: PageView) => {
         const isAlert = dialog.type === 'alert'
         const text = textOfDialog(dialog)
         // A silenced page may say the same for ever.
@@ -297,7 +304,7 @@ export async function replaySkill(
         const tabId = getTabIDFromWebContents(asking)
         run.emit({ kind: 'action', label: `The page ${isAlert ? 'says' : 'asks'}: "${text}"`, tabId })
       }
-      const stopListening = onDialog(page, tell, { withOpened: true })
+      const stopListening = onDialog(page, onShown, { withOpened: true })
       failure = await runSteps(run, tabId, today, params, options, told)
       stopListening()
       release?.()
