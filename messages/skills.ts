@@ -166,6 +166,10 @@ export interface SkillPageScript {
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** A secret is kept from the agent like a password, should that take over. */
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
+  /** Whether the element is there, if only to be seen. */
+  has(target: StepTarget): boolean
+  /** As the next click does. Many a page checks a field only then. */
+  leaveField(): void
   /** False when there is no such option. */
   choose(option: string): boolean
   /** Whether the page says something else than at the last call. */

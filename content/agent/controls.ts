@@ -8,6 +8,12 @@ const PICKED = new Set(['date', 'time', 'datetime-local', 'month', 'week', 'rang
 
 const isField = (element: Element): element is Field => element.matches('input, textarea')
 
+/** Whether a text can be written there, or a date or the like be chosen. */
+export const takesText = (element: HTMLElement): boolean =>
+  isField(element)
+    ? !element.readOnly && !element.disabled && (TYPED.has(element.type) || PICKED.has(element.type))
+    : element.isContentEditable
+
 function announceChange(element: Element): void {
   for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }))
 }
@@ -47,10 +53,7 @@ export function typeInto(element: HTMLElement, text: string, adds?: 'before' | '
   if (!element.contains(document.activeElement)) element.focus()
   // A widget may be a box around the real field.
   const target = element.contains(document.activeElement) ? (document.activeElement as HTMLElement) : element
-  const takesText = isField(target)
-    ? !target.readOnly && !target.disabled && (TYPED.has(target.type) || PICKED.has(target.type))
-    : target.isContentEditable
-  if (!takesText) return 'no-text'
+  if (!takesText(target)) return 'no-text'
   if (document.activeElement !== target) return 'no-focus'
   if (isField(target) && PICKED.has(target.type)) return pick(target, text)
 

@@ -1,7 +1,7 @@
 import { withoutCount } from '../../ext/passingTexts.ts'
 import { SKILL_PAGE_SCRIPT, type SkillPageScript } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
-import { bringIntoView, chooseOptions, takesInsertedText, typeInto } from '../agent/controls.ts'
+import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
@@ -47,23 +47,28 @@ function findOption(select: HTMLSelectElement, recorded: string): HTMLOptionElem
   )
 }
 
+/** Since the last click that was more than one into a field. */
 interface LastClick {
   /** The first field that has kept its form from being sent. Enter, too, clicks the form's button. */
   refusing?: Element | undefined
   /** Those that the page had marked as wrong before. */
   wrong: readonly Element[]
+  /** The fields that have got a text since then. */
+  typed: Element[]
   dialogs: DialogsAtClick
 }
 
 const wrongFields = () => [...document.querySelectorAll('[aria-invalid="true"]')].filter(isVisible)
 
 function followClicks(): LastClick {
-  const last: LastClick = { wrong: [], dialogs: { others: [], alerts: [] } }
+  const last: LastClick = { wrong: [], typed: [], dialogs: { others: [], alerts: [] } }
   let isOn = false
   const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
   listen('click', ({ target, isTrusted }) => {
+    if (target instanceof HTMLElement && takesText(target)) return
     last.refusing = undefined
     last.wrong = wrongFields()
+    last.typed = []
     if (isTrusted && target instanceof Element) last.dialogs = dialogsAt(target)
     isOn = true
     setTimeout(() => {
@@ -116,8 +121,18 @@ const script: SkillPageScript = {
     if (!element) return 'gone'
     if (isSecret) element.setAttribute(SECRET_MARK, '')
     const fault = typeInto(element, text, adds)
+    const last = getLastClick()
+    last.refusing = undefined
+    last.typed.push(element)
     if (!fault && takesInsertedText(element)) announceChangeOnce(element)
     return fault
+  },
+
+  has: target => findTarget(target) !== undefined,
+
+  leaveField() {
+    const field = document.activeElement
+    if (field instanceof HTMLElement && marked()?.contains(field)) field.blur()
   },
 
   choose(recorded) {
@@ -166,8 +181,11 @@ const script: SkillPageScript = {
   },
 
   refusingField() {
-    const { refusing, wrong } = getLastClick()
-    const field = refusing ?? wrongFields().find(each => !wrong.includes(each))
+    const { refusing, wrong, typed } = getLastClick()
+    // Of a form that is not yet full, the page may mark the rest. Where the focus is, a suggestion may be still to come.
+    const isRefused = (field: Element) =>
+      typed.length > 0 ? typed.includes(field) && field !== document.activeElement : !wrong.includes(field)
+    const field = refusing ?? wrongFields().find(isRefused)
     return field ? corvDescribe(field) : null
   },
 

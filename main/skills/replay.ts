@@ -1,5 +1,5 @@
 import { isRecord } from '../../messages/define.ts'
-import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
+import type { PageDialog, Skill, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -16,7 +16,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import { findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep, toldBeside } from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, mayDecline, withToday, withValues } from './steps.ts'
+import { askedNames, goesOnFilling, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 import { isUnfinished, Told } from './told.ts'
 
@@ -122,20 +122,19 @@ async function endsElsewhere(call: PageCall, told: Told, answerBy: number): Prom
   }
 }
 
-/** Does a step, and hears what the page tells since then. */
+/** Does a step, and hears what the page tells since then beside what it told `earlier`. */
 async function hearing<Result>(
   call: PageCall,
-  step: SkillStep,
   told: Told,
-  work: (alerts: Alerts, earlier: readonly string[]) => Promise<Result>,
+  earlier: readonly string[],
+  work: (alerts: Alerts) => Promise<Result>,
 ): Promise<Result> {
-  const earlier = await toldBeside(call, step)
   const alerts = followAlerts(call, earlier)
   // What the step before has brought may stand for the same.
   for (const text of earlier) told.hear(text)
   told.latest = undefined
   try {
-    return await work(alerts, earlier)
+    return await work(alerts)
   } finally {
     alerts.isOver = true
   }
@@ -145,33 +144,32 @@ async function hearing<Result>(
  * Gives a notice that did not come at the recording: the site may have refused the step, and the next one would go on all the
  * same, and pay the full price.
  */
-async function runMiddleStep(
+const runMiddleStep = (
   call: PageCall,
-  step: SkillStep,
-  params: SkillValues,
   told: Told,
-): Promise<string | undefined> {
-  await hearing(call, step, told, async (alerts, earlier) => {
-    await runStep(call, step, params, false)
+  earlier: readonly string[],
+  doIt: () => Promise<void>,
+): Promise<string | undefined> =>
+  hearing(call, told, earlier, async alerts => {
+    await doIt()
     // What is read below is newer.
     alerts.isOver = true
     for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
-      for (const text of [...alerts.texts, ...(await readAlerts(call, earlier))]) told.hear(text)
-      if (!told.lacksWord || Date.now() - begin > LATE_QUESTION) break
+      const shown = await readAlerts(call, earlier)
+      for (const text of [...alerts.texts, ...shown]) told.hear(text)
+      if (!told.lacksWord || Date.now() - begin > LATE_QUESTION) return told.refusal(shown)
     }
   })
-  return told.refusal
-}
 
 const runLastStep = (
   call: PageCall,
-  step: SkillStep,
-  params: SkillValues,
   told: Told,
+  earlier: readonly string[],
   answerBy: number,
+  doIt: () => Promise<void>,
 ): Promise<News> =>
-  hearing(call, step, told, async (alerts, earlier) => {
-    await runStep(call, step, params, true)
+  hearing(call, told, earlier, async alerts => {
+    await doIt()
     const { open, says } = await readNews(call, told, earlier, alerts, answerBy)
     const news = new Set(says.filter(text => told.hear(text)))
     if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && !told.latest)))
@@ -203,8 +201,8 @@ async function runSteps(
     emit({ kind: 'action', label: `The page says: "${text}"` })
   }
   let open: PageDialog | undefined
-  /** What the page told before the user's text came into its fields. */
-  let typedBeside: string[] | undefined
+  /** What the page told before the step, or before the first of the texts that it is one of. */
+  let earlier: string[] = []
   for (let index = 0; index < steps.length; ) {
     const step = steps[index]!
     try {
@@ -224,28 +222,23 @@ async function runSteps(
           emit({ kind: 'action', label: 'There was nothing to do' })
           return ready
         }
-        const refuse = (refusal: string, when: string) => {
-          tell(refusal)
-          throw new Error(`${when}, the page says something else than at the recording`)
-        }
-        const isTyping = step.t === 'type' || step.t === 'login'
-        // Many a page checks a field only as it is left, and tells of it a moment later.
-        if (isTyping) typedBeside ??= await toldBeside(call, step)
-        else if (typedBeside) {
-          for (const text of await readAlerts(call, typedBeside)) told.hear(text)
-          typedBeside = undefined
-          if (told.refusal) refuse(told.refusal, 'before this step')
-          told.begin(step)
-        }
-        const isLast = index === steps.length - 1
-        if (isLast) {
-          const news = await runLastStep(call, step, params, told, answerBy)
+        const next = steps[index + 1]
+        const doIt = () => runStep(call, step, params, next)
+        if (!goesOnFilling(steps[index - 1], step)) earlier = await toldBeside(call, step)
+        if (!next) {
+          const news = await runLastStep(call, told, earlier, answerBy, doIt)
           open = news.open
           news.says.forEach(tell)
-        } else if (isTyping) await runStep(call, step, params, false)
-        else {
-          const refusal = await runMiddleStep(call, step, params, told)
-          if (refusal) refuse(refusal, 'after this step, which may be done')
+          return index + 1
+        }
+        const refusal = goesOnFilling(step, next)
+          ? await doIt().then(() => told.refusal())
+          : await runMiddleStep(call, told, earlier, doIt)
+        if (refusal) {
+          tell(refusal)
+          throw new Error(
+            'after this step, which may be done, the page says something else than at the recording',
+          )
         }
         return index + 1
       }

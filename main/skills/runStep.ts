@@ -16,7 +16,7 @@ import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests } from '../page/openRequests.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { askedName, laterSteps, leadsToSignIn } from './steps.ts'
+import { askedName, goesOnFilling, laterSteps, leadsToSignIn } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 
 const SETTLE_LIMIT = 8000
@@ -29,6 +29,8 @@ const PROGRESS_PAUSE = 2000
 const LATE_PART = 3000
 /** For the rest of an answer, as far as a script reads it. */
 const READ_TIME = 1000
+/** Many a page checks a text once nothing more is typed for a while. */
+const TYPING_PAUSE = 700
 /** For what scrolling to an element sets off. */
 const SCROLL_PAUSE = 250
 
@@ -110,15 +112,22 @@ async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<
   await call.click(() => placeNow(call, target))
 }
 
-async function type(call: PageCall, step: TypeStep, params: SkillValues): Promise<void> {
+async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: SkillStep): Promise<void> {
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const { isCovered } = await findOnPage(call, step.el)
+  // A suggestion comes only with the text, and goes with the focus.
+  const isLeft = next && 'el' in next && (await ask(call, 'has', next.el))
   // A field takes the focus without a click too, and a click would move a slider.
   if (!isCovered && step.el.type !== 'range') await call.click(() => placeNow(call, step.el))
   const text = (name ? params[name] : step.value) ?? ''
-  const fault = await call.lendFocus(() => ask(call, 'type', text, step.sensitive === true, step.adds))
+  const fault = await call.lendFocus(async () => {
+    const fault = await ask(call, 'type', text, step.sensitive === true, step.adds)
+    if (!fault && isLeft) await ask(call, 'leaveField').catch(swallow)
+    return fault
+  })
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
+  if (!goesOnFilling(step, next)) await call.sleep(TYPING_PAUSE)
 }
 
 async function fillLogin(call: PageCall): Promise<void> {
@@ -186,14 +195,14 @@ export async function findStep(call: PageCall, steps: readonly SkillStep[], inde
   return found || index
 }
 
-async function act(call: PageCall, step: SkillStep, params: SkillValues): Promise<void> {
+async function act(call: PageCall, step: SkillStep, params: SkillValues, next?: SkillStep): Promise<void> {
   switch (step.t) {
     case 'key':
       return call.pressKey(step.key)
     case 'click':
       return click(call, step.el, step.on)
     case 'type':
-      return type(call, step, params)
+      return type(call, step, params, next)
     case 'login':
       return fillLogin(call)
     case 'select':
@@ -205,15 +214,13 @@ async function act(call: PageCall, step: SkillStep, params: SkillValues): Promis
   }
 }
 
-/** Does a step in the page that is there. Fails with the reason when the page does not match it. */
+/** Does a step in the page that is there. Fails with the reason when the page does not match it, or refuses it. */
 export function runStep(
   call: PageCall,
   step: SkillStep,
   params: SkillValues,
-  isLast: boolean,
+  next: SkillStep | undefined,
 ): Promise<void> {
-  // Another step sends what was filled in, unless the page does that by itself.
-  const isFilling = step.t === 'login' || (step.t === 'type' && !isLast)
-  const doIt = () => act(call, step, params)
-  return isFilling ? doIt() : settleAfter(call, step, isLast, doIt)
+  const doIt = () => act(call, step, params, next)
+  return goesOnFilling(step, next) ? doIt() : settleAfter(call, step, !next, doIt)
 }

@@ -149,6 +149,12 @@ export const fieldName = ({ label, aria, ph, name }: StepTarget): string => labe
 export const askedName = (step: SkillStep): string | undefined =>
   step.t === 'type' ? step.param || (step.sensitive && 'Code') : undefined
 
+const fillsIn = (step: SkillStep | undefined) => step?.t === 'type' || step?.t === 'login'
+
+/** Of several texts in a row, only the last tells what the page makes of them: a second password makes the first one right. */
+export const goesOnFilling = (step: SkillStep | undefined, next: SkillStep | undefined): boolean =>
+  fillsIn(step) && fillsIn(next)
+
 export const askedNames = (steps: readonly SkillStep[]): string[] => [
   ...new Set(steps.flatMap(step => askedName(step) || [])),
 ]

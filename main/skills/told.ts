@@ -88,12 +88,16 @@ export class Told {
     return !isKnown
   }
 
-  /** What may stand for the refusal of a step. The recording can have noted a usual notice on the next one. */
-  get refusal(): string | undefined {
-    const { latest } = this
-    if (this.#isConfirmed || latest === undefined) return undefined
-    const trace = traceOf(latest, this.#values)
-    return this.#steps.some(({ says }) => says?.includes(trace)) ? undefined : latest
+  /**
+   * What may stand for the refusal of a step, though the page still `shows` another notice. "Saving" has made way for "Saved". The
+   * recording can have noted a usual notice on the next step.
+   */
+  refusal(shows: readonly string[] = []): string | undefined {
+    const heard = this.latest === undefined || this.#isConfirmed ? shows : [...shows, this.latest]
+    return heard.find(text => {
+      const trace = traceOf(text, this.#values)
+      return !this.#steps.some(({ says }) => says?.includes(trace))
+    })
   }
 
   /** Whether the page should have told that the step has worked. */

@@ -1,6 +1,6 @@
 import { withoutFragment } from '../addresses.ts'
 import { receive } from './line.ts'
-import type { PageMemory } from './wire.ts'
+import type { PageMemory, WrittenText } from './wire.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 type Written = Field | HTMLElement
@@ -9,11 +9,14 @@ type Written = Field | HTMLElement
 const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden])'
 const SECRET = /^off$|password|one-time-code|^cc-/
 const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
-/** Content may come in after the load, and the place to scroll to with it. */
-const SCROLL_TRIES = [0, 250, 750, 1500]
+/** Content may come in after the load, and with it fields and the place to scroll to. */
+const TRIES = [0, 250, 750, 1500]
+const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /** What the user has written in. */
 const edited = new WeakSet<EventTarget>()
+/** What each held before. */
+const before = new WeakMap<EventTarget, string>()
 /** Many a page shows a password. */
 const secret = new WeakSet<EventTarget>()
 
@@ -22,9 +25,10 @@ const isField = (element: Written): element is Field => 'form' in element && 'va
 const isSwitch = (element: Written): element is HTMLInputElement =>
   element instanceof HTMLInputElement && (element.type === 'checkbox' || element.type === 'radio')
 
-function valueIn(element: Written): string {
+/** An editor can make its HTML anew at each load. */
+function textIn(element: Written): string {
   if (isSwitch(element)) return String(element.checked)
-  return isField(element) ? element.value : element.innerHTML
+  return isField(element) ? element.value : element.textContent
 }
 
 function defaultOf(field: Field): string {
@@ -32,6 +36,12 @@ function defaultOf(field: Field): string {
   if (!(field instanceof HTMLSelectElement)) return field.defaultValue
   const options = [...field.options]
   return (options.find(option => option.defaultSelected) ?? options[0])?.value ?? ''
+}
+
+/** After "Back" the engine has filled in the fields, which it won't at the next load. */
+function heldByPage(element: Written): string {
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  return isField(element) && load?.type === 'back_forward' ? defaultOf(element) : textIn(element)
 }
 
 function isKeptOut(element: Written): boolean {
@@ -59,14 +69,16 @@ function byMark(): Map<string, Written[]> {
   return marked
 }
 
-function readWritten(): PageMemory['written'] {
+function readWritten(): WrittenText[] {
   return [...byMark()].flatMap(([mark, alike]) =>
     alike.flatMap((element, index) => {
-      const isTyped = edited.has(element)
-      // The engine has given it back itself, or a script has written it.
-      const isFilled = isField(element) && valueIn(element) !== defaultOf(element)
-      if (!(isTyped || isFilled) || isKeptOut(element)) return []
-      return { mark, count: alike.length, index, value: valueIn(element), isTyped }
+      const initial = isField(element) ? defaultOf(element) : undefined
+      const earlier = edited.has(element) ? (before.get(element) ?? initial) : undefined
+      // The engine may have given it back itself, or a script have written it.
+      const isWritten = earlier !== undefined || (isField(element) && textIn(element) !== initial)
+      if (!isWritten || isKeptOut(element)) return []
+      const value = isField(element) ? textIn(element) : element.innerHTML
+      return { mark, count: alike.length, index, value, earlier, initial }
     }),
   )
 }
@@ -88,7 +100,7 @@ const remember = (): PageMemory => ({
   storage: readStorage(),
 })
 
-function giveBack(element: Written, { value, isTyped }: PageMemory['written'][number]): void {
+function giveBack(element: Written, { value, earlier }: WrittenText): void {
   // Many a page sends its form, or goes elsewhere, when it is told of a choice.
   if (isSwitch(element)) element.checked = value === 'true'
   else if (element instanceof HTMLSelectElement) {
@@ -97,30 +109,44 @@ function giveBack(element: Written, { value, isTyped }: PageMemory['written'][nu
     if (isField(element)) element.value = value
     // Keeps all but scripts: as text, what was harmless in the page need not be so any more.
     else element.setHTML(value, { sanitizer: {} })
-    if (isTyped) element.dispatchEvent(new Event('input', { bubbles: true }))
+    if (earlier !== undefined) element.dispatchEvent(new Event('input', { bubbles: true }))
   }
 }
 
 function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
-  const marked = byMark()
-  for (const each of written) {
-    const { mark, count, index, value, isTyped } = each
-    const alike = marked.get(mark) ?? []
-    const element = alike.length === count ? alike[index] : undefined
-    if (!element || valueIn(element) === value) continue
-    if (isTyped) edited.add(element)
-    giveBack(element, each)
-  }
+  const awaited = new Set(written)
   let isThere = x === 0 && y === 0
-  for (const delay of SCROLL_TRIES) {
-    setTimeout(() => {
-      if (isThere) return
-      scrollTo({ left: x, top: y, behavior: 'instant' })
-      isThere = Math.abs(scrollY - y) < 2
-    }, delay)
+  const stay = () => {
+    isThere = true
   }
+  for (const type of MOVES) addEventListener(type, stay, { capture: true, passive: true, once: true })
+  const tryAgain = (isLast = false) => {
+    const marked = byMark()
+    for (const each of awaited) {
+      const alike = marked.get(each.mark) ?? []
+      const element = alike.length === each.count ? alike[each.index] : undefined
+      if (!element || edited.has(element)) continue
+      const text = textIn(element)
+      // Anything else is newer. A script may be about to fill in the field.
+      const isPast = text === each.earlier || (isLast && text === each.initial)
+      if (!isPast || text === each.value) continue
+      awaited.delete(each)
+      before.set(element, text)
+      if (each.earlier !== undefined) edited.add(element)
+      giveBack(element, each)
+    }
+    if (isThere) return
+    scrollTo({ left: x, top: y, behavior: 'instant' })
+    isThere = Math.abs(scrollY - y) < 2
+  }
+  const afterLoad = () => {
+    for (const delay of TRIES) setTimeout(tryAgain, delay, delay === TRIES.at(-1))
+  }
+  tryAgain()
+  if (document.readyState === 'complete') afterLoad()
+  else addEventListener('load', afterLoad, { once: true })
 }
 
 /** Carries the page's state over to the new load that another window, another engine or a reopened tab needs. */
@@ -134,10 +160,12 @@ export function watchMemory(): void {
     },
     true,
   )
-  const noteSecret = ({ target }: Event) => {
-    if (isWritten(target) && target.matches('[type=password]')) secret.add(target)
+  const look = ({ target }: Event) => {
+    if (!isWritten(target)) return
+    if (!before.has(target)) before.set(target, heldByPage(target))
+    if (target.matches('[type=password]')) secret.add(target)
   }
-  for (const type of ['focusin', 'input']) addEventListener(type, noteSecret, true)
+  for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
   receive('remember', remember)
   receive('recall', ({ memory }) => recall(memory))
 }

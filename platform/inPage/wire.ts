@@ -162,14 +162,25 @@ export type ToFrame =
   /** Answers which devices the page says that it is asking for. */
   | { type: 'mediaTypes' }
 
+/** What the user has written in a field or an editor, which is known by its look and its place among those alike. */
+export interface WrittenText {
+  mark: string
+  count: number
+  index: number
+  value: string
+  /** What it held before the user wrote there. */
+  earlier?: string | undefined
+  /** What a field holds by its page's HTML. */
+  initial?: string | undefined
+}
+
 /** The state of a page in its top frame. */
 export interface PageMemory {
   origin: string
   /** Without its fragment. */
   url: string
   scroll: [x: number, y: number]
-  /** What the user has written in each field and editor, which is known by its look and its place among those alike. */
-  written: { mark: string; count: number; index: number; value: string; isTyped: boolean }[]
+  written: WrittenText[]
   storage: Record<string, string>
 }
 

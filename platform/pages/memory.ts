@@ -9,7 +9,7 @@ const LIMIT = 2000
 /** Of a page that may be gone by now. */
 export type Memory = Promise<PageMemory | undefined>
 
-/** What pages that are still loading get back at the end of it, whatever they hold until then. */
+/** What pages that are still loading get back once their fields are there, whatever they hold until then. */
 const awaited = new WeakMap<LivePage, PageMemory>()
 
 /** What the page holds and a new load would lose; nothing when it does not answer soon. */
@@ -37,7 +37,7 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   function onCommitted(...[document, , isConnected]: FrameEvents['committed']): void {
     if (!document.isMainFrame) return
     frames.off('committed', onCommitted)
-    const stop = session.on('Page.loadEventFired', () => {
+    const stop = session.on('Page.domContentEventFired', () => {
       stop()
       added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)
       isConnected

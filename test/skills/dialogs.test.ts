@@ -8,8 +8,8 @@ const SCRIPT = `
     document.body.innerHTML = before
     const atClick = dialogsAt(document.querySelector('[data-it]'))
     document.body.innerHTML = after
-    const dialogs = readNewDialogs(atClick).map(({ text, answers, isQuestion, isBusy }) =>
-      (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + (text.length < 200 ? answers : text.slice(0, 10)))
+    const dialogs = readNewDialogs(atClick).map(({ answers, isQuestion, isBusy }) =>
+      (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + answers)
     return [...dialogs, ...readNewAlerts(atClick)]
   }`
 
@@ -81,7 +81,8 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(
       dialog(`${'<p>Seat in the quiet part of the train</p>'.repeat(9)}<p role="alert">Sold out</p>`, 'Book'),
     ),
-    'says Sold out S',
+    'says Book',
+    'Sold out',
   ],
   'another price in the dialog of the click': [
     page(dialog('Seat for €14?', '*Book', '×')).replace('data-it', ''),

@@ -213,18 +213,27 @@ test('another notice than at the recording keeps the next step away', async () =
   }
 })
 
-test('what the page says of a typed text keeps the next step away', async () => {
-  const type = { t: 'type', el: { tag: 'input', name: 'code' }, value: 'SAVE10' }
-  const pay = { t: 'click', el: { tag: 'button', text: 'Pay' } }
-  await invoke(browser, 'skills:save', { name: 'Voucher', steps: [{ step: type }, { step: pay }] })
-  for (const notice of ['', 'This code has expired']) {
+test('what the page makes of typed texts is awaited, and a refusal keeps the next step away', async () => {
+  const steps = [
+    { t: 'type', el: { tag: 'input', name: 'code' }, value: 'SAVE10' },
+    { t: 'type', el: { tag: 'input', name: 'email' }, value: 'mia@example.com' },
+    { t: 'click', el: { tag: 'button', text: 'Pay' } },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Voucher', steps: steps.map(step => ({ step })) })
+  const refuse = "note.textContent = 'This code has expired'"
+  for (const [code, email, requests] of [
+    ['', "fetch('/end').then(() => { price = 'reduced' })", ['GET /end', 'GET /reduced']],
+    [refuse, '', []],
+    ['', refuse, []],
+    ['', "this.ariaInvalid = 'true'", []],
+  ] as const) {
     const page = await visit(browser, `${shop.address}/end`)
-    await page.evaluate(`document.body.innerHTML = \`<input name="code" onchange="note.textContent = '${notice}'">
-      <button onclick="fetch('/paid')">Pay</button><p id="note" role="alert"></p>\``)
+    await page.evaluate(`price = 'full'; document.body.innerHTML = \`<input name="code" onblur="${code}">
+      <input name="email" onblur="${email}"><small id="note" role="alert"></small><button onclick="fetch(price)">Pay</button>\``)
     claude.plan = [{ text: 'I see.' }]
     await run('Voucher', {})
-    await says(notice ? 'assistant: I see.' : 'action: Skill "Voucher": done')
-    assert.deepEqual(shop.requests, notice ? [] : ['GET /paid'])
+    await says(requests.length > 0 ? 'action: Skill "Voucher": done' : 'assistant: I see.')
+    assert.deepEqual(shop.requests, requests)
   }
 })
 

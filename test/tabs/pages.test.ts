@@ -40,6 +40,7 @@ const pages = {
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
   draft: `${FIELD}<select onchange="location = 'two'"><option>A<option>B</select>`,
+  shared: '<input id="title" value="plan"><input id="note">',
   long: `<pre>${'words\n'.repeat(1000)}<b>here</b>${'\nwords'.repeat(1000)}</pre>
     ${HEARS_DRAG}${TELLS_DRAG}`,
   board: `<p>card</p><iframe src="OTHER/basket" style="position: fixed; top: 100px; left: 0; width: 100%"></iframe>
@@ -92,6 +93,24 @@ test('a page keeps what was typed when another site has taken its place, and whe
   await showsTabs(browser, '[one]')
   browser.press('ctrl+shift+t')
   await keepsText()
+})
+
+test('a reopened tab gets no old text where its site has a newer one', async () => {
+  await open('shared')
+  const before = await browser.findPage('/shared')
+  for (const field of ['title', 'note']) {
+    await before.click(`#${field}`)
+    browser.type(' mine')
+    await before.until(`${field}.value.endsWith(' mine')`)
+  }
+  pages.shared = pages.shared.replace('plan', 'newer')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', '[shared]')
+  const page = await browser.findPage('/shared')
+  await page.until(`note.value === ' mine'`)
+  assert.equal(await page.evaluate('title.value'), 'newer')
 })
 
 test('a page that a link opens in a tab of its own has the keyboard', async () => {

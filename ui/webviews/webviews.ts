@@ -364,7 +364,7 @@ function showPicture(picture: string): void {
 const SCROLL_TRIES = [0, 750, 1500]
 
 function restoreScroll(tabId: string, position: number): void {
-  const script = `scrollTo(0, ${position}); Math.round(scrollY) === ${position}`
+  const script = `(scrollTo(0, ${position}), Math.round(scrollY) === ${position})`
   const url = tabRecord(tabId)?.url
   let isDone = false
   const onLoaded = (loadedId: string) => {
@@ -373,9 +373,11 @@ function restoreScroll(tabId: string, position: number): void {
     // The user may have gone elsewhere before it came.
     if (tabRecord(tabId)?.url !== url) return
     for (const delay of SCROLL_TRIES) {
+      // The user may have begun to read before the end of the load.
+      const code = delay === 0 ? `scrollY > 0 || ${script}` : script
       setTimeout(async () => {
         if (!isDone)
-          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', script).catch(() => true)) === true
+          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', code).catch(() => true)) === true
       }, delay)
     }
   }
