@@ -168,8 +168,8 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** Whether the element is there, if only to be seen. */
   has(target: StepTarget): boolean
-  /** As the next click does. Many a page checks a field only then. */
-  leaveField(): void
+  /** As the next step does, which is at this element. Many a page checks a field only then. */
+  leaveField(next: StepTarget): void
   /** False when there is no such option. */
   choose(option: string): boolean
   /** Whether the page says something else than at the last call. */

@@ -130,9 +130,15 @@ const script: SkillPageScript = {
 
   has: target => findTarget(target) !== undefined,
 
-  leaveField() {
+  leaveField(target) {
     const field = document.activeElement
-    if (field instanceof HTMLElement && marked()?.contains(field)) field.blur()
+    const next = findTarget(target)
+    // A list that the field filters goes with the focus.
+    if (!(field instanceof HTMLElement && marked()?.contains(field)) || next?.closest('[role="option"]'))
+      return
+    // What is edited in its place closes when the focus goes anywhere but to its own buttons.
+    if (next instanceof HTMLElement) next.focus({ preventScroll: true })
+    if (document.activeElement === field) field.blur()
   },
 
   choose(recorded) {

@@ -29,6 +29,8 @@ const contentOf = (field: HTMLElement) => (isTextField(field) ? field.value : re
 
 /** What each field held when it was last reported. It never leaves this world. */
 let reported = new WeakMap<HTMLElement, string>()
+/** Where the user has entered something that is not yet reported. */
+let entered = new WeakSet<HTMLElement>()
 /** What each field held before the user began to write there. */
 let given = new WeakMap<HTMLElement, string>()
 /** The field that the user is writing in, with what it held before. */
@@ -75,6 +77,7 @@ function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void 
   const isRewritten = writing?.field === field && value !== writing.before
   const isNew = (isRewritten || value !== reported.get(field)) && (value !== '' || isTextField(field))
   if (writing?.field === field) writing = undefined
+  entered.delete(field)
   reported.set(field, value)
   if (isPasswordField(field)) {
     if (isNew || repeatsSecret) report({ t: 'login' })
@@ -137,7 +140,11 @@ function onClick(event: MouseEvent): void {
 }
 
 function onChange({ target }: Event): void {
-  if (isTextField(target)) reportTyping(target)
+  if (isTextField(target)) {
+    // A page writes there what was chosen from its list. The replay may choose something else.
+    if (entered.has(target)) reportTyping(target)
+    else reported.set(target, contentOf(target))
+  }
   if (!(target instanceof HTMLSelectElement)) return
   report({
     t: 'select',
@@ -183,8 +190,11 @@ const ofUser =
 /** What a program writes is no step of the user's, also when the field is left by their next click. */
 function onInput(event: Event): void {
   const { target, isTrusted } = event
-  const isPrograms = isTrusted && !corvellaPage.isUsersDoing(event)
-  if (!isPrograms || !(isTextField(target) || isRegion(target))) return
+  if (!isTrusted || !(isTextField(target) || isRegion(target))) return
+  if (corvellaPage.isUsersDoing(event)) {
+    entered.add(target)
+    return
+  }
   if (writing?.field === target) writing = undefined
   reported.set(target, contentOf(target))
 }
@@ -211,6 +221,7 @@ function setRecording(isOn: boolean): void {
   if (isOn === isRecording) return
   isRecording = isOn
   reported = new WeakMap()
+  entered = new WeakSet()
   given = new WeakMap()
   writing = undefined
   banner = undefined
@@ -223,7 +234,9 @@ function setRecording(isOn: boolean): void {
 
 /** To be called before the browser writes what the user has chosen into a field: it counts as typed. */
 export function noteChoice(field: HTMLElement): void {
-  if (isRecording) startWriting(field)
+  if (!isRecording) return
+  startWriting(field)
+  entered.add(field)
 }
 
 /** Reports what the user does in this document, once it is told that its tab is recorded. */

@@ -123,7 +123,7 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   const text = (name ? params[name] : step.value) ?? ''
   const fault = await call.lendFocus(async () => {
     const fault = await ask(call, 'type', text, step.sensitive === true, step.adds)
-    if (!fault && isLeft) await ask(call, 'leaveField').catch(swallow)
+    if (!fault && isLeft) await ask(call, 'leaveField', next.el).catch(swallow)
     return fault
   })
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)

@@ -151,7 +151,7 @@ export const askedName = (step: SkillStep): string | undefined =>
 
 const fillsIn = (step: SkillStep | undefined) => step?.t === 'type' || step?.t === 'login'
 
-/** Of several texts in a row, only the last tells what the page makes of them: a second password makes the first one right. */
+/** A page can judge several texts only after the last: a second password makes the first one right. */
 export const goesOnFilling = (step: SkillStep | undefined, next: SkillStep | undefined): boolean =>
   fillsIn(step) && fillsIn(next)
 

@@ -89,8 +89,8 @@ export class Told {
   }
 
   /**
-   * What may stand for the refusal of a step, though the page still `shows` another notice. "Saving" has made way for "Saved". The
-   * recording can have noted a usual notice on the next step.
+   * What may stand for the refusal of a step: a notice that the page still `shows`, whatever else it told, as "Saving" has
+   * made way for "Saved". The recording can have noted a usual one on the next step.
    */
   refusal(shows: readonly string[] = []): string | undefined {
     const heard = this.latest === undefined || this.#isConfirmed ? shows : [...shows, this.latest]

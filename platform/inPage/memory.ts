@@ -100,6 +100,17 @@ const remember = (): PageMemory => ({
   storage: readStorage(),
 })
 
+/** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
+const untold = new Map<Written, string>()
+
+/** In time for what the user does next, such as sending it. */
+function tellPage({ isTrusted }: Event): void {
+  if (!isTrusted) return
+  for (const [element, text] of untold)
+    if (textIn(element) === text) element.dispatchEvent(new Event('input', { bubbles: true }))
+  untold.clear()
+}
+
 function giveBack(element: Written, { value, earlier }: WrittenText): void {
   // Many a page sends its form, or goes elsewhere, when it is told of a choice.
   if (isSwitch(element)) element.checked = value === 'true'
@@ -109,30 +120,35 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
     if (isField(element)) element.value = value
     // Keeps all but scripts: as text, what was harmless in the page need not be so any more.
     else element.setHTML(value, { sanitizer: {} })
-    if (earlier !== undefined) element.dispatchEvent(new Event('input', { bubbles: true }))
+    if (earlier !== undefined) untold.set(element, textIn(element))
   }
 }
 
 function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
+  const { href } = location
   const awaited = new Set(written)
   let isThere = x === 0 && y === 0
   const stay = () => {
     isThere = true
   }
   for (const type of MOVES) addEventListener(type, stay, { capture: true, passive: true, once: true })
-  const tryAgain = (isLast = false) => {
+  const tryAgain = (isLast: boolean) => {
+    // The user may have gone on within the page.
+    if (location.href !== href) return
     const marked = byMark()
     for (const each of awaited) {
       const alike = marked.get(each.mark) ?? []
       const element = alike.length === each.count ? alike[each.index] : undefined
-      if (!element || edited.has(element)) continue
+      if (!element) continue
       const text = textIn(element)
-      // Anything else is newer. A script may be about to fill in the field.
       const isPast = text === each.earlier || (isLast && text === each.initial)
-      if (!isPast || text === each.value) continue
-      awaited.delete(each)
+      // Once that is sent, the field is empty again.
+      const isNewer = edited.has(element) || text === each.value
+      if (isPast || isNewer) awaited.delete(each)
+      // A script may be about to fill in the field.
+      if (isNewer || !isPast) continue
       before.set(element, text)
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
@@ -141,12 +157,12 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
     scrollTo({ left: x, top: y, behavior: 'instant' })
     isThere = Math.abs(scrollY - y) < 2
   }
-  const afterLoad = () => {
-    for (const delay of TRIES) setTimeout(tryAgain, delay, delay === TRIES.at(-1))
+  const tryFor = (isLoaded: boolean) => {
+    for (const delay of TRIES) setTimeout(tryAgain, delay, isLoaded && delay === TRIES.at(-1))
   }
-  tryAgain()
-  if (document.readyState === 'complete') afterLoad()
-  else addEventListener('load', afterLoad, { once: true })
+  const isLoaded = document.readyState === 'complete'
+  tryFor(isLoaded)
+  if (!isLoaded) addEventListener('load', () => tryFor(true), { once: true })
 }
 
 /** Carries the page's state over to the new load that another window, another engine or a reopened tab needs. */
@@ -166,6 +182,7 @@ export function watchMemory(): void {
     if (target.matches('[type=password]')) secret.add(target)
   }
   for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, tellPage, true)
   receive('remember', remember)
   receive('recall', ({ memory }) => recall(memory))
 }

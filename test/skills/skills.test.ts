@@ -116,6 +116,21 @@ test('a blank name keeps the review as it was, and a value that is asked each ti
   await becomes(() => texts(browser, '.agent-card [role="status"]'), ['Fill in "Search" first.'])
 })
 
+test('what a page writes into its field for a choice is no text of the user', async () => {
+  const page = await beginRecording('/end')
+  await page.evaluate(`document.body.innerHTML = \`<input aria-label="To" autocomplete="off">
+    <li role="option" onmousedown="event.preventDefault()" onclick="document.querySelector('input').value = textContent">Ann Berg</li>
+    <button>Send</button>\``)
+  await typeInto(page, 'input', 'Ann')
+  await page.click('li')
+  await page.until(`document.querySelector('input').value === 'Ann Berg'`)
+  await page.click('button')
+  await counts(4)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, [`Open ${host}/end`, 'Type "Ann" in "To"', 'Click "Ann Berg"', 'Click "Send"'])
+  await clickButton(browser, 'Discard')
+})
+
 test('after a restart, and zoomed, the replay sends the same requests and asks no model', async () => {
   await browser.close()
   await start()

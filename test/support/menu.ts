@@ -1,4 +1,4 @@
-import type { Browser } from './browser.ts'
+import type { Browser, BrowserWindow } from './browser.ts'
 
 const MENU = `[...document.querySelectorAll('.menu')].at(-1)`
 
@@ -11,7 +11,7 @@ export async function menuItems({ evaluate, until }: Browser): Promise<string[]>
 }
 
 /** Clicks the item with this label in the open menu or its open submenu. */
-export async function choose(browser: Browser, label: string): Promise<void> {
+export async function choose(browser: BrowserWindow, label: string): Promise<void> {
   await browser.until(`(() => {
     const items = [...document.querySelectorAll('.menu-item')]
     for (const item of items) item.dataset.label = item.querySelector('.menu-label').textContent

@@ -21,6 +21,10 @@ const TELLS_DRAG = `<script>
   onmouseup = tell('end')
 </script>`
 const HEARS_DRAG = '<script>drag = {}; onmessage = ({ data }) => Object.assign(drag, data)</script>'
+/** Saves itself, and what its server has comes after the page. */
+const sharedNote = (title: string, draft: string) =>
+  `<input id="title" value="${title}"><input id="draft" oninput="isSaved = true"><input id="note">
+    <script>isSaved = false; if ('${draft}') setTimeout(() => { draft.value = '${draft}' }, 700)</script>`
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -40,7 +44,7 @@ const pages = {
   late: '<script>addEventListener("hashchange", () => { document.title = "renamed" })</script>',
   jar: FIELD,
   draft: `${FIELD}<select onchange="location = 'two'"><option>A<option>B</select>`,
-  shared: '<input id="title" value="plan"><input id="note">',
+  shared: sharedNote('plan', ''),
   long: `<pre>${'words\n'.repeat(1000)}<b>here</b>${'\nwords'.repeat(1000)}</pre>
     ${HEARS_DRAG}${TELLS_DRAG}`,
   board: `<p>card</p><iframe src="OTHER/basket" style="position: fixed; top: 100px; left: 0; width: 100%"></iframe>
@@ -98,19 +102,19 @@ test('a page keeps what was typed when another site has taken its place, and whe
 test('a reopened tab gets no old text where its site has a newer one', async () => {
   await open('shared')
   const before = await browser.findPage('/shared')
-  for (const field of ['title', 'note']) {
+  for (const field of ['title', 'draft', 'note']) {
     await before.click(`#${field}`)
     browser.type(' mine')
     await before.until(`${field}.value.endsWith(' mine')`)
   }
-  pages.shared = pages.shared.replace('plan', 'newer')
+  pages.shared = sharedNote('newer', 'newer')
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
   browser.press('ctrl+shift+t')
   await showsTabs(browser, 'one', '[shared]')
   const page = await browser.findPage('/shared')
-  await page.until(`note.value === ' mine'`)
-  assert.equal(await page.evaluate('title.value'), 'newer')
+  await page.until(`note.value === ' mine' && draft.value === 'newer'`)
+  assert.deepEqual(await page.evaluate('[title.value, isSaved]'), ['newer', false])
 })
 
 test('a page that a link opens in a tab of its own has the keyboard', async () => {

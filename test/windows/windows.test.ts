@@ -114,6 +114,13 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await keepTrying(isAsLeft, async () => (await browser.findPage('/long')).evaluate(isAsLeft))
   await other.click('#back-button')
   await showsTabs(other, '[first]')
+
+  const second = other
+  await second.click('.tab-item.active', 3)
+  await choose(second, 'Move Tab to New Window')
+  await showsTabs(second, '[New Tab]')
+  other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'first'`)
+  await second.evaluate(`corvellaWindow.endpoint.send('close')`)
 })
 
 test('what is typed while a new window opens stands in its address bar', async () => {

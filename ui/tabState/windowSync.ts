@@ -60,6 +60,9 @@ export const windowSync = {
     })
   },
 
+  /** For a window that is about to open: it asks any of the others. */
+  sendChanges: sendEvents,
+
   /** Starts from the tasks of another window, without events. */
   adopt(state: TabState): void {
     model.adopt(state)

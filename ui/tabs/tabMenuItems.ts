@@ -4,6 +4,7 @@ import type { TabRecord } from '../../messages/tabState.ts'
 import type { MenuItem } from '../elements/menu.ts'
 import { readerView } from '../readerView/readerView.ts'
 import { tasks } from '../tabState/tabState.ts'
+import { windowSync } from '../tabState/windowSync.ts'
 import { ipc } from '../util/ipc.ts'
 import { unlessFocused } from '../windows/focusMode.ts'
 import { browserParity } from './browserParity.ts'
@@ -18,6 +19,7 @@ async function moveToNewWindow(tabId: string): Promise<void> {
   if (task.tabs.count() === 1) task.tabs.add()
   const newTask = tasks.add({}, tasks.getIndex(task.id) + 1)
   moveTab(tabId, newTask, null)
+  windowSync.sendChanges()
   ipc.send('newWindow', { initialTask: newTask })
   browserUI.switchToTask(task.id)
 }

@@ -363,21 +363,28 @@ function showPicture(picture: string): void {
 /** The content to scroll to may come after the load; once it worked, the user's own scrolling is left alone. */
 const SCROLL_TRIES = [0, 750, 1500]
 
+/** By the ids of tabs whose pages load. */
+const awaitedScrolls = new Map<string, number>()
+
+webviews.bindIPC('scroll-position-change', (tabId, position) => {
+  // The user has begun to read.
+  if (position !== awaitedScrolls.get(tabId)) awaitedScrolls.delete(tabId)
+})
+
 function restoreScroll(tabId: string, position: number): void {
-  const script = `(scrollTo(0, ${position}), Math.round(scrollY) === ${position})`
+  awaitedScrolls.set(tabId, position)
+  const script = `scrollTo(0, ${position}); Math.round(scrollY) === ${position}`
   const url = tabRecord(tabId)?.url
   let isDone = false
   const onLoaded = (loadedId: string) => {
     if (loadedId !== tabId) return
     webviews.unbindEvent('did-finish-load', onLoaded)
     // The user may have gone elsewhere before it came.
-    if (tabRecord(tabId)?.url !== url) return
+    if (!awaitedScrolls.delete(tabId) || tabRecord(tabId)?.url !== url) return
     for (const delay of SCROLL_TRIES) {
-      // The user may have begun to read before the end of the load.
-      const code = delay === 0 ? `scrollY > 0 || ${script}` : script
       setTimeout(async () => {
         if (!isDone)
-          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', code).catch(() => true)) === true
+          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', script).catch(() => true)) === true
       }, delay)
     }
   }
