@@ -24,6 +24,8 @@ export const TARGET_FIELDS = [
   'thing',
   /** Where a row has several such elements: this one's place in it. "first": only its number or date told the first row. */
   'spot',
+  /** Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. */
+  'chosenFor',
 ] as const
 
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
@@ -37,6 +39,8 @@ export interface TypeStep {
   param?: string
   /** The text comes before or after what the field holds by then. */
   adds?: 'before' | 'after'
+  /** The click that came next left the focus there, as in a list of suggestions. */
+  keepsFocus?: true
   /** A one-time code or the like: always asked, and shown to nobody. */
   sensitive?: true
 }

@@ -186,6 +186,20 @@ function likeliest(matches: Element[], target: StepTarget): Element | undefined 
   return inPlace.length === 1 ? inPlace[0] : undefined
 }
 
+const wordsOf = (text: string) =>
+  ` ${normalised(text)
+    .replace(/[^\p{L}\d]+/gu, ' ')
+    .trim()}`
+
+/** The only suggestion that can be meant by a text. */
+function byChoice(target: StepTarget, isWanted: Choice): Element | undefined {
+  const { chosenFor = '' } = target
+  const words = wordsOf(chosenFor)
+  if (words === ' ') return undefined
+  const found = sameKind(target).filter(each => isWanted(each) && wordsOf(ownText(each)).includes(words))
+  return found.length === 1 ? found[0] : undefined
+}
+
 /** With `isWanted` also one that is not in sight. */
 export function findTarget(target: StepTarget, isWanted: Choice = isVisible): Element | undefined {
   if (target.spot === NEWEST) return byAddress(target).find(each => isWanted(each) && isNewestLink(each))
@@ -195,5 +209,5 @@ export function findTarget(target: StepTarget, isWanted: Choice = isVisible): El
     const element = same ?? likeliest(inOwnRow(matches, target), target)
     if (element) return element
   }
-  return undefined
+  return byChoice(target, isWanted)
 }

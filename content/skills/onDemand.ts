@@ -58,7 +58,14 @@ interface LastClick {
   dialogs: DialogsAtClick
 }
 
-const wrongFields = () => [...document.querySelectorAll('[aria-invalid="true"]')].filter(isVisible)
+/** By the page. What a form lacks is known only once it is sent. */
+const isWrong = (field: Element) =>
+  field.matches('[aria-invalid="true"]') ||
+  (field as Partial<HTMLInputElement>).validity?.customError === true
+const wrongFields = () =>
+  [...document.querySelectorAll('[aria-invalid="true"], :invalid:not(form, fieldset)')].filter(
+    field => isVisible(field) && isWrong(field),
+  )
 
 function followClicks(): LastClick {
   const last: LastClick = { wrong: [], typed: [], dialogs: { others: [], alerts: [] } }

@@ -31,6 +31,8 @@ const contentOf = (field: HTMLElement) => (isTextField(field) ? field.value : re
 let reported = new WeakMap<HTMLElement, string>()
 /** Where the user has entered something that is not yet reported. */
 let entered = new WeakSet<HTMLElement>()
+/** What the page has written where the user had. */
+let chosen = new WeakMap<HTMLElement, string>()
 /** What each field held before the user began to write there. */
 let given = new WeakMap<HTMLElement, string>()
 /** The field that the user is writing in, with what it held before. */
@@ -62,35 +64,46 @@ function report(step: SkillStep, clicked?: Element): void {
   corvellaPage.send('skills:step', { ...step, ...pastBanner })
 }
 
+function noteGiven(field: HTMLElement, text: string): void {
+  if (reported.get(field)) chosen.set(field, text)
+  given.set(field, text)
+}
+
 /** Of a text that others go on with until the replay, the user's part is what they have added. */
 function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 'adds'> {
   const before = given.get(field) ?? ''
-  const hasText = !(field instanceof HTMLInputElement) && /\S/.test(before) && value.length > before.length
+  // A field of one line is filled in anew, but for what its page has written for a choice.
+  const isOthers =
+    !(field instanceof HTMLInputElement) || (chosen.get(field) === before && field.selectionStart !== null)
+  const hasText = isOthers && /\S/.test(before) && value.length > before.length
   if (hasText && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }
   if (hasText && value.endsWith(before)) return { value: value.slice(0, -before.length), adds: 'before' }
   return { value }
 }
 
-function reportTyping(field: HTMLElement, { repeatsSecret = false } = {}): void {
+function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = false } = {}): void {
   const value = contentOf(field)
   // A page may have emptied the field since, and the user typed the same again.
   const isRewritten = writing?.field === field && value !== writing.before
   const isNew = (isRewritten || value !== reported.get(field)) && (value !== '' || isTextField(field))
   if (writing?.field === field) writing = undefined
-  entered.delete(field)
+  // A page writes there what was chosen from its list, and the replay may choose something else.
+  const isUsers = entered.delete(field)
+  if (!isUsers && value !== reported.get(field)) noteGiven(field, value)
   reported.set(field, value)
   if (isPasswordField(field)) {
     if (isNew || repeatsSecret) report({ t: 'login' })
   } else if (isSensitiveField(field)) {
     if (isNew || repeatsSecret) report({ t: 'type', el: describe(field), sensitive: true })
-  } else if (isNew) {
-    report({ t: 'type', el: describe(field), ...typedInto(field, value) })
+  } else if (isNew && isUsers) {
+    const typed = typedInto(field, value)
+    report({ t: 'type', el: describe(field), ...typed, ...(keepsFocus && { keepsFocus }) })
   }
 }
 
 /** A list of suggestions takes a click, and the Stop button its own, while the field still has the focus. */
-function finishWriting(): void {
-  if (writing && contentOf(writing.field) !== writing.before) reportTyping(writing.field)
+function finishWriting(keepsFocus = false): void {
+  if (writing && contentOf(writing.field) !== writing.before) reportTyping(writing.field, { keepsFocus })
   writing = undefined
 }
 
@@ -106,7 +119,7 @@ function startWriting(target: EventTarget | null): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
   const before = contentOf(target)
-  if (before !== reported.get(target)) given.set(target, before)
+  if (before !== reported.get(target)) noteGiven(target, before)
   writing = { field: target, before }
 }
 
@@ -130,7 +143,7 @@ function onClick(event: MouseEvent): void {
   if (control && control !== element) isEcho = ({ target }) => target === control
   if (!corvellaPage.isUsersDoing(event)) return
   if (element instanceof HTMLLabelElement && isTextField(control)) return
-  finishWriting()
+  finishWriting(document.activeElement === writing?.field)
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
@@ -140,11 +153,7 @@ function onClick(event: MouseEvent): void {
 }
 
 function onChange({ target }: Event): void {
-  if (isTextField(target)) {
-    // A page writes there what was chosen from its list. The replay may choose something else.
-    if (entered.has(target)) reportTyping(target)
-    else reported.set(target, contentOf(target))
-  }
+  if (isTextField(target)) reportTyping(target)
   if (!(target instanceof HTMLSelectElement)) return
   report({
     t: 'select',
@@ -207,7 +216,7 @@ const LISTENERS = {
   beforeinput: ofUser(onWriting),
   paste: ofUser(onWriting),
   input: onInput,
-  focusout: ofUser(finishWriting),
+  focusout: ofUser(() => finishWriting()),
   pointerdown: ofUser(({ target }) => {
     isEcho = undefined
     const control = clickedControl(target)
@@ -223,6 +232,7 @@ function setRecording(isOn: boolean): void {
   reported = new WeakMap()
   entered = new WeakSet()
   given = new WeakMap()
+  chosen = new WeakMap()
   writing = undefined
   banner = undefined
   followFieldTypes(isOn)
@@ -243,5 +253,5 @@ export function noteChoice(field: HTMLElement): void {
 export function standByToRecord(): void {
   rememberPasswordFields()
   corvellaPage.on('skills:recording', setRecording)
-  corvellaPage.answer('finishWriting', finishWriting)
+  corvellaPage.answer('finishWriting', () => finishWriting())
 }

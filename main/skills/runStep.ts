@@ -117,7 +117,7 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const { isCovered } = await findOnPage(call, step.el)
   // A suggestion comes only with the text, and goes with the focus.
-  const isLeft = next && 'el' in next && (await ask(call, 'has', next.el))
+  const isLeft = !step.keepsFocus && next && 'el' in next && (await ask(call, 'has', next.el))
   // A field takes the focus without a click too, and a click would move a slider.
   if (!isCovered && step.el.type !== 'range') await call.click(() => placeNow(call, step.el))
   const text = (name ? params[name] : step.value) ?? ''

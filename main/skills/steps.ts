@@ -1,6 +1,12 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import {
+  type SkillStep,
+  type SkillValues,
+  type StepTarget,
+  TARGET_FIELDS,
+  type TypeStep,
+} from '../../messages/skills.ts'
 import { traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
@@ -64,11 +70,15 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
   const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH) }
-  return { t, el, ...typed, ...((adds === 'before' || adds === 'after') && { adds }) }
+  return {
+    ...{ t, el, ...typed },
+    ...((adds === 'before' || adds === 'after') && { adds }),
+    ...(sent.keepsFocus === true && { keepsFocus: true }),
+  }
 }
 
 /** What a page says of an element can hold what was typed before it: "Order A-1001". */
-const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot'] as const
+const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot', 'chosenFor'] as const
 /** A shorter value stands in many a text by chance. */
 const MIN_LENGTH = 3
 
@@ -92,6 +102,18 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   for (const field of ['href', 'thing'] as const)
     if ('el' in told && isIn(told.el[field])) delete told.el[field]
   return told
+}
+
+/** Another day, other suggestions come for a text. One that was known by other words would be the recorded one. */
+function asChoice(step: SkillStep, { keepsFocus }: TypeStep, name: string, value: string): SkillStep {
+  if (step.t !== 'click') return step
+  const { tag, role, text = '' } = step.el
+  const chosenFor = `{${name}}`
+  const isNamed = text.includes(chosenFor)
+  const goesOn = keepsFocus && text.toLowerCase().includes(value.toLowerCase())
+  if (!(isNamed || goesOn || role === 'option' || tag === 'li')) return step
+  const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
+  return { ...step, el: { ...el, chosenFor } }
 }
 
 /** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
@@ -120,6 +142,7 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const asked: [name: string, value: string][] = []
+  let last: SkillStep | undefined
   return sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     if (!kept) return []
@@ -127,7 +150,11 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
     const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)
-    const told = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
+    const named = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
+    const [typedFor, typed = ''] = asked.at(-1) ?? []
+    const isNext = last?.t === 'type' && typedFor !== undefined && askedName(last) === typedFor
+    const told = isNext ? asChoice(named, last as TypeStep, typedFor, typed) : named
+    last = kept
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
@@ -203,7 +230,11 @@ export function laterSteps(steps: readonly SkillStep[], index: number): number[]
 
 /** Whether a step leaves nothing of the one before, such as the last choice in a list that arrow keys go through. */
 const isReplaced = (last: SkillStep | undefined, step: SkillStep) =>
-  (step.t === 'type' || step.t === 'select') && last?.t === step.t && isSameField(step.el, last.el)
+  (step.t === 'type' || step.t === 'select') &&
+  last?.t === step.t &&
+  isSameField(step.el, last.el) &&
+  // What is added to a text needs it.
+  !('adds' in step && !('adds' in last))
 
 /** Adds a step to a recording. False when the step is dropped. */
 export function addStep(steps: SkillStep[], step: SkillStep): boolean {

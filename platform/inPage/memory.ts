@@ -11,6 +11,7 @@ const SECRET = /^off$|password|one-time-code|^cc-/
 const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
 /** Content may come in after the load, and with it fields and the place to scroll to. */
 const TRIES = [0, 250, 750, 1500]
+const BUTTON = 'button, [type=submit], [type=button], [role=button]'
 const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /** What the user has written in. */
@@ -58,15 +59,32 @@ function markOf(element: Written): string {
   return [localName, id, ariaLabel, type, name, form?.action, isSwitch(element) && value].join()
 }
 
-function byMark(): Map<string, Written[]> {
-  const marked = new Map<string, Written[]>()
-  for (const element of document.querySelectorAll<Written>(WRITTEN_IN)) {
-    const mark = markOf(element)
-    const alike = marked.get(mark)
-    if (alike) alike.push(element)
-    else marked.set(mark, [element])
+/** Such as the task that a box is for, or the post that a comment answers. */
+function textBeside(element: Written): string {
+  const own = element.textContent
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    const text = around.textContent.replace(own, '').trim()
+    if (text) return text.slice(0, 500)
   }
-  return marked
+  return ''
+}
+
+function groupBy(elements: Iterable<Written>, keyOf: (element: Written) => string): Map<string, Written[]> {
+  const groups = new Map<string, Written[]>()
+  for (const element of elements) {
+    const key = keyOf(element)
+    groups.set(key, [...(groups.get(key) ?? []), element])
+  }
+  return groups
+}
+
+function byMark(): Map<string, Written[]> {
+  const marked = groupBy(document.querySelectorAll<Written>(WRITTEN_IN), markOf)
+  // A list may have another order at the next load.
+  const inList = (mark: string, alike: Written[]) => groupBy(alike, each => `${mark},${textBeside(each)}`)
+  return new Map(
+    [...marked].flatMap(([mark, alike]) => (alike.length > 1 ? [...inList(mark, alike)] : [[mark, alike]])),
+  )
 }
 
 function readWritten(): WrittenText[] {
@@ -103,12 +121,28 @@ const remember = (): PageMemory => ({
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
 const untold = new Map<Written, string>()
 
-/** In time for what the user does next, such as sending it. */
-function tellPage({ isTrusted }: Event): void {
-  if (!isTrusted) return
-  for (const [element, text] of untold)
+/** In time for the user to send it. */
+function tellPage(event: Event): void {
+  if (!event.isTrusted || !(event.target instanceof Element)) return
+  for (const [element, text] of untold) {
+    if (!isSending(element, event.target, event)) continue
+    untold.delete(element)
     if (textIn(element) === text) element.dispatchEvent(new Event('input', { bubbles: true }))
-  untold.clear()
+  }
+}
+
+/** Or about to write on elsewhere. At any other click, a list that the text filters would change under the pointer. */
+function isSending(element: Written, target: Element, event: Event): boolean {
+  // What is typed there tells the page by itself.
+  if (element.contains(target)) return event instanceof KeyboardEvent && event.key === 'Enter'
+  const form = element.closest('form')
+  if (form) return form.contains(target)
+  const other = target.closest<Written>(WRITTEN_IN)
+  // Without a form, one line is mostly for a search.
+  if (element instanceof HTMLInputElement && (!other || isSwitch(other))) return false
+  let around = element.parentElement
+  while (around && !around.querySelector(BUTTON)) around = around.parentElement
+  return around?.contains(target) === true
 }
 
 function giveBack(element: Written, { value, earlier }: WrittenText): void {
@@ -134,6 +168,12 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
     isThere = true
   }
   for (const type of MOVES) addEventListener(type, stay, { capture: true, passive: true, once: true })
+  // What the user opens now, such as the chat with another person, is not where that was written.
+  const goOn = () => {
+    const marked = byMark()
+    for (const each of awaited) if (!marked.has(each.mark)) awaited.delete(each)
+  }
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, goOn, { capture: true, once: true })
   const tryAgain = (isLast: boolean) => {
     // The user may have gone on within the page.
     if (location.href !== href) return

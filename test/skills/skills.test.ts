@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { StepTarget } from '../../messages/skills.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING } from '../agent/panel.ts'
-import { keepTrying } from '../support/browser.ts'
+import { keepTrying, type TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
@@ -116,19 +116,43 @@ test('a blank name keeps the review as it was, and a value that is asked each ti
   await becomes(() => texts(browser, '.agent-card [role="status"]'), ['Fill in "Search" first.'])
 })
 
-test('what a page writes into its field for a choice is no text of the user', async () => {
+test('what was chosen from suggestions is chosen anew for another text', async () => {
+  const open = (page: TabPage) =>
+    page.evaluate(`document.body.innerHTML = \`<input aria-label="To" autocomplete="off">
+      ${['Ann Berg', 'Bo Lind'].map(name => `<li role="option" onmousedown="event.preventDefault()" onclick="document.querySelector('input').value = textContent">${name}</li>`).join('')}
+      <button onclick="fetch('/sent?' + document.querySelector('input').value)">Send</button>\``)
   const page = await beginRecording('/end')
-  await page.evaluate(`document.body.innerHTML = \`<input aria-label="To" autocomplete="off">
-    <li role="option" onmousedown="event.preventDefault()" onclick="document.querySelector('input').value = textContent">Ann Berg</li>
-    <button>Send</button>\``)
-  await typeInto(page, 'input', 'Ann')
+  await open(page)
+  await typeInto(page, 'input', 'ann')
   await page.click('li')
   await page.until(`document.querySelector('input').value === 'Ann Berg'`)
+  browser.press('End')
+  browser.type(', please')
+  await page.until(`document.querySelector('input').value === 'Ann Berg, please'`)
   await page.click('button')
-  await counts(4)
+  await counts(5)
   await clickButton(browser, 'Stop')
-  await becomes(reviewed, [`Open ${host}/end`, 'Type "Ann" in "To"', 'Click "Ann Berg"', 'Click "Send"'])
+  await becomes(reviewed, [
+    `Open ${host}/end`,
+    'Type "ann" in "To"',
+    'Click "Ann Berg"',
+    'Type ", please" after the text in "To"',
+    'Click "Send"',
+  ])
   await clickButton(browser, 'Discard')
+
+  const to = { tag: 'input', aria: 'To' }
+  const steps = [
+    { index: 0, step: { t: 'type', el: to, value: 'ann', keepsFocus: true } },
+    { step: { t: 'click', el: { tag: 'li', role: 'option', text: 'Ann Berg' } } },
+    { step: { t: 'type', el: to, value: ', please', adds: 'after' } },
+    { step: { t: 'click', el: { tag: 'button', text: 'Send' } } },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Choice', steps, ask: { 0: 'Name' } })
+  await open(await visit(browser, `${shop.address}/end`))
+  await run('Choice', { Name: 'bo' })
+  await says('action: Skill "Choice": done')
+  await becomes(() => shop.requests, ['GET /sent?Bo%20Lind,%20please'])
 })
 
 test('after a restart, and zoomed, the replay sends the same requests and asks no model', async () => {

@@ -25,6 +25,9 @@ const HEARS_DRAG = '<script>drag = {}; onmessage = ({ data }) => Object.assign(d
 const sharedNote = (title: string, draft: string) =>
   `<input id="title" value="${title}"><input id="draft" oninput="isSaved = true"><input id="note">
     <script>isSaved = false; if ('${draft}') setTimeout(() => { draft.value = '${draft}' }, 700)</script>`
+const todoList = (...todos: string[]) =>
+  `<input id="filter" oninput="isFiltered = true"><script>isFiltered = false</script>
+    ${todos.map(todo => `<p><input type="checkbox">${todo}</p>`).join('')}`
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -45,6 +48,7 @@ const pages = {
   jar: FIELD,
   draft: `${FIELD}<select onchange="location = 'two'"><option>A<option>B</select>`,
   shared: sharedNote('plan', ''),
+  todos: todoList('Pay rent', 'Call Mum'),
   long: `<pre>${'words\n'.repeat(1000)}<b>here</b>${'\nwords'.repeat(1000)}</pre>
     ${HEARS_DRAG}${TELLS_DRAG}`,
   board: `<p>card</p><iframe src="OTHER/basket" style="position: fixed; top: 100px; left: 0; width: 100%"></iframe>
@@ -115,6 +119,25 @@ test('a reopened tab gets no old text where its site has a newer one', async () 
   const page = await browser.findPage('/shared')
   await page.until(`note.value === ' mine' && draft.value === 'newer'`)
   assert.deepEqual(await page.evaluate('[title.value, isSaved]'), ['newer', false])
+})
+
+test('in a reopened tab each tick is on its own row, and no click changes the list below it', async () => {
+  await open('todos')
+  const before = await browser.findPage('/todos')
+  await before.click('[type=checkbox]')
+  await before.click('#filter')
+  browser.type('a')
+  await before.until(`filter.value === 'a'`)
+  pages.todos = todoList('Call Mum', 'Pay rent')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', '[todos]')
+  const page = await browser.findPage('/todos')
+  await page.until(`filter.value === 'a' && document.querySelector(':checked')`)
+  await page.click('p')
+  const ticked = `[...document.querySelectorAll('p')].filter(row => row.firstChild.checked).map(row => row.textContent)`
+  assert.deepEqual(await page.evaluate(`[${ticked}, isFiltered]`), [['Pay rent'], false])
 })
 
 test('a page that a link opens in a tab of its own has the keyboard', async () => {
