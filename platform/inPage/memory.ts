@@ -73,7 +73,9 @@ function groupBy(elements: Iterable<Written>, keyOf: (element: Written) => strin
   const groups = new Map<string, Written[]>()
   for (const element of elements) {
     const key = keyOf(element)
-    groups.set(key, [...(groups.get(key) ?? []), element])
+    const group = groups.get(key)
+    if (group) group.push(element)
+    else groups.set(key, [element])
   }
   return groups
 }
@@ -121,18 +123,20 @@ const remember = (): PageMemory => ({
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
 const untold = new Map<Written, string>()
 
-/** In time for the user to send it. */
 function tellPage(event: Event): void {
   if (!event.isTrusted || !(event.target instanceof Element)) return
   for (const [element, text] of untold) {
-    if (!isSending(element, event.target, event)) continue
+    if (!needsText(element, event.target, event)) continue
     untold.delete(element)
     if (textIn(element) === text) element.dispatchEvent(new Event('input', { bubbles: true }))
   }
 }
 
-/** Or about to write on elsewhere. At any other click, a list that the text filters would change under the pointer. */
-function isSending(element: Written, target: Element, event: Event): boolean {
+/**
+ * Whether the user is about to send it, or writes on beside it. At any other click, a list that the text filters would
+ * change under the pointer.
+ */
+function needsText(element: Written, target: Element, event: Event): boolean {
   // What is typed there tells the page by itself.
   if (element.contains(target)) return event instanceof KeyboardEvent && event.key === 'Enter'
   const form = element.closest('form')
@@ -177,9 +181,9 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   const tryAgain = (isLast: boolean) => {
     // The user may have gone on within the page.
     if (location.href !== href) return
-    const marked = byMark()
+    const marked = awaited.size > 0 ? byMark() : undefined
     for (const each of awaited) {
-      const alike = marked.get(each.mark) ?? []
+      const alike = marked?.get(each.mark) ?? []
       const element = alike.length === each.count ? alike[each.index] : undefined
       if (!element) continue
       const text = textIn(element)
