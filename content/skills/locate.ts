@@ -191,12 +191,13 @@ const wordsOf = (text: string) =>
     .replace(/[^\p{L}\d]+/gu, ' ')
     .trim()}`
 
-/** The only suggestion that can be meant by a text. */
+/** The only suggestion that can be meant by a text. "Create" and "Remove" stand before a name, and "A-1041" is not "A-104". */
 function byChoice(target: StepTarget, isWanted: Choice): Element | undefined {
   const { chosenFor = '' } = target
   const words = wordsOf(chosenFor)
   if (words === ' ') return undefined
-  const found = sameKind(target).filter(each => isWanted(each) && wordsOf(ownText(each)).includes(words))
+  const goesOn = (text: string) => text.startsWith(words) && !/^\d{2}/.test(text.slice(words.length - 1))
+  const found = sameKind(target).filter(each => isWanted(each) && goesOn(wordsOf(ownText(each))))
   return found.length === 1 ? found[0] : undefined
 }
 

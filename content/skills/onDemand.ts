@@ -55,6 +55,8 @@ interface LastClick {
   wrong: readonly Element[]
   /** The fields that have got a text since then. */
   typed: Element[]
+  /** The last of them, once the focus was taken from it. Some pages put it back where something is wrong. */
+  left?: Element | undefined
   dialogs: DialogsAtClick
 }
 
@@ -130,6 +132,7 @@ const script: SkillPageScript = {
     const fault = typeInto(element, text, adds)
     const last = getLastClick()
     last.refusing = undefined
+    last.left = undefined
     last.typed.push(element)
     if (!fault && takesInsertedText(element)) announceChangeOnce(element)
     return fault
@@ -144,6 +147,7 @@ const script: SkillPageScript = {
     if (!(field instanceof HTMLElement && marked()?.contains(field)) || next?.closest('[role="option"]'))
       return
     // What is edited in its place closes when the focus goes anywhere but to its own buttons.
+    getLastClick().left = marked()!
     if (next instanceof HTMLElement) next.focus({ preventScroll: true })
     if (document.activeElement === field) field.blur()
   },
@@ -194,10 +198,12 @@ const script: SkillPageScript = {
   },
 
   refusingField() {
-    const { refusing, wrong, typed } = getLastClick()
+    const { refusing, wrong, typed, left } = getLastClick()
     // Of a form that is not yet full, the page may mark the rest. Where the focus is, a suggestion may be still to come.
     const isRefused = (field: Element) =>
-      typed.length > 0 ? typed.includes(field) && field !== document.activeElement : !wrong.includes(field)
+      typed.length > 0
+        ? typed.includes(field) && (field !== document.activeElement || field === left)
+        : !wrong.includes(field)
     const field = refusing ?? wrongFields().find(isRefused)
     return field ? corvDescribe(field) : null
   },

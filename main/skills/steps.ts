@@ -7,6 +7,7 @@ import {
   TARGET_FIELDS,
   type TypeStep,
 } from '../../messages/skills.ts'
+import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
@@ -94,9 +95,18 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
   return { ...changed, el }
 }
 
+/** "anna" has found "Anna Berg": another day, that is somebody else. */
+const goesOnFrom = (text: string, value: string) =>
+  new RegExp(`(?<![\\p{L}\\d])${literal(value)}`, 'iu').test(text)
+
 /** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
 function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   const told = withTexts(step, text => withName(text, value, name))
+  if (step.t === 'click' && told.t === 'click')
+    for (const field of ['row', 'text', 'aria', 'title'] as const) {
+      const text = step.el[field] ?? ''
+      if (told.el[field] === text && goesOnFrom(text, value)) told.el[field] = `{${name}}`
+    }
   const inAddress = encodeURIComponent(value)
   const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
   for (const field of ['href', 'thing'] as const)
@@ -109,9 +119,9 @@ function asChoice(step: SkillStep, { keepsFocus }: TypeStep, name: string, value
   if (step.t !== 'click') return step
   const { tag, role, text = '' } = step.el
   const chosenFor = `{${name}}`
-  const isNamed = text.includes(chosenFor)
-  const goesOn = keepsFocus && text.toLowerCase().includes(value.toLowerCase())
-  if (!(isNamed || goesOn || role === 'option' || tag === 'li')) return step
+  const isInList = role === 'option' || tag === 'li'
+  if (!isInList && !(keepsFocus && (text.includes(chosenFor) || goesOnFrom(text, value)))) return step
+  const isNamed = text !== chosenFor && text.includes(chosenFor)
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
   return { ...step, el: { ...el, chosenFor } }
 }
