@@ -6,6 +6,10 @@ const SCRIPT = `
   import { corvDescribe } from './content/skills/describe.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
+  globalThis.choose = (chosenFor, names) => {
+    document.body.innerHTML = names.map(name => \`<li role="option">\${name}</li>\`).join('')
+    return findTarget({ tag: 'li', role: 'option', text: chosenFor, chosenFor })?.textContent
+  }
   globalThis.replay = (before, after) => {
     const show = html => {
       document.body.innerHTML = \`<header><a href="/">Acme</a> <button>Ada</button></header><main>\${html}</main>\`
@@ -378,4 +382,20 @@ test('on other days, a recorded control is found in its own row, and no other is
         if (result !== 'right') faults.push(`${name}, day ${day + 1}: ${result}`)
       }
     assert.deepEqual(faults, [])
+  }))
+
+test("of today's suggestions only the one that can be meant is chosen", () =>
+  withScript(SCRIPT, async evaluate => {
+    const cases: [typed: string, names: string[], chosen?: string][] = [
+      ['ben', ['Anna Bennett', 'Ben Carter, Sales'], 'Ben Carter, Sales'],
+      ['ben', ['Ben Carter', 'Ben Day']],
+      ['A-104', ['A-1041, Ann']],
+      ['Dora', ['Remove Dora', 'Create "Dora"']],
+    ]
+    for (const [typed, names, chosen] of cases)
+      assert.equal(
+        await evaluate(`choose(${JSON.stringify(typed)}, ${JSON.stringify(names)})`),
+        chosen,
+        typed,
+      )
   }))
