@@ -28,7 +28,7 @@ function all(selector: string): Element[] {
 }
 
 const withAttribute = (name: string, value: string | undefined, tag = '') =>
-  value ? all(`${CSS.escape(tag)}[${name}="${CSS.escape(value)}"]`) : []
+  value ? all(`${CSS.escape(tag)}[${name}="${CSS.escape(value)}" i]`) : []
 
 function orElse(found: Element[], ...others: (() => Element[])[]): Element[] {
   const [next, ...more] = others

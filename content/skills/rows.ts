@@ -253,8 +253,14 @@ export function isSameThing(link: Element, { row = '', up, spot, href = '' }: St
   if (spot === FIRST) return false
   const name = nameIn(row)
   const now = ancestor(link, Number(up))
-  return /\d{3}|\/\d/.test(href) || (name !== undefined && now !== undefined && linesOf(now).includes(name))
+  return (
+    /\d{3}|\/\d/.test(href) ||
+    (name !== undefined && now !== undefined && linesOf(now).some(line => isAlike(line, name)))
+  )
 }
+
+/** A value that is asked at each run can be typed in other letters than the page has. */
+const isAlike = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thing }: StepTarget): Element[] {
@@ -265,7 +271,8 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
     const isTold = kind !== 'day' || isDay(element)
-    return now === group || (isTold && group!.split('\n').every(line => now.split('\n').includes(line)))
+    const isThere = (line: string) => now.split('\n').some(each => isAlike(each, line))
+    return isAlike(now, group!) || (isTold && group!.split('\n').every(isThere))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   const controls = new Set([...elements, ...likesOf(element)])
@@ -275,14 +282,14 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   if (levels === 0 && controls.size > MAX_ROWS) return []
   const [name] = recorded.split('\n')
   // The replay has written into some by now.
-  const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => each === name)
+  const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => isAlike(each, name!))
   const sayings = (row: Element) =>
     levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
   const all = [...rowsOf(controls, levels)]
   const rows = all.filter(
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
-  const same = rows.filter(row => sayings(row).includes(recorded))
+  const same = rows.filter(row => sayings(row).some(each => isAlike(each, recorded)))
   // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
   const isLinked = (row: Element) =>
     addressesOn(row, recorded).includes(thing!) && isWordedAlike(recorded, sayings(row)[0]!)

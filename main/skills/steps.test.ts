@@ -64,10 +64,7 @@ test('what later steps say of a value that is asked each time follows the value,
 test('a text that was asked for leads to nobody whom only the recorded one has found', () => {
   const option = { tag: 'div', role: 'option', id: 'first', text: 'Anna Berg' }
   const remove = { tag: 'button', text: 'Remove', row: 'Anna Berg' }
-  const steps = [
-    { t: 'type', el, value: 'anna' },
-    ...[option, remove].map(each => ({ t: 'click', el: each })),
-  ]
+  const steps = [{ t: 'type', el, value: 'ann' }, ...[option, remove].map(each => ({ t: 'click', el: each }))]
   const kept = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
   assert.deepEqual(
     kept.slice(1).map(step => 'el' in step && step.el),

@@ -95,7 +95,7 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
   return { ...changed, el }
 }
 
-/** "anna" has found "Anna Berg": another day, that is somebody else. */
+/** "ann" has found "Anna Berg": another day, that is somebody else. */
 const goesOnFrom = (text: string, value: string) =>
   new RegExp(`(?<![\\p{L}\\d])${literal(value)}`, 'iu').test(text)
 
@@ -103,9 +103,9 @@ const goesOnFrom = (text: string, value: string) =>
 function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   const told = withTexts(step, text => withName(text, value, name))
   if (step.t === 'click' && told.t === 'click')
-    for (const field of ['row', 'text', 'aria', 'title'] as const) {
-      const text = step.el[field] ?? ''
-      if (told.el[field] === text && goesOnFrom(text, value)) told.el[field] = `{${name}}`
+    for (const field of ['row', 'group'] as const) {
+      const lines = told.el[field]?.split('\n')
+      if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? `{${name}}` : line)).join('\n')
     }
   const inAddress = encodeURIComponent(value)
   const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
@@ -119,9 +119,11 @@ function asChoice(step: SkillStep, { keepsFocus }: TypeStep, name: string, value
   if (step.t !== 'click') return step
   const { tag, role, text = '' } = step.el
   const chosenFor = `{${name}}`
+  // Who has typed the whole name wants nothing that only begins like it.
+  if (text === chosenFor) return step
   const isInList = role === 'option' || tag === 'li'
-  if (!isInList && !(keepsFocus && (text.includes(chosenFor) || goesOnFrom(text, value)))) return step
-  const isNamed = text !== chosenFor && text.includes(chosenFor)
+  const isNamed = text.includes(chosenFor)
+  if (!isInList && !(keepsFocus && (isNamed || goesOnFrom(text, value)))) return step
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
   return { ...step, el: { ...el, chosenFor } }
 }

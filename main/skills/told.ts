@@ -14,9 +14,9 @@ const SHARE = /(\d+) ?(?:\/|of|von|de|sur|di|van) ?(\d+)/g
 const isShort = (text: string) =>
   [...text.matchAll(SHARE)].some(([, part, whole]) => Number(part) < Number(whole))
 
-/** Puts "{Order number}" in place of a value that is asked at each run. */
+/** Puts "{Order number}" in place of a value that is asked at each run, in whatever letters a page writes it. */
 export const withName = (text: string, value: string, name: string): string =>
-  text.replace(new RegExp(`(?<![\\p{L}\\d])${literal(value)}(?![\\p{L}\\d])`, 'gu'), () => `{${name}}`)
+  text.replace(new RegExp(`(?<![\\p{L}\\d])${literal(value)}(?![\\p{L}\\d])`, 'giu'), () => `{${name}}`)
 
 /** The words of a text without what it counts or names today. "0 failed" is no count. */
 function lastingWords(text: string): string[] {
