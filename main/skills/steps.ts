@@ -1,12 +1,6 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import {
-  type SkillStep,
-  type SkillValues,
-  type StepTarget,
-  TARGET_FIELDS,
-  type TypeStep,
-} from '../../messages/skills.ts'
+import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { traceAnswers, traceOf, withName } from './told.ts'
 
@@ -114,8 +108,14 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   return told
 }
 
+interface AskedText {
+  name: string
+  value: string
+  keepsFocus: boolean
+}
+
 /** Another day, other suggestions come for a text. One that was known by other words would be the recorded one. */
-function asChoice(step: SkillStep, { keepsFocus }: TypeStep, name: string, value: string): SkillStep {
+function asChoice(step: SkillStep, { name, value, keepsFocus }: AskedText): SkillStep {
   if (step.t !== 'click') return step
   const { tag, role, text = '' } = step.el
   const chosenFor = `{${name}}`
@@ -154,7 +154,7 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const asked: [name: string, value: string][] = []
-  let last: SkillStep | undefined
+  let before: AskedText | undefined
   return sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     if (!kept) return []
@@ -163,10 +163,8 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (name && value) asked.push([name, value])
     const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)
     const named = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
-    const [typedFor, typed = ''] = asked.at(-1) ?? []
-    const isNext = last?.t === 'type' && typedFor !== undefined && askedName(last) === typedFor
-    const told = isNext ? asChoice(named, last as TypeStep, typedFor, typed) : named
-    last = kept
+    const told = before ? asChoice(named, before) : named
+    before = name && value ? { name, value, keepsFocus: 'keepsFocus' in kept } : undefined
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)

@@ -16,9 +16,12 @@ const awaited = new WeakMap<LivePage, PageMemory>()
 export async function remember(page: LivePage): Memory {
   const { frames } = page
   const { main } = frames
-  if (awaited.has(page)) return awaited.get(page)
-  if (!main) return undefined
-  return (await frames.ask(main, { type: 'remember' }, LIMIT).catch(swallow)) as PageMemory | undefined
+  const before = awaited.get(page)
+  const answer = main && frames.ask(main, { type: 'remember' }, LIMIT).catch(swallow)
+  const now = (await answer) as PageMemory | undefined
+  if (!before || !now) return before ?? now
+  // The user may write where the page is already there.
+  return now.url === before.url ? { ...before, written: [...now.written, ...before.written] } : before
 }
 
 /** Gives the next page that loads what the same page held before. Call it right before the load. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { after, test } from 'node:test'
+import type { TabPage } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { xdotool } from '../support/pointer.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
@@ -63,6 +64,14 @@ testInBrowser(async () => {
 })
 after(() => site.close())
 
+async function reopen(name: string): Promise<TabPage> {
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', `[${name}]`)
+  return browser.findPage(`/${name}`)
+}
+
 test('an address of the command line opens a page that takes keys and names the window', async () => {
   const page = await browser.findPage('/one')
   await page.click('#field')
@@ -112,11 +121,7 @@ test('a reopened tab gets no old text where its site has a newer one', async () 
     await before.until(`${field}.value.endsWith(' mine')`)
   }
   pages.shared = sharedNote('newer', 'newer')
-  browser.press('ctrl+w')
-  await showsTabs(browser, '[one]')
-  browser.press('ctrl+shift+t')
-  await showsTabs(browser, 'one', '[shared]')
-  const page = await browser.findPage('/shared')
+  const page = await reopen('shared')
   await page.until(`note.value === ' mine' && draft.value === 'newer'`)
   assert.deepEqual(await page.evaluate('[title.value, isSaved]'), ['newer', false])
 })
@@ -129,11 +134,7 @@ test('in a reopened tab each tick is on its own row, and no click changes the li
   browser.type('a')
   await before.until(`filter.value === 'a'`)
   pages.todos = todoList('Call Mum', 'Pay rent')
-  browser.press('ctrl+w')
-  await showsTabs(browser, '[one]')
-  browser.press('ctrl+shift+t')
-  await showsTabs(browser, 'one', '[todos]')
-  const page = await browser.findPage('/todos')
+  const page = await reopen('todos')
   await page.until(`filter.value === 'a' && document.querySelector(':checked')`)
   await page.click('p')
   const ticked = `[...document.querySelectorAll('p')].filter(row => row.firstChild.checked).map(row => row.textContent)`
