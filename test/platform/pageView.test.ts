@@ -192,6 +192,27 @@ test('what was typed and the history go along when a page moves on before it is 
   close()
 })
 
+test('what is typed in a page that is still coming in goes along, and not what was there before', async () => {
+  let visits = 0
+  const server = createServer(({ url }, response) => {
+    response.setHeader('Content-Type', 'text/html').write('<title>A page</title><input id="field">')
+    if (url !== '/typed' || ++visits !== 2) response.end()
+  })
+  const { port, close } = await listen(server)
+  const page = await layer.open(`http://127.0.0.1:${port}/typed`)
+  await type(page, 'old')
+  const other = await layer.openWindow()
+  page.attach(other)
+  await keepTrying('the field is there', async () => visits === 2 && (await typed(page)) === '')
+  await type(page, 'newer')
+  page.attach(layer.window)
+  await keepTrying('the newer text is back', async () => (await typed(page)) === 'newer')
+  assert.equal(visits, 3)
+  page.close()
+  await other.close()
+  close()
+})
+
 test('a page that moves to another window on its way to the next address arrives there, still logged in', async () => {
   let held: ServerResponse | undefined
   const server = createServer(({ url }, response) => {
