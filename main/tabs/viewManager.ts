@@ -10,6 +10,7 @@ import {
 } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
+import { scrolledTo } from '../../platform/pages/memory.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -93,7 +94,7 @@ function adoptPopup(popupId: string): PageView | undefined {
 }
 
 async function createView(
-  { id, existingViewId, partition, bounds, url, isGuess }: CreateView,
+  { id, existingViewId, partition, bounds, url, isGuess, scrollPosition }: CreateView,
   window: NativeWindow,
 ): Promise<void> {
   const before = getView(id)
@@ -126,7 +127,7 @@ async function createView(
   neighbours.extensions?.tabCreated(page, window)
   // What its opener has written into it came before anybody listened.
   if (page.title) page.emit('page-title-updated', page.title, true)
-  if (url) await loadURLInView(id, url, window, isGuess)
+  if (url) await loadURLInView(id, url, window, isGuess, scrollPosition)
 }
 
 /**
@@ -225,6 +226,7 @@ async function loadURLInView(
   url: string,
   window: NativeWindow | undefined,
   isGuess = false,
+  scrollPosition = 0,
 ): Promise<void> {
   const view = viewMap.get(id)
   if (!view) return
@@ -239,8 +241,9 @@ async function loadURLInView(
   }
   if (documentOfViewer(url)?.href === page.url) view.recallArticle = await page.keepForReturn()
   else if (documentOfViewer(page.url)?.href === url) view.recallArticle?.()
-  if (history) await page.restoreHistory(history, isGuess, keptHistories.memoryOf(id))
-  else await page.load(url, isGuess)
+  const place = scrollPosition > 0 ? scrolledTo(url, scrollPosition) : undefined
+  if (history) await page.restoreHistory(history, isGuess, keptHistories.memoryOf(id) ?? place)
+  else await page.load(url, isGuess, place)
   takeBackEmptyPage(view)
 }
 

@@ -98,6 +98,8 @@ export interface CreateView {
   /** What to load; nothing for an empty tab and for a pop-up. */
   url?: string
   isGuess?: boolean
+  /** How far down the user was in it. */
+  scrollPosition?: number
 }
 
 export const pageMessages = {

@@ -3,6 +3,7 @@ import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
+import type { PageMemory } from '../inPage/wire.ts'
 import type { PageRequest } from '../requests.ts'
 import { withinLimit } from '../timeLimit.ts'
 import { listenForAnswer, watchConnection } from './connection.ts'
@@ -330,7 +331,11 @@ export class PageLoads {
     return (await withinLimit(readHistory(running.guest), HISTORY_LIMIT)) ?? this.#residence.history
   }
 
-  async restoreHistory(history: NavigationHistory, isGuess = false, memory?: Memory): Promise<void> {
+  async restoreHistory(
+    history: NavigationHistory,
+    isGuess = false,
+    memory?: Memory | PageMemory,
+  ): Promise<void> {
     this.#guess = isGuess ? requested(history.entries[history.activeIndex]?.url ?? '') : undefined
     this.awaitFirstDocument()
     // Until the last step of this, the engine knows of no load.

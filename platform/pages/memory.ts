@@ -1,3 +1,4 @@
+import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import { type PageMemory, WORLD } from '../inPage/wire.ts'
 import type { FrameEvents } from './frames.ts'
@@ -21,8 +22,18 @@ export async function remember(page: LivePage): Memory {
   const now = (await answer) as PageMemory | undefined
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
-  return now.url === before.url ? { ...before, written: [...now.written, ...before.written] } : before
+  if (now.url !== before.url) return before
+  return { ...now, scroll: before.scroll, written: [...now.written, ...before.written] }
 }
+
+/** For a page of which no more is known than how far the user has read it. */
+export const scrolledTo = (url: string, y: number): PageMemory => ({
+  origin: '',
+  url: withoutFragment(url),
+  scroll: [0, y],
+  written: [],
+  storage: {},
+})
 
 /** Gives the next page that loads what the same page held before. Call it right before the load. */
 export function recallAtLoad(page: LivePage, memory: PageMemory): void {

@@ -4,7 +4,7 @@ import type { EditCommand, NavigationHistory } from '../../messages/tabs/pages.t
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
-import type { BoundKey, ToFrame } from '../inPage/wire.ts'
+import type { BoundKey, PageMemory, ToFrame } from '../inPage/wire.ts'
 import type { Rectangle, Size } from '../inWindow/wire.ts'
 import { evaluate, evaluateIsolated } from '../protocol/evaluate.ts'
 import type { PageRequest } from '../requests.ts'
@@ -322,9 +322,11 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /**
    * Loads an address as it stands. A failure is told by "did-fail-load". Scripts are not addresses. With `isGuess` a site
-   * that does not speak HTTPS is asked over HTTP.
+   * that does not speak HTTPS is asked over HTTP. `memory` is of an earlier load.
    */
-  load(url: string, isGuess = false): Promise<void> {
+  load(url: string, isGuess = false, memory?: PageMemory): Promise<void> {
+    const { isOpen } = this.#residence
+    if (memory && isOpen) this.#residence.page.then(page => recallAtLoad(page, memory)).catch(swallow)
     return this.#loads.load(url, isGuess)
   }
 
@@ -368,7 +370,7 @@ export class PageView extends EventEmitter<PageEvents> {
    * Puts a saved history into a page that has none yet and loads its active entry, which gets back what was written there.
    * `isGuess` as in `load`.
    */
-  restoreHistory(history: NavigationHistory, isGuess = false, memory?: Memory): Promise<void> {
+  restoreHistory(history: NavigationHistory, isGuess = false, memory?: Memory | PageMemory): Promise<void> {
     return this.#loads.restoreHistory(history, isGuess, memory)
   }
 

@@ -149,7 +149,6 @@ export const webviews = {
   add(tabId: string, existingViewId?: string): void {
     const tab = tabRecord(tabId)
     if (!tab) return
-    if (tab.scrollPosition) restoreScroll(tabId, tab.scrollPosition)
     const typed = tab.url || (tab.private ? 'zuli://newtab' : '')
     const url = typed && !existingViewId ? urlParser.parse(typed) : undefined
     ipc.send('createView', {
@@ -159,6 +158,7 @@ export const webviews = {
       bounds: webviews.getViewBounds(),
       url,
       isGuess: url !== undefined && urlParser.isGuess(url),
+      scrollPosition: tab.scrollPosition,
     })
     if (tab.muted) webviews.call(tabId, 'setAudioMuted', true)
     updateTab(tabId, { hasWebContents: true })
@@ -358,37 +358,6 @@ function showPicture(picture: string): void {
   placeAt(placeholder, webviews.getViewBounds())
   placeholder.src = picture
   placeholder.hidden = false
-}
-
-/** The content to scroll to may come after the load; once it worked, the user's own scrolling is left alone. */
-const SCROLL_TRIES = [0, 750, 1500]
-
-/** By the ids of tabs whose pages load. */
-const awaitedScrolls = new Map<string, number>()
-
-webviews.bindIPC('scroll-position-change', (tabId, position) => {
-  // The user has begun to read.
-  if (position !== awaitedScrolls.get(tabId)) awaitedScrolls.delete(tabId)
-})
-
-function restoreScroll(tabId: string, position: number): void {
-  awaitedScrolls.set(tabId, position)
-  const script = `scrollTo(0, ${position}); Math.round(scrollY) === ${position}`
-  const url = tabRecord(tabId)?.url
-  let isDone = false
-  const onLoaded = (loadedId: string) => {
-    if (loadedId !== tabId) return
-    webviews.unbindEvent('did-finish-load', onLoaded)
-    // The user may have gone elsewhere before it came.
-    if (!awaitedScrolls.delete(tabId) || tabRecord(tabId)?.url !== url) return
-    for (const delay of SCROLL_TRIES) {
-      setTimeout(async () => {
-        if (!isDone)
-          isDone = (await webviews.callAsync(tabId, 'executeJavaScript', script).catch(() => true)) === true
-      }, delay)
-    }
-  }
-  webviews.bindEvent('did-finish-load', onLoaded)
 }
 
 ipc.on('view-event', ({ tabId, event, args }) => webviews.emitEvent(event, tabId, args as never))
