@@ -39,6 +39,8 @@ export interface TypeStep {
   param?: string
   /** The text comes before or after what the field holds by then. */
   adds?: 'before' | 'after'
+  /** The page's text of which the user has changed only a part; once the skill is saved, only a trace of that. */
+  over?: string
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true
   /** A one-time code or the like: always asked, and shown to nobody. */
@@ -168,6 +170,8 @@ export interface SkillPageScript {
   locate(target: StepTarget): TargetPlace | null
   /** The middle of what is seen around an element that shows only under the mouse, as in a menu. */
   locateHidden(target: StepTarget): { x: number; y: number } | null
+  /** What the element holds. */
+  heldText(): string
   /** A secret is kept from the agent like a password, should that take over. */
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** Whether the element is there, if only to be seen. */

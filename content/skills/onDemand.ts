@@ -4,7 +4,7 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, isVisible, ownText, renderedText } from './describe.ts'
+import { corvDescribe, heldText, isVisible, ownText, renderedText } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { findTarget } from './locate.ts'
 
@@ -123,6 +123,11 @@ const script: SkillPageScript = {
     let around = findTarget(target, each => !isVisible(each))
     while (around && !isVisible(around)) around = around.parentElement ?? undefined
     return around && around !== document.body ? bringIntoView(around) : null
+  },
+
+  heldText() {
+    const element = marked()
+    return element ? heldText(element) : ''
   },
 
   type(text, isSecret, adds) {

@@ -1,6 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, isVisible, linesOf, ownText, renderedText } from './describe.ts'
+import { corvDescribe, heldText, isVisible, linesOf, ownText, renderedText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
@@ -24,8 +24,6 @@ const isTextField = (target: unknown): target is TextField =>
 
 const isRegion = (target: unknown): target is HTMLElement =>
   target instanceof HTMLElement && target.isContentEditable && target.hasAttribute('contenteditable')
-
-const contentOf = (field: HTMLElement) => (isTextField(field) ? field.value : renderedText(field).trim())
 
 /** What each field held when it was last reported. It never leaves this world. */
 let reported = new WeakMap<HTMLElement, string>()
@@ -70,19 +68,19 @@ function noteGiven(field: HTMLElement, text: string): void {
 }
 
 /** Of a text that others go on with until the replay, the user's part is what they have added. */
-function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 'adds'> {
+function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 'adds' | 'over'> {
   const before = given.get(field) ?? ''
+  const isLine = field instanceof HTMLInputElement
+  if ((isLine && field.selectionStart === null) || !/\S/.test(before)) return { value }
   // A field of one line is filled in anew, but for what its page has written for a choice.
-  const isOthers =
-    !(field instanceof HTMLInputElement) || (chosen.get(field) === before && field.selectionStart !== null)
-  const hasText = isOthers && /\S/.test(before) && value.length > before.length
-  if (hasText && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }
-  if (hasText && value.endsWith(before)) return { value: value.slice(0, -before.length), adds: 'before' }
-  return { value }
+  const canAdd = (!isLine || chosen.get(field) === before) && value.length > before.length
+  if (canAdd && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }
+  if (canAdd && value.endsWith(before)) return { value: value.slice(0, -before.length), adds: 'before' }
+  return { value, ...(/\p{L}/u.test(before) && { over: before }) }
 }
 
 function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = false } = {}): void {
-  const value = contentOf(field)
+  const value = heldText(field)
   // A page may have emptied the field since, and the user typed the same again.
   const isRewritten = writing?.field === field && value !== writing.before
   const isNew = (isRewritten || value !== reported.get(field)) && (value !== '' || isTextField(field))
@@ -103,7 +101,7 @@ function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = 
 
 /** A list of suggestions takes a click, and the Stop button its own, while the field still has the focus. */
 function finishWriting(keepsFocus = false): void {
-  if (writing && contentOf(writing.field) !== writing.before) reportTyping(writing.field, { keepsFocus })
+  if (writing && heldText(writing.field) !== writing.before) reportTyping(writing.field, { keepsFocus })
   writing = undefined
 }
 
@@ -118,12 +116,21 @@ function reportFilledLogin(form: HTMLFormElement | null): void {
 function startWriting(target: EventTarget | null): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
-  const before = contentOf(target)
+  const before = heldText(target)
   if (before !== reported.get(target)) noteGiven(target, before)
   writing = { field: target, before }
 }
 
 const onWriting = ({ target }: Event) => startWriting(target)
+
+const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
+
+/** Who replaces all that a field holds wants their text there, whatever that was. */
+function onEdit(event: Event): void {
+  onWriting(event)
+  const { field } = writing ?? {}
+  if (field && withoutSpaces(String(getSelection())) === withoutSpaces(heldText(field))) given.delete(field)
+}
 
 function clickedControl(target: EventTarget | null): Element | undefined {
   for (let at = target instanceof Element ? target : null; at; at = at.parentElement) {
@@ -202,10 +209,11 @@ function onInput(event: Event): void {
   if (!isTrusted || !(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
     entered.add(target)
+    if (heldText(target) === '') given.delete(target)
     return
   }
   if (writing?.field === target) writing = undefined
-  reported.set(target, contentOf(target))
+  reported.set(target, heldText(target))
 }
 
 const LISTENERS = {
@@ -213,7 +221,7 @@ const LISTENERS = {
   click: onClick,
   change: ofUser(onChange),
   keydown: ofUser(onKey),
-  beforeinput: ofUser(onWriting),
+  beforeinput: ofUser(onEdit),
   paste: ofUser(onWriting),
   input: onInput,
   focusout: ofUser(() => finishWriting()),
@@ -247,6 +255,7 @@ export function noteChoice(field: HTMLElement): void {
   if (!isRecording) return
   startWriting(field)
   entered.add(field)
+  given.delete(field)
 }
 
 /** Reports what the user does in this document, once it is told that its tab is recorded. */

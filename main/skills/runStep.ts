@@ -18,6 +18,7 @@ import { callInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
 import { askedName, goesOnFilling, laterSteps, leadsToSignIn } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
+import { fingerprint } from './told.ts'
 
 const SETTLE_LIMIT = 8000
 const FIND_LIMIT = 8000
@@ -112,10 +113,22 @@ async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<
   await call.click(() => placeNow(call, target))
 }
 
+/** A page can also fill it in late. */
+const holdsRecorded = (call: PageCall, { value, over }: TypeStep) =>
+  waitFor(call, async () => {
+    const held = await ask(call, 'heldText').catch(swallow)
+    return held !== undefined && (held === value || fingerprint(held) === over) ? true : undefined
+  })
+
 async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: SkillStep): Promise<void> {
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const { isCovered } = await findOnPage(call, step.el)
+  // The recorded whole would be yesterday's, or another customer's.
+  if (step.over !== undefined && !(await holdsRecorded(call, step)))
+    throw new Error(
+      `${describeTarget(step.el)} holds another text than the recorded one, of which a part was changed`,
+    )
   // A suggestion comes only with the text, and goes with the focus.
   const isLeft = !step.keepsFocus && next && 'el' in next && (await ask(call, 'has', next.el))
   // A field takes the focus without a click too, and a click would move a slider.

@@ -27,6 +27,7 @@ test('a step is rebuilt from what may be kept of it', () => {
     [{ t: 'click', el: { ...el, id: '', name: 4, value: 'x' } }, '', { t: 'click', el }],
     [{ t: 'type', el, value: 'ada' }, '  ', { t: 'type', el, value: 'ada' }],
     [{ t: 'type', el, value: 'ada' }, ' User ', { t: 'type', el, param: 'User' }],
+    [{ t: 'type', el, value: 'ada', over: 'adam' }, 'User', { t: 'type', el, param: 'User' }],
     [{ t: 'type', el, value: 'x', adds: 'after' }, 'Line', { t: 'type', el, param: 'Line', adds: 'after' }],
     [
       { t: 'type', el, value: '1234', sensitive: 1 },

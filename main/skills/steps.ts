@@ -2,7 +2,7 @@ import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
-import { traceAnswers, traceOf, withName } from './told.ts'
+import { fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
 const TYPED_LENGTH = 5000
@@ -52,7 +52,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
 }
 
 function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep | undefined {
-  const { t, url, value, adds } = sent
+  const { t, url, value, adds, over } = sent
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
   if (t === 'key') return { t, key: 'Enter' }
@@ -64,7 +64,8 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t !== 'type') return undefined
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
-  const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH) }
+  const whole = typeof over === 'string' && { over: textOf(over, TYPED_LENGTH) }
+  const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH), ...whole }
   return {
     ...{ t, el, ...typed },
     ...((adds === 'before' || adds === 'after') && { adds }),
@@ -165,6 +166,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     const named = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
     const told = before ? asChoice(named, before) : named
     before = name && value ? { name, value, keepsFocus: 'keepsFocus' in kept } : undefined
+    if (told.t === 'type' && told.over !== undefined) told.over = fingerprint(told.over)
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)

@@ -31,9 +31,12 @@ function lastingWords(text: string): string[] {
   return words?.filter(word => !isWeekday(word)) ?? []
 }
 
+/** By this a skill knows a text again, and nobody can read it in the skill's file: a page may show a new key. */
+export const fingerprint = (text: string): string =>
+  createHash('sha256').update(text).digest('base64url').slice(0, 16)
+
 /**
- * By this a skill knows again what a page says, whatever that counts today. Nobody can read it in the skill's file: a page may
- * show a new key. `values` are those that were asked for.
+ * By this a skill knows again what a page says, whatever that counts today. `values` are those that were asked for.
  */
 export function traceOf(text: string, values: AskedValues): string {
   const named = values.reduce(
@@ -41,8 +44,7 @@ export function traceOf(text: string, values: AskedValues): string {
     text,
   )
   const kind = [FAILURE, INCOMPLETE].map(pattern => pattern.test(text))
-  const trace = JSON.stringify([lastingWords(named), kind, isShort(text)])
-  return createHash('sha256').update(trace).digest('base64url').slice(0, 16)
+  return fingerprint(JSON.stringify([lastingWords(named), kind, isShort(text)]))
 }
 
 type AskedValues = readonly [name: string, value: string][]

@@ -73,6 +73,37 @@ test('a line is added to what a text says by then, and a message is sent by Ente
   await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Eggs%0AMilk', 'GET /said?Done'])
 })
 
+test('a text is typed over another than at the recording only where the user has replaced all of it', async () => {
+  const cases: [name: string, keys: string[], typed: string][] = [
+    ['Part', ['ctrl+Home', 'Right'], 'Trea'],
+    ['Whole', ['ctrl+a'], 'r'],
+  ]
+  for (const [name, keys, typed] of cases) {
+    shop.layout = 'first'
+    const page = await beginRecording('/notes')
+    await page.click('textarea')
+    for (const key of keys) browser.press(key)
+    browser.type('r')
+    await page.until(`document.activeElement.value === '${typed}'`)
+    await page.click('button')
+    await counts(3)
+    await clickButton(browser, 'Stop')
+    await becomes(reviewed, [`Open ${host}/notes`, `Type "${typed}" in "Notes"`, 'Click "Save"'])
+    await saveAs(name)
+    await run(name, {})
+    await says(`action: Skill "${name}": done`)
+    await becomes(() => shop.requests, ['GET /notes', `GET /saved?${typed}`])
+  }
+  shop.layout = 'renamed'
+  await run('Whole', {})
+  await says('action: Skill "Whole": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?r'])
+  claude.plan = [{ text: 'Eggs?' }]
+  await run('Part', {})
+  await says('assistant: Eggs?')
+  assert.deepEqual(shop.requests, ['GET /notes'])
+})
+
 test('a form that lacks something is not taken for sent', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
