@@ -109,7 +109,7 @@ export class Departure {
 
   /** For a request for the top frame's next document. */
   judge(request: PageRequest): Verdict | Promise<Verdict | undefined> | undefined {
-    const detour = this.#live.guest.detour.of(request.id)
+    const detour = this.#live.guest.detour.of(request)
     if (detour) {
       // Whatever the entry was asked for with, the next request is a plain one. It comes here too, and is judged then.
       const headers = { Location: detour, 'Cache-Control': 'no-store' }

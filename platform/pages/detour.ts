@@ -1,5 +1,6 @@
 import { isInternalAddress } from '../internalPages.ts'
 import type { Session } from '../protocol/session.ts'
+import type { PageRequest } from '../requests.ts'
 
 /**
  * Leads the load of a history entry on to another address, which then takes the entry's place. It holds for the next load
@@ -46,10 +47,11 @@ export class Detour {
   }
 
   /** Where to send a request, which reaches no server then. That of a load overtaken can come after the next has begun. */
-  of(requestId: string): string | undefined {
-    // A redirect is the same request.
-    if (this.#present === undefined || requestId === this.#ledOn) return undefined
-    this.#ledOn = requestId
+  of({ id, url, method }: PageRequest): string | undefined {
+    // A redirect is the same request, but for one that a service worker has let pass.
+    if (this.#present === undefined || id === this.#ledOn) return undefined
+    if (url === this.#present.split('#')[0] && method === 'GET') return undefined
+    this.#ledOn = id
     this.#session.tell('Network.setBypassServiceWorker', { bypass: false })
     return this.#present
   }
