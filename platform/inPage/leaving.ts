@@ -1,5 +1,6 @@
 import { hasUnsavedWork } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
+import { losesText } from './memory.ts'
 
 /** A page that was never used may not ask; one without a worker is kept by holding the next one's request. */
 function needsAskingAhead(): boolean {
@@ -61,12 +62,12 @@ export function askBeforeLeaving(): void {
     addEventListener(type, () => needsAskingAhead() && send({ type: 'hasWorker' }), true)
   }
 
-  receive('hasUnsavedWork', ({ offset }) => {
+  receive('hasUnsavedWork', ({ offset, isMove }) => {
     stopped = undefined
     const index = (navigation.currentEntry?.index ?? 0) + offset
     if (offset !== 0 && navigation.entries()[index]?.sameDocument) return false
     isAsked = !(navigator.userActivation.hasBeenActive && hasUnsavedWork())
-    return !isAsked
+    return !isAsked || (isMove && losesText())
   })
   receive('leave', () => {
     isAsked = true

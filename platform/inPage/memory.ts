@@ -9,7 +9,7 @@ type Written = Field | HTMLElement
 const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden])'
 const SECRET = /^off$|password|one-time-code|^cc-/
 const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
-/** Content may come in after the load, and with it fields and the place to scroll to. */
+/** A script may fill in fields after the load. */
 const TRIES = [0, 250, 750, 1500]
 const BUTTON = 'button, [type=submit], [type=button], [role=button]'
 const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
@@ -18,6 +18,8 @@ const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 const edited = new WeakSet<EventTarget>()
 /** What each held before. */
 const before = new WeakMap<EventTarget, string>()
+/** What came with the page's HTML. A script can draw the like for another person, customer or step. */
+const fromHTML = new WeakSet<Written>()
 /** Many a page shows a password. */
 const secret = new WeakSet<EventTarget>()
 
@@ -69,6 +71,26 @@ function textBeside(element: Written): string {
   return ''
 }
 
+const NO_HEAD = 'script, style, button, option, textarea, [contenteditable]'
+
+/** What begins the parts of the page that it is in: whose chat it is for, which question or which step. */
+function headsOf(element: Written): string {
+  const heads = new Set<string>()
+  let around = element.parentElement
+  for (; around && around !== document.body && heads.size < 2; around = around.parentElement) {
+    const texts = document.createTreeWalker(around, NodeFilter.SHOW_TEXT, ({ textContent, parentElement }) =>
+      textContent?.trim() && !parentElement?.closest(NO_HEAD)
+        ? NodeFilter.FILTER_ACCEPT
+        : NodeFilter.FILTER_SKIP,
+    )
+    const head = texts.nextNode()
+    // What comes after a field may count its letters.
+    const isBefore = head && head.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING
+    if (isBefore) heads.add(head.textContent!.trim().slice(0, 80))
+  }
+  return [...heads].join()
+}
+
 function groupBy(elements: Iterable<Written>, keyOf: (element: Written) => string): Map<string, Written[]> {
   const groups = new Map<string, Written[]>()
   for (const element of elements) {
@@ -85,7 +107,9 @@ function byMark(): Map<string, Written[]> {
   // A list may have another order at the next load.
   const inList = (mark: string, alike: Written[]) => groupBy(alike, each => `${mark},${textBeside(each)}`)
   return new Map(
-    [...marked].flatMap(([mark, alike]) => (alike.length > 1 ? [...inList(mark, alike)] : [[mark, alike]])),
+    [...marked].flatMap(([mark, alike]) =>
+      alike.length > 1 ? [...inList(mark, alike)] : [[`${mark},${headsOf(alike[0]!)}`, alike]],
+    ),
   )
 }
 
@@ -172,20 +196,23 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
     isThere = true
   }
   for (const type of MOVES) addEventListener(type, stay, { capture: true, passive: true, once: true })
-  // What the user opens now, such as the chat with another person, is not where that was written.
-  const goOn = () => {
-    const marked = byMark()
-    for (const each of awaited) if (!marked.has(each.mark)) awaited.delete(each)
-  }
-  for (const type of ['pointerdown', 'keydown']) addEventListener(type, goOn, { capture: true, once: true })
-  const tryAgain = (isLast: boolean) => {
+  const scrollBack = () => {
     // The user may have gone on within the page.
+    if (isThere || location.href !== href) return
+    scrollTo({ left: x, top: y, behavior: 'instant' })
+    isThere = Math.abs(scrollY - y) < 2
+  }
+  // Before content that comes late is seen, or the user would click what then moves away.
+  const growth = new ResizeObserver(scrollBack)
+  for (const part of [document.documentElement, document.body]) if (part) growth.observe(part)
+  const tryAgain = (isLast: boolean) => {
+    if (isLast) growth.disconnect()
     if (location.href !== href) return
     const marked = awaited.size > 0 ? byMark() : undefined
     for (const each of awaited) {
       const alike = marked?.get(each.mark) ?? []
       const element = alike.length === each.count ? alike[each.index] : undefined
-      if (!element) continue
+      if (!element || !fromHTML.has(element)) continue
       const text = textIn(element)
       const isPast = text === each.earlier || (isLast && text === each.initial)
       // Once that is sent, the field is empty again.
@@ -197,9 +224,8 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
     }
-    if (isThere) return
-    scrollTo({ left: x, top: y, behavior: 'instant' })
-    isThere = Math.abs(scrollY - y) < 2
+    // A page can also grow within a body that keeps its height.
+    scrollBack()
   }
   const tryFor = (isLoaded: boolean) => {
     for (const delay of TRIES) setTimeout(tryAgain, delay, isLoaded && delay === TRIES.at(-1))
@@ -209,8 +235,24 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   if (!isLoaded) addEventListener('load', () => tryFor(true), { once: true })
 }
 
+/** Whether the page's state can't carry over what the user has written. A single line is mostly for a search. */
+export function losesText(): boolean {
+  const isLost = (each: Written) => edited.has(each) && !fromHTML.has(each) && /\S/.test(textIn(each))
+  const lost = [...document.querySelectorAll<Written>(WRITTEN_IN)].filter(
+    each => !isSwitch(each) && !(each instanceof HTMLSelectElement) && isLost(each),
+  )
+  return lost.length > 1 || lost.some(each => !(each instanceof HTMLInputElement))
+}
+
 /** Carries the page's state over to the new load that another window, another engine or a reopened tab needs. */
 export function watchMemory(): void {
+  document.addEventListener(
+    'readystatechange',
+    () => {
+      for (const each of document.querySelectorAll<Written>(WRITTEN_IN)) fromHTML.add(each)
+    },
+    { once: true },
+  )
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
   addEventListener(

@@ -77,8 +77,8 @@ export type ToFrame =
   | { type: 'menuCloses' }
   /** Puts a word in place of the one that was right-clicked. */
   | { type: 'replaceWord'; word: string }
-  /** Before a load of the program's, which goes so many entries through the history. */
-  | { type: 'hasUnsavedWork'; offset: number }
+  /** Before a load of the program's, which goes so many entries through the history, or shows the page in another window. */
+  | { type: 'hasUnsavedWork'; offset: number; isMove: boolean }
   /** The user gives the work up. */
   | { type: 'leave' }
   /** Answers what the page holds that a new load would lose. */

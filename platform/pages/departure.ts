@@ -155,12 +155,12 @@ export class Departure {
     return !main || this.#askAhead(main, 0, onAsk)
   }
 
-  async #askAhead(document: FrameDocument, offset: number, onAsk = () => {}): Promise<boolean> {
+  async #askAhead(document: FrameDocument, offset: number, onMove?: () => void): Promise<boolean> {
     const losesWork = await this.#live.frames
-      .ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
+      .ask(document, { type: 'hasUnsavedWork', offset, isMove: onMove !== undefined }, ANSWER_LIMIT)
       .catch(swallow)
     if (losesWork !== true) return true
-    onAsk()
+    onMove?.()
     return this.#askAndRelease(document)
   }
 

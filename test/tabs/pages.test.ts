@@ -29,6 +29,16 @@ const sharedNote = (title: string, draft: string) =>
 const todoList = (...todos: string[]) =>
   `<input id="filter" oninput="isFiltered = true"><script>isFiltered = false</script>
     ${todos.map(todo => `<p><input type="checkbox">${todo}</p>`).join('')}`
+/** Begins with Ann. */
+const CHATS = `<input id="search"><button onclick="show('Bob')">Bob</button>
+  <main><h1></h1><input id="answer"><p></p></main>
+  <script>
+    function show(name) {
+      document.querySelector('h1').textContent = name
+      document.querySelector('p').innerHTML = '<textarea id="note"></textarea>'
+    }
+    addEventListener('DOMContentLoaded', () => show('Ann'))
+  </script>`
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -50,6 +60,7 @@ const pages = {
   draft: `${FIELD}<select onchange="location = 'two'"><option>A<option>B</select>`,
   shared: sharedNote('plan', ''),
   todos: todoList('Pay rent', 'Call Mum'),
+  chats: CHATS,
   long: `<pre>${'words\n'.repeat(1000)}<b>here</b>${'\nwords'.repeat(1000)}</pre>
     ${HEARS_DRAG}${TELLS_DRAG}`,
   board: `<p>card</p><iframe src="OTHER/basket" style="position: fixed; top: 100px; left: 0; width: 100%"></iframe>
@@ -139,6 +150,20 @@ test('in a reopened tab each tick is on its own row, and no click changes the li
   await page.click('p')
   const ticked = `[...document.querySelectorAll('p')].filter(row => row.firstChild.checked).map(row => row.textContent)`
   assert.deepEqual(await page.evaluate(`[${ticked}, isFiltered]`), [['Pay rent'], false])
+})
+
+test('what was written to one person does not come to another in a reopened tab', async () => {
+  await open('chats')
+  const before = await browser.findPage('/chats')
+  await before.click('button')
+  for (const field of ['answer', 'note', 'search']) {
+    await before.click(`#${field}`)
+    browser.type('Bob')
+    await before.until(`${field}.value === 'Bob'`)
+  }
+  const page = await reopen('chats')
+  await page.until(`search.value === 'Bob'`)
+  assert.deepEqual(await page.evaluate('[answer.value, note.value]'), ['', ''])
 })
 
 test('a page that a link opens in a tab of its own has the keyboard', async () => {

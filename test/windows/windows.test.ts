@@ -123,6 +123,34 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await second.evaluate(`corvellaWindow.endpoint.send('close')`)
 })
 
+test('a tab asks before it moves away from a text that another load could not have', async () => {
+  const page = await browser.findPage('/home')
+  await page.evaluate(`document.body.append(document.createElement('textarea')); 0`)
+  await page.click('textarea')
+  browser.type('Dear Ann')
+  await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
+  await browser.click('.tab-item.active', 3)
+  await choose(browser, 'Move Tab to New Window')
+  await browser.until(`${dialog}?.innerText.includes('Leave this page?')`)
+  browser.press('Escape')
+  await browser.until(`!${dialog}`)
+  assert.equal(await page.evaluate(`document.querySelector('textarea').value`), 'Dear Ann')
+  assert.equal(await browser.countWindows(), 1)
+  await page.evaluate(`document.querySelector('textarea').remove()`)
+})
+
+test('a private tab ends with its window', async () => {
+  other = await openSecondWindow()
+  browser.press('ctrl+shift+p')
+  browser.type(`${site.address}/first`)
+  browser.press('Return')
+  await showsTabs(other, '[first]')
+  await closeSecondWindow()
+  await browser.click('#switch-task-button')
+  await browser.until(`document.querySelectorAll('.task-tab-item').length === 1`)
+  browser.press('Escape')
+})
+
 test('what is typed while a new window opens stands in its address bar', async () => {
   const page = await browser.findPage('/home')
   await page.click('#field')
