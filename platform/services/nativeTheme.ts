@@ -1,4 +1,5 @@
 import { swallow } from '../debug.ts'
+import { toolsWindows } from '../pages/devTools.ts'
 import type { Session } from '../protocol/session.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
@@ -14,6 +15,14 @@ export interface NativeTheme {
   /** Lets a tab's page follow, too. Every window's interface does so by itself. */
   applyTo(page: Session): void
 }
+
+const emulate = (source: ThemeSource) => `import('devtools://devtools/bundled/core/common/common.js').then(
+  async ({ Settings: { Settings } }) => {
+    const name = 'emulated-css-media-feature-prefers-color-scheme'
+    const isThere = () => Settings.hasInstance() && Settings.instance().moduleSettings.has(name)
+    while (!isThere()) await new Promise(resolve => setTimeout(resolve))
+    Settings.instance().moduleSetting(name).set('${source === 'system' ? '' : source}')
+  })`
 
 /** Made before the first window, since windows join when they open. */
 export function createNativeTheme(windows: WindowHost): NativeTheme {
@@ -61,6 +70,13 @@ export function createNativeTheme(windows: WindowHost): NativeTheme {
     else if (isDark !== (source === 'dark')) show(window.session)
   }
 
+  // The developer tools take our colours from their page, but for those that they are told to show.
+  toolsWindows.on('opened', window => {
+    window.evaluate(emulate(source)).catch(swallow)
+  })
+  toolsWindows.on('closed', () => {
+    for (const page of pages) show(page)
+  })
   windows.onPage(window => {
     applyTo(window.session)
     if (watched.has(window)) return

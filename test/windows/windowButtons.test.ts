@@ -21,7 +21,7 @@ async function pointAtTop(selector: string, along: string): Promise<void> {
 
 before(async () => {
   site = await openSite({ text: '<p>one two two</p>' })
-  browser = await startOnPage(`${site.address}/text`, { settings: { windowAlwaysOnTop: true } })
+  browser = await startOnPage(`${site.address}/text`, { settings: { windowAlwaysOnTop: true, darkMode: 1 } })
 })
 
 after(async () => {
@@ -41,7 +41,7 @@ test('what is drawn over the tab strip takes clicks', async () => {
   await browser.until(`document.getElementById('findinpage-bar').hidden`)
 })
 
-test('the developer tools lie above a window that stays on top', async () => {
+test('the developer tools lie above a window that stays on top, and leave the page its dark colours', async () => {
   const read = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' })
   const topWindow = () => read('-root', '_NET_CLIENT_LIST_STACKING').match(/0x\w+/g)?.at(-1) ?? ''
   const isToolsWindow = () => read('-id', topWindow(), '_NET_WM_NAME').includes('"DevTools')
@@ -50,6 +50,7 @@ test('the developer tools lie above a window that stays on top', async () => {
   await keepTrying('the tools above it', isToolsWindow)
   browser.press('F12')
   await keepTrying('the end of the tools', () => !isToolsWindow())
+  await (await browser.findPage('/text')).until(`matchMedia('(prefers-color-scheme: dark)').matches`)
 })
 
 test("the window's buttons work, and the empty strip is still the window's handle", async () => {
