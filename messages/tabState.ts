@@ -126,6 +126,8 @@ export const tabStateMessages = {
 }
 
 export interface TabStateNotices {
+  /** A window has closed with this task: nobody is to find its private tabs. */
+  'end-private-tabs': string
   'tab-state-change-receive': SharedChange
 }
 
