@@ -110,6 +110,8 @@ test('an address is completed only until it is typed in whole', async () => {
   await fieldHolds('fruit.test/list/all')
   browser.type('t')
   await fieldHolds('fruit.test/list')
+  browser.type('/')
+  await fieldHolds('fruit.test/list/')
 })
 
 test('a deletion is not undone by a completion', async () => {

@@ -60,7 +60,7 @@ function addPlace(name: PluginName, place: FoundPlace, text: string): void {
 }
 
 /** A visited address that is typed in whole is what the user means, however often a longer one was visited. */
-const isWhole = (text: string, { url }: FoundPlace) => text === url || text === urlParser.basicURL(url)
+const isWhole = (text: string, { url }: FoundPlace) => urlParser.basicURL(text) === urlParser.basicURL(url)
 
 function drawPlaces(
   found: readonly FoundPlace[],

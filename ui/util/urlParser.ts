@@ -77,12 +77,14 @@ function expandInternalURL(text: string): string {
   return `zuli://app/pages/${name}/${path}${query ? `?${query}` : ''}${fragment ? `#${fragment}` : ''}`
 }
 
+const HOST_WITH_SPACE = /^[^/?#]*\s/
+
 const isDevelopmentAddress = (text: string): boolean =>
-  isURLMissingProtocol(text) && !/\s/.test(text) && developmentHostRegex.test(removeLogin(text))
+  isURLMissingProtocol(text) && !HOST_WITH_SPACE.test(text) && developmentHostRegex.test(removeLogin(text))
 
 const isDomainAddress = (text: string): boolean =>
   isURLMissingProtocol(text) &&
-  !/^[^/?#]*\s/.test(text) &&
+  !HOST_WITH_SPACE.test(text) &&
   (hasLogin(text) || validateDomain(getDomain(text))) &&
   URL.canParse(`http://${text}`)
 
