@@ -172,6 +172,8 @@ export interface SkillPageScript {
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** What the element holds. */
   heldText(): string
+  /** Whether it holds links, bold words and the like, which a text typed over them would lose. */
+  isFormatted(): boolean
   /** A secret is kept from the agent like a password, should that take over. */
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** Whether the element is there, if only to be seen. */

@@ -15,6 +15,8 @@ const SIGN_IN_WORDS =
 
 const MARK = 'data-corv-skill-target'
 
+const FORMATTED = 'a, b, strong, i, em, u, s, code, img, li, table, h1, h2, h3, span[style]'
+
 const marked = () => document.querySelector<HTMLElement>(`[${MARK}]`)
 
 /** The engine announces the same change when the field is left or sent, and a page may act on each. */
@@ -129,6 +131,8 @@ const script: SkillPageScript = {
     const element = marked()
     return element ? heldText(element) : ''
   },
+
+  isFormatted: () => marked()?.querySelector(FORMATTED) != null,
 
   type(text, isSecret, adds) {
     const element = marked()

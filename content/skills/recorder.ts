@@ -33,6 +33,8 @@ let entered = new WeakSet<HTMLElement>()
 let chosen = new WeakMap<HTMLElement, string>()
 /** What each field held before the user began to write there. */
 let given = new WeakMap<HTMLElement, string>()
+/** Where the user has replaced all of that. */
+let replaced = new WeakSet<HTMLElement>()
 /** The field that the user is writing in, with what it held before. */
 let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
@@ -65,18 +67,21 @@ function report(step: SkillStep, clicked?: Element): void {
 function noteGiven(field: HTMLElement, text: string): void {
   if (reported.get(field)) chosen.set(field, text)
   given.set(field, text)
+  replaced.delete(field)
 }
 
 /** Of a text that others go on with until the replay, the user's part is what they have added. */
 function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 'adds' | 'over'> {
   const before = given.get(field) ?? ''
   const isLine = field instanceof HTMLInputElement
-  if ((isLine && field.selectionStart === null) || !/\S/.test(before)) return { value }
+  // A date or a number is chosen as a whole. An address has no place for the caret either.
+  const hasCaret = !isLine || field.selectionStart !== null
+  if (!(hasCaret || field.type === 'email') || replaced.has(field) || !/\S/.test(before)) return { value }
   // A field of one line is filled in anew, but for what its page has written for a choice.
-  const canAdd = (!isLine || chosen.get(field) === before) && value.length > before.length
+  const canAdd = hasCaret && (!isLine || chosen.get(field) === before) && value.length > before.length
   if (canAdd && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }
   if (canAdd && value.endsWith(before)) return { value: value.slice(0, -before.length), adds: 'before' }
-  return { value, ...(/\p{L}/u.test(before) && { over: before }) }
+  return { value, ...(/\p{L}/u.test(before + value) && { over: before }) }
 }
 
 function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = false } = {}): void {
@@ -123,13 +128,15 @@ function startWriting(target: EventTarget | null): void {
 
 const onWriting = ({ target }: Event) => startWriting(target)
 
-const withoutSpaces = (text: string) => text.replace(/\s+/g, '')
+/** The selection has the letters as the page shows them. */
+const plain = (text: string) => text.replace(/\s+/g, '').toLowerCase()
 
 /** Who replaces all that a field holds wants their text there, whatever that was. */
-function onEdit(event: Event): void {
+function onEdit(event: InputEvent): void {
   onWriting(event)
   const { field } = writing ?? {}
-  if (field && withoutSpaces(String(getSelection())) === withoutSpaces(heldText(field))) given.delete(field)
+  const isWhole = field && plain(String(getSelection())) === plain(heldText(field))
+  if (isWhole && /^(?:insert|delete)/.test(event.inputType)) replaced.add(field)
 }
 
 function clickedControl(target: EventTarget | null): Element | undefined {
@@ -209,7 +216,10 @@ function onInput(event: Event): void {
   if (!isTrusted || !(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
     entered.add(target)
-    if (heldText(target) === '') given.delete(target)
+    const held = heldText(target)
+    if (held === '') replaced.add(target)
+    // Taken back, or pasted again.
+    else if (held === given.get(target)) replaced.delete(target)
     return
   }
   if (writing?.field === target) writing = undefined
@@ -241,6 +251,7 @@ function setRecording(isOn: boolean): void {
   entered = new WeakSet()
   given = new WeakMap()
   chosen = new WeakMap()
+  replaced = new WeakSet()
   writing = undefined
   banner = undefined
   followFieldTypes(isOn)
@@ -255,7 +266,7 @@ export function noteChoice(field: HTMLElement): void {
   if (!isRecording) return
   startWriting(field)
   entered.add(field)
-  given.delete(field)
+  replaced.add(field)
 }
 
 /** Reports what the user does in this document, once it is told that its tab is recorded. */

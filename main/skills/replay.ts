@@ -14,7 +14,15 @@ import { onDialog, type ShownDialog } from '../page/pageDialogs.ts'
 import { getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
-import { findStep, PROGRESS_LIMIT, readAlerts, readDialogs, runStep, toldBeside } from './runStep.ts'
+import {
+  findStep,
+  PROGRESS_LIMIT,
+  readAlerts,
+  readDialogs,
+  runStep,
+  settledAfter,
+  toldBeside,
+} from './runStep.ts'
 import { announceSkills, skills } from './skillList.ts'
 import { askedNames, goesOnFilling, mayDecline, withToday, withValues } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
@@ -214,7 +222,8 @@ async function runSteps(
       told.begin(step)
       const work = async (call: PageCall) => {
         if (step.t === 'navigate') {
-          await loadInTab(window, tabId, call, withToday(step.url))
+          // A form can be filled in only with what its scripts ask for.
+          await settledAfter(call, () => loadInTab(window, tabId, call, withToday(step.url)))
           return index + 1
         }
         const ready = await findStep(call, steps, index)

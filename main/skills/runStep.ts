@@ -13,10 +13,10 @@ import {
 import { swallow } from '../../platform/debug.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
-import { followRequests } from '../page/openRequests.ts'
+import { followRequests, type OpenRequests } from '../page/openRequests.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { askedName, goesOnFilling, laterSteps, leadsToSignIn } from './steps.ts'
+import { askedName, goesOnFilling, laterSteps, leadsToSignIn, TYPED_LENGTH } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 import { fingerprint } from './told.ts'
 
@@ -113,8 +113,8 @@ async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<
   await call.click(() => placeNow(call, target))
 }
 
-/** A page can also fill it in late. */
-const holdsRecorded = (call: PageCall, { value, over }: TypeStep) =>
+/** The recorded whole can be yesterday's, or another customer's. A page can also fill in the field late. */
+const takesWhole = (call: PageCall, { value, over }: TypeStep) =>
   waitFor(call, async () => {
     const held = await ask(call, 'heldText').catch(swallow)
     return held !== undefined && (held === value || fingerprint(held) === over) ? true : undefined
@@ -124,15 +124,19 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const { isCovered } = await findOnPage(call, step.el)
-  // The recorded whole would be yesterday's, or another customer's.
-  if (step.over !== undefined && !(await holdsRecorded(call, step)))
-    throw new Error(
-      `${describeTarget(step.el)} holds another text than the recorded one, of which a part was changed`,
-    )
+  if (step.value?.length === TYPED_LENGTH)
+    throw new Error(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
   // A suggestion comes only with the text, and goes with the focus.
   const isLeft = !step.keepsFocus && next && 'el' in next && (await ask(call, 'has', next.el))
   // A field takes the focus without a click too, and a click would move a slider.
   if (!isCovered && step.el.type !== 'range') await call.click(() => placeNow(call, step.el))
+  if (step.over !== undefined && (await ask(call, 'isFormatted')))
+    throw new Error(`${describeTarget(step.el)} holds formatted text, of which a part was changed`)
+  // Some fields show their pattern only once they have the focus.
+  if (step.over !== undefined && !(await takesWhole(call, step)))
+    throw new Error(
+      `${describeTarget(step.el)} holds another text than the recorded one, of which a part was changed`,
+    )
   const text = (name ? params[name] : step.value) ?? ''
   const fault = await call.lendFocus(async () => {
     const fault = await ask(call, 'type', text, step.sensitive === true, step.adds)
@@ -149,6 +153,18 @@ async function fillLogin(call: PageCall): Promise<void> {
   if (!hasForm || (await fillSavedLogin(call)) !== LOGIN_FILLED) throw new Error('no saved login was filled')
 }
 
+/** With what the page asks its server for meanwhile. */
+export async function settledAfter(call: PageCall, doIt: () => Promise<void>): Promise<OpenRequests> {
+  const requests = followRequests(call.page)
+  try {
+    await doIt()
+    await call.settle(undefined, () => requests.any(READ_TIME))
+  } finally {
+    requests.stop()
+  }
+  return requests
+}
+
 /** What the page asks its server for then can bring the next step, with a button of the same name. */
 async function settleAfter(
   call: PageCall,
@@ -159,14 +175,8 @@ async function settleAfter(
   const asksForLogin = () => ask(call, 'asksForLogin').catch(swallow)
   // Behind another step the next one finds that out.
   const mayAskForLogin = !isLast || leadsToSignIn(step) || (await asksForLogin())
-  const requests = followRequests(call.page)
   const begun = Date.now()
-  try {
-    await doIt()
-    await call.settle(undefined, () => requests.any(READ_TIME))
-  } finally {
-    requests.stop()
-  }
+  const requests = await settledAfter(call, doIt)
   const refusal = requests.refusal()
   if (refusal) throw new Error(`after this step, the site answered ${refusal}`)
   if (!mayAskForLogin && (await asksForLogin())) throw new Error('after this step, the site asks for a login')

@@ -1,11 +1,18 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
-import { type SkillStep, type SkillValues, type StepTarget, TARGET_FIELDS } from '../../messages/skills.ts'
+import {
+  type SkillStep,
+  type SkillValues,
+  type StepTarget,
+  TARGET_FIELDS,
+  type TypeStep,
+} from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
-const TYPED_LENGTH = 5000
+/** A longer text is recorded only in part. */
+export const TYPED_LENGTH = 5000
 
 function today(): Record<string, string> {
   const now = new Date()
@@ -245,8 +252,8 @@ const isReplaced = (last: SkillStep | undefined, step: SkillStep) =>
   (step.t === 'type' || step.t === 'select') &&
   last?.t === step.t &&
   isSameField(step.el, last.el) &&
-  // What is added to a text needs it.
-  !('adds' in step && !('adds' in last))
+  // What is added to a text, or changes what the page has made of it, needs it.
+  ('adds' in last || !('adds' in step || ('over' in step && step.over !== (last as TypeStep).over)))
 
 /** Adds a step to a recording. False when the step is dropped. */
 export function addStep(steps: SkillStep[], step: SkillStep): boolean {

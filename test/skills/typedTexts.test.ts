@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+import { clickButton } from '../agent/panel.ts'
+import { becomes } from '../support/wait.ts'
+import {
+  beginRecording,
+  browser,
+  claude,
+  closeWorkshop,
+  counts,
+  file,
+  host,
+  openWorkshop,
+  reviewed,
+  run,
+  saveAs,
+  says,
+  shop,
+  typeInto,
+} from './workshop.ts'
+
+before(openWorkshop)
+after(closeWorkshop)
+
+test('a title with the value that is asked each time follows it', async () => {
+  const page = await beginRecording('/find')
+  await typeInto(page, 'input', 'A-1001')
+  browser.press('Tab')
+  await page.until(`document.querySelector('h1').innerText === 'Order A-1001'`)
+  for (const count of [3, 4]) {
+    await page.click('button')
+    await counts(count)
+  }
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Print')
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /A-1001/)
+  await run('Print', { Number: 'A-1002' })
+  await says('action: Skill "Print": done')
+  await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
+})
+
+test('a line is added to what a text says by then, and a message is sent by Enter', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/notes')
+  await page.click('textarea')
+  browser.press('ctrl+End')
+  browser.type('\nMilk')
+  await page.until(`document.activeElement.value === 'Tea\\nMilk'`)
+  await page.click('button')
+  await typeInto(page, 'div', 'Done')
+  browser.press('Return')
+  await counts(5)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, [
+    `Open ${host}/notes`,
+    'Type "Milk" after the text in "Notes"',
+    'Click "Save"',
+    'Type "Done" in "Message"',
+    'Press Enter',
+  ])
+  await saveAs('Notes')
+  shop.layout = 'renamed'
+  await run('Notes', {})
+  await says('action: Skill "Notes": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Eggs%0AMilk', 'GET /said?Done'])
+})
+
+test('a text is typed over another than at the recording only where the user has replaced all of it', async () => {
+  const cases: [name: string, keys: string[], typed: string][] = [
+    ['Whole', ['ctrl+a'], 'r'],
+    ['Part', ['ctrl+Home', 'Right'], 'Trea'],
+    ['Undone', ['ctrl+a', 'x', 'ctrl+z', 'ctrl+Home', 'Right'], 'Trea'],
+  ]
+  shop.layout = 'first'
+  for (const [name, keys, typed] of cases) {
+    const page = await beginRecording('/notes')
+    await page.click('textarea')
+    for (const key of keys) browser.press(key)
+    browser.type('r')
+    await page.until(`document.activeElement.value === '${typed}'`)
+    await page.click('button')
+    await counts(3)
+    await clickButton(browser, 'Stop')
+    await becomes(reviewed, [`Open ${host}/notes`, `Type "${typed}" in "Notes"`, 'Click "Save"'])
+    await saveAs(name)
+  }
+  await run('Part', {})
+  await says('action: Skill "Part": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Trea'])
+  shop.layout = 'renamed'
+  await run('Whole', {})
+  await says('action: Skill "Whole": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?r'])
+  for (const name of ['Part', 'Undone']) {
+    claude.plan = [{ text: 'Eggs?' }]
+    await run(name, {})
+    await says('assistant: Eggs?')
+    assert.deepEqual(shop.requests, ['GET /notes'])
+  }
+})
