@@ -99,6 +99,8 @@ export const reviewEntry = (step: SkillStep, index: number): ReviewEntry => ({
 
 function valueNote(step: SkillStep, params: SkillValues): string {
   if (isSensitive(step)) return ' (ask the user for this value; it is not saved)'
+  if (step.t === 'type' && step.over !== undefined)
+    return ' (only a part of this was mine: keep what the page holds there today)'
   const name = askedName(step)
   return name && Object.hasOwn(params, name) ? ` (value: "${params[name]}")` : ''
 }
