@@ -142,12 +142,13 @@ test('a tab asks before it moves away from a text that another load could not ha
 test('a private tab ends with its window', async () => {
   other = await openSecondWindow()
   browser.press('ctrl+shift+p')
-  browser.type(`${site.address}/first`)
+  browser.type(`${site.address}/links`)
   browser.press('Return')
-  await showsTabs(other, '[first]')
+  await showsTabs(other, '[links]')
   await closeSecondWindow()
   await browser.click('#switch-task-button')
-  await browser.until(`document.querySelectorAll('.task-tab-item').length === 1`)
+  const listed = `document.getElementById('task-area').textContent`
+  await browser.until(`${listed}.includes('home') && !${listed}.includes('links')`)
   browser.press('Escape')
 })
 

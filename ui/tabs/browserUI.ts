@@ -178,6 +178,7 @@ export const browserUI = {
       if (!task || task.selectedInWindow !== null) return
       for (const tab of task.tabs.get()) if (tab.private) browserUI.destroyTab(tab.id)
       if (task.tabs.count() === 0) browserUI.destroyTask(taskId)
+      tasks.emit('state-sync-change')
     })
     webviews.bindEvent('close-requested', browserUI.closeTab)
     ipc.on('awaitAddress', tabId => {
