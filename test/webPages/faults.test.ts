@@ -33,6 +33,32 @@ test('a missing file says so', async () => {
   await showsTabs(browser, '[File not found]')
 })
 
+test('a page comes back after its server was away, where its worker leaves loads to the network', async () => {
+  const worker = 'onactivate = event => event.waitUntil(clients.claim()); onfetch = () => {}'
+  const register = `<title>shop</title><script>
+    navigator.serviceWorker.register('/worker').then(() => navigator.serviceWorker.ready).then(() => { document.title = 'ready' })
+  </script>`
+  const serve = (port = 0) => {
+    const server = createServer(({ url }, response) => {
+      const isWorker = url === '/worker'
+      response
+        .setHeader('Content-Type', isWorker ? 'text/javascript' : 'text/html')
+        .end(isWorker ? worker : register)
+    })
+    return listen(server, port)
+  }
+  const { port, close } = await serve()
+  await typeAddress(browser, `localhost:${port}/shop`)
+  await showsTabs(browser, '[ready]')
+  close()
+  browser.press('F5')
+  await showsTabs(browser, '[An error occurred]')
+  const server = await serve(port)
+  browser.press('F5')
+  await showsTabs(browser, '[ready]')
+  server.close()
+})
+
 test('a typed address that is sent on to no page leaves the address of the page that stays', async () => {
   const files = { away: { status: 302, headers: { Location: 'nothing' } }, nothing: { status: 204 } }
   const { address, seen } = stage.set({ html: '<title>stays</title>', files })
@@ -85,32 +111,6 @@ test("Back reaches a site whose worker has kept a hung page's process", async ()
   const before = seen('hanging').length
   await browser.click('#back-button')
   await keepTrying('the page runs anew', () => seen('hanging').length > before)
-})
-
-test('a page comes back after its server was away, where its worker leaves loads to the network', async () => {
-  const worker = 'onactivate = event => event.waitUntil(clients.claim()); onfetch = () => {}'
-  const register = `<title>shop</title><script>
-    navigator.serviceWorker.register('/worker').then(() => navigator.serviceWorker.ready).then(() => { document.title = 'ready' })
-  </script>`
-  const serve = (port = 0) => {
-    const server = createServer(({ url }, response) => {
-      const isWorker = url === '/worker'
-      response
-        .setHeader('Content-Type', isWorker ? 'text/javascript' : 'text/html')
-        .end(isWorker ? worker : register)
-    })
-    return listen(server, port)
-  }
-  const { port, close } = await serve()
-  await typeAddress(browser, `localhost:${port}/shop`)
-  await showsTabs(browser, '[ready]')
-  close()
-  browser.press('F5')
-  await showsTabs(browser, '[An error occurred]')
-  const server = await serve(port)
-  browser.press('F5')
-  await showsTabs(browser, '[ready]')
-  server.close()
 })
 
 test('Escape keeps a page that hangs, and its address, also when the next one has been fetched', async () => {
