@@ -70,18 +70,23 @@ function noteGiven(field: HTMLElement, text: string): void {
   replaced.delete(field)
 }
 
+/** A part of it is no name of anything, and who changes one wants the whole. */
+const isAmount = (text: string) => /^\d{0,6}(?:[.,]\d{1,2})?$/.test(text.trim())
+
 /** Of a text that others go on with until the replay, the user's part is what they have added. */
 function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 'adds' | 'over'> {
   const before = given.get(field) ?? ''
   const isLine = field instanceof HTMLInputElement
   // A date or a number is chosen as a whole. An address has no place for the caret either.
   const hasCaret = !isLine || field.selectionStart !== null
-  if (!(hasCaret || field.type === 'email') || replaced.has(field) || !/\S/.test(before)) return { value }
+  // What was cut out can have been put back.
+  const isReplaced = replaced.has(field) && !value.includes(before)
+  if (!(hasCaret || field.type === 'email') || isReplaced || !/\S/.test(before)) return { value }
   // A field of one line is filled in anew, but for what its page has written for a choice.
   const canAdd = hasCaret && (!isLine || chosen.get(field) === before) && value.length > before.length
   if (canAdd && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }
   if (canAdd && value.endsWith(before)) return { value: value.slice(0, -before.length), adds: 'before' }
-  return { value, ...(/\p{L}/u.test(before + value) && { over: before }) }
+  return isAmount(before) && isAmount(value) ? { value } : { value, over: before }
 }
 
 function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = false } = {}): void {
@@ -141,6 +146,8 @@ function onEdit(event: InputEvent): void {
 
 function clickedControl(target: EventTarget | null): Element | undefined {
   for (let at = target instanceof Element ? target : null; at; at = at.parentElement) {
+    // One that takes no keys opens a calendar or the like.
+    if (isTextField(at) && at.readOnly) return at
     if (isTextField(at) || at.matches(`select, select *, ${REGION}`)) return undefined
     if (at.matches(CLICKABLE)) return at
   }

@@ -16,7 +16,7 @@ import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { askedName, goesOnFilling, laterSteps, leadsToSignIn, TYPED_LENGTH } from './steps.ts'
+import { askedName, goesOnFilling, isCut, laterSteps, leadsToSignIn } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 import { fingerprint } from './told.ts'
 
@@ -124,7 +124,7 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const { isCovered } = await findOnPage(call, step.el)
-  if (step.value?.length === TYPED_LENGTH)
+  if (isCut(step.value ?? ''))
     throw new Error(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
   // A suggestion comes only with the text, and goes with the focus.
   const isLeft = !step.keepsFocus && next && 'el' in next && (await ask(call, 'has', next.el))

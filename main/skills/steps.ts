@@ -11,8 +11,10 @@ import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
+const TYPED_LENGTH = 5000
+
 /** A longer text is recorded only in part. */
-export const TYPED_LENGTH = 5000
+export const isCut = (typed: string): boolean => typed.length === TYPED_LENGTH
 
 function today(): Record<string, string> {
   const now = new Date()
@@ -90,6 +92,8 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
   const changed = {
     ...step,
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
+    // "Dear Anna Berg, …" is meant for the one who was asked for.
+    ...('value' in step && step.value !== undefined && !isCut(step.value) && { value: change(step.value) }),
   }
   if (!('el' in changed)) return changed
   const el = { ...changed.el }
