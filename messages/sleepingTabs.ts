@@ -39,6 +39,8 @@ export const sleepingTabsMessages = {
 /** To the content script of every frame of a page, answered at once. */
 export interface FrameQuestions {
   hasUnsavedInput: boolean
+  /** Whether a text is still there that the user has typed. */
+  hasUsersText: boolean
   /** A recorder has reported the text that the user was still writing. */
   finishWriting: void
   /** The user is on their way to an entry of a list that the browser has opened in the page. */

@@ -126,8 +126,8 @@ export const tabStateMessages = {
 }
 
 export interface TabStateNotices {
-  /** A window has closed with this task: nobody is to find its private tabs. */
-  'end-private-tabs': string
+  /** Private tabs whose window has closed: nobody is to find them. */
+  'end-private-tabs': string[]
   'tab-state-change-receive': SharedChange
 }
 

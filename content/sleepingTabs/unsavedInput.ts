@@ -25,15 +25,36 @@ function isFieldChanged(field: Element): boolean {
 const hasUnsavedInput = () =>
   hasTypedInPage || [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged)
 
+/** Where the user has typed, and not for a search. */
+const typed: WeakRef<HTMLElement>[] = []
+const SEARCH = /search|filter|find|query|^q$/i
+
+function noteTyped(field: HTMLElement): void {
+  const { ariaLabel, id, role } = field
+  const { name = '', placeholder = '', type = '' } = field as Partial<HTMLInputElement>
+  const isForSearch = [ariaLabel, id, role, name, placeholder, type].some(hint => SEARCH.test(hint ?? ''))
+  if (!isForSearch && !typed.some(ref => ref.deref() === field)) typed.push(new WeakRef(field))
+}
+
+const hasUsersText = () =>
+  typed.some(ref => {
+    const field = ref.deref()
+    const text = (field as Partial<HTMLInputElement>)?.value ?? field?.textContent ?? ''
+    return field?.isConnected && /\S/.test(text)
+  })
+
 /** Lets the program know whether a new load of the page would lose what the user has put in. */
 export function watchInput(): void {
   addEventListener(
     'beforeinput',
     event => {
       const [target] = event.composedPath()
-      if (event.isTrusted && target instanceof HTMLElement && target.isContentEditable) hasTypedInPage = true
+      if (!event.isTrusted || !(target instanceof HTMLElement)) return
+      if (target.isContentEditable) hasTypedInPage = true
+      noteTyped(target)
     },
     { capture: true, passive: true },
   )
   corvellaPage.answer('hasUnsavedInput', hasUnsavedInput)
+  corvellaPage.answer('hasUsersText', hasUsersText)
 }

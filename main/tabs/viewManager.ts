@@ -185,9 +185,22 @@ export function destroyAllViews(): void {
   for (const id of [...viewMap.keys()]) destroyView(id)
 }
 
+const watchedWindows = new WeakSet<NativeWindow>()
+
+/** Private tabs end with the window that holds their pages, whichever task it shows by then. */
+function watchPrivateTabs(window: NativeWindow): void {
+  if (watchedWindows.has(window)) return
+  watchedWindows.add(window)
+  window.once('closed', () => {
+    const left = [...viewMap].flatMap(([id, { page }]) => (page.isPrivate && !page.live ? id : []))
+    windows.getAll()[0]?.send('end-private-tabs', left)
+  })
+}
+
 function setView(id: string, window: NativeWindow): void {
   const view = viewMap.get(id)
   const state = windows.getState(window)
+  if (view?.page.isPrivate) watchPrivateTabs(window)
   if (!view || (state.selectedView === id && view.page.window === window)) return
   for (const shown of platform.pages.shownIn(window)) {
     if (shown !== view.page && !neighbours.split?.isPairView(window, shown)) shown.detach()
@@ -256,11 +269,13 @@ export function loadInTab(page: PageView, url: string): void {
 /** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */
 async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
   const page = getView(id)
+  const hasWritten = await page?.askFrames('hasUsersText')
   let isAsked = false
-  const mayMove = await page?.mayMove(() => {
+  const onAsk = () => {
     isAsked = true
-    page.window?.focus().catch(swallow)
-  })
+    page?.window?.focus().catch(swallow)
+  }
+  const mayMove = await page?.mayMove(onAsk, hasWritten?.includes(true) ?? false)
   if (isAsked) window.focus().catch(swallow)
   return mayMove ?? true
 }

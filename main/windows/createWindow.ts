@@ -60,10 +60,8 @@ export function createWindow({
   win.once('closed', () => {
     entry.closed = true
     const left = windows.remove(entry)
-    const taskId = tabStateRelay.taskShownIn(id)
     tabStateRelay.windowClosed(id)
     if (left === 0) whenLastCloses()
-    else if (taskId !== undefined) windows.getAll()[0]?.send('end-private-tabs', taskId)
   })
   return win
 }

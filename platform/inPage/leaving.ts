@@ -1,6 +1,5 @@
 import { hasUnsavedWork } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
-import { losesText } from './memory.ts'
 
 /** A page that was never used may not ask; one without a worker is kept by holding the next one's request. */
 function needsAskingAhead(): boolean {
@@ -62,12 +61,12 @@ export function askBeforeLeaving(): void {
     addEventListener(type, () => needsAskingAhead() && send({ type: 'hasWorker' }), true)
   }
 
-  receive('hasUnsavedWork', ({ offset, isMove }) => {
+  receive('hasUnsavedWork', ({ offset }) => {
     stopped = undefined
     const index = (navigation.currentEntry?.index ?? 0) + offset
     if (offset !== 0 && navigation.entries()[index]?.sameDocument) return false
     isAsked = !(navigator.userActivation.hasBeenActive && hasUnsavedWork())
-    return !isAsked || (isMove && losesText())
+    return !isAsked
   })
   receive('leave', () => {
     isAsked = true

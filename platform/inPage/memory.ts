@@ -71,26 +71,6 @@ function textBeside(element: Written): string {
   return ''
 }
 
-const NO_HEAD = 'script, style, button, option, textarea, [contenteditable]'
-
-/** What begins the parts of the page that it is in: whose chat it is for, which question or which step. */
-function headsOf(element: Written): string {
-  const heads = new Set<string>()
-  let around = element.parentElement
-  for (; around && around !== document.body && heads.size < 2; around = around.parentElement) {
-    const texts = document.createTreeWalker(around, NodeFilter.SHOW_TEXT, ({ textContent, parentElement }) =>
-      textContent?.trim() && !parentElement?.closest(NO_HEAD)
-        ? NodeFilter.FILTER_ACCEPT
-        : NodeFilter.FILTER_SKIP,
-    )
-    const head = texts.nextNode()
-    // What comes after a field may count its letters.
-    const isBefore = head && head.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING
-    if (isBefore) heads.add(head.textContent!.trim().slice(0, 80))
-  }
-  return [...heads].join()
-}
-
 function groupBy(elements: Iterable<Written>, keyOf: (element: Written) => string): Map<string, Written[]> {
   const groups = new Map<string, Written[]>()
   for (const element of elements) {
@@ -107,9 +87,7 @@ function byMark(): Map<string, Written[]> {
   // A list may have another order at the next load.
   const inList = (mark: string, alike: Written[]) => groupBy(alike, each => `${mark},${textBeside(each)}`)
   return new Map(
-    [...marked].flatMap(([mark, alike]) =>
-      alike.length > 1 ? [...inList(mark, alike)] : [[`${mark},${headsOf(alike[0]!)}`, alike]],
-    ),
+    [...marked].flatMap(([mark, alike]) => (alike.length > 1 ? [...inList(mark, alike)] : [[mark, alike]])),
   )
 }
 
@@ -136,8 +114,16 @@ function readStorage(): Record<string, string> {
   }
 }
 
+/** What the page says, without what is written in it. */
+function pageText(): string {
+  const editors = [...document.querySelectorAll<HTMLElement>('[contenteditable]')]
+  // biome-ignore lint/performance/useDomNodeTextContent: the page's scripts can differ at each load
+  return editors.reduce((text, editor) => text.replace(editor.innerText, ''), document.body.innerText)
+}
+
 const remember = (): PageMemory => ({
   origin: location.origin,
+  text: pageText(),
   url: withoutFragment(location.href),
   scroll: [scrollX, scrollY],
   written: readWritten(),
@@ -186,7 +172,7 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
   }
 }
 
-function recall({ url, written, scroll: [x, y] }: PageMemory): void {
+function recall({ url, written, scroll: [x, y], text: told, isMove }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
   const { href } = location
@@ -200,7 +186,8 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
     // The user may have gone on within the page.
     if (isThere || location.href !== href) return
     scrollTo({ left: x, top: y, behavior: 'instant' })
-    isThere = Math.abs(scrollY - y) < 2
+    // Pictures can still come in above.
+    isThere = document.readyState === 'complete' && Math.abs(scrollY - y) < 2
   }
   // Before content that comes late is seen, or the user would click what then moves away.
   const growth = new ResizeObserver(scrollBack)
@@ -208,7 +195,9 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   const tryAgain = (isLast: boolean) => {
     if (isLast) growth.disconnect()
     if (location.href !== href) return
-    const marked = awaited.size > 0 ? byMark() : undefined
+    // Its script can have begun with another person or another step than the user was at.
+    const isSame = !isMove || awaited.size === 0 || pageText() === told
+    const marked = isSame && awaited.size > 0 ? byMark() : undefined
     for (const each of awaited) {
       const alike = marked?.get(each.mark) ?? []
       const element = alike.length === each.count ? alike[each.index] : undefined
@@ -233,15 +222,6 @@ function recall({ url, written, scroll: [x, y] }: PageMemory): void {
   const isLoaded = document.readyState === 'complete'
   tryFor(isLoaded)
   if (!isLoaded) addEventListener('load', () => tryFor(true), { once: true })
-}
-
-/** Whether the page's state can't carry over what the user has written. A single line is mostly for a search. */
-export function losesText(): boolean {
-  const isLost = (each: Written) => edited.has(each) && !fromHTML.has(each) && /\S/.test(textIn(each))
-  const lost = [...document.querySelectorAll<Written>(WRITTEN_IN)].filter(
-    each => !isSwitch(each) && !(each instanceof HTMLSelectElement) && isLost(each),
-  )
-  return lost.length > 1 || lost.some(each => !(each instanceof HTMLInputElement))
 }
 
 /** Carries the page's state over to the new load that another window, another engine or a reopened tab needs. */

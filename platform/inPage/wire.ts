@@ -77,8 +77,8 @@ export type ToFrame =
   | { type: 'menuCloses' }
   /** Puts a word in place of the one that was right-clicked. */
   | { type: 'replaceWord'; word: string }
-  /** Before a load of the program's, which goes so many entries through the history, or shows the page in another window. */
-  | { type: 'hasUnsavedWork'; offset: number; isMove: boolean }
+  /** Before a load of the program's, which goes so many entries through the history. */
+  | { type: 'hasUnsavedWork'; offset: number }
   /** The user gives the work up. */
   | { type: 'leave' }
   /** Answers what the page holds that a new load would lose. */
@@ -179,6 +179,9 @@ export interface PageMemory {
   origin: string
   /** Without its fragment. */
   url: string
+  text: string
+  /** The user goes on in another window: only the very same page may get its texts back. */
+  isMove?: true
   scroll: [x: number, y: number]
   written: WrittenText[]
   storage: Record<string, string>

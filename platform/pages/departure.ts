@@ -148,19 +148,26 @@ export class Departure {
     return this.#askAhead(main, 0)
   }
 
-  /** Before a new page takes this one's place in another window. `onAsk` tells of unsaved work, about which the user decides. */
-  async isAllowedToMove(onAsk: () => void): Promise<boolean> {
+  /**
+   * Before a new page takes this one's place in another window, without the text that the user may have written. `onAsk`
+   * tells that they decide.
+   */
+  async isAllowedToMove(onAsk: () => void, losesText: boolean): Promise<boolean> {
     const { main } = this.#live.frames
     this.#isClients = false
-    return !main || this.#askAhead(main, 0, onAsk)
+    return !main || this.#askAhead(main, 0, { onAsk, losesText })
   }
 
-  async #askAhead(document: FrameDocument, offset: number, onMove?: () => void): Promise<boolean> {
+  async #askAhead(
+    document: FrameDocument,
+    offset: number,
+    { onAsk = () => {}, losesText = false } = {},
+  ): Promise<boolean> {
     const losesWork = await this.#live.frames
-      .ask(document, { type: 'hasUnsavedWork', offset, isMove: onMove !== undefined }, ANSWER_LIMIT)
+      .ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
       .catch(swallow)
-    if (losesWork !== true) return true
-    onMove?.()
+    if (losesWork !== true && !losesText) return true
+    onAsk()
     return this.#askAndRelease(document)
   }
 

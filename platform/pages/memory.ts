@@ -30,6 +30,7 @@ export async function remember(page: LivePage): Memory {
 export const scrolledTo = (url: string, y: number): PageMemory => ({
   origin: '',
   url: withoutFragment(url),
+  text: '',
   scroll: [0, y],
   written: [],
   storage: {},

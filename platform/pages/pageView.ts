@@ -315,9 +315,12 @@ export class PageView extends EventEmitter<PageEvents> {
     }
   }
 
-  /** Whether the user gives up the unsaved work that another window can't take over; `onAsk` tells that they are asked. */
-  async mayMove(onAsk: () => void): Promise<boolean> {
-    return (await this.#residence.running?.departure.isAllowedToMove(onAsk)) ?? true
+  /**
+   * Whether the user gives up the unsaved work that another window can't take over, or the text that they have written;
+   * `onAsk` tells that they are asked.
+   */
+  async mayMove(onAsk: () => void, losesText: boolean): Promise<boolean> {
+    return (await this.#residence.running?.departure.isAllowedToMove(onAsk, losesText)) ?? true
   }
 
   /**

@@ -120,7 +120,8 @@ export class Residence {
         }
         // Until a load has ended, the engine holds back what is asked of the page.
         old.guest.session.tell('Page.stopLoading')
-        this.#memory = await remember(old)
+        const memory = await remember(old)
+        this.#memory = memory && { ...memory, isMove: true }
       }
       try {
         return await this.#make()

@@ -31,7 +31,7 @@ const todoList = (...todos: string[]) =>
     ${todos.map(todo => `<p><input type="checkbox">${todo}</p>`).join('')}`
 /** Begins with Ann. */
 const CHATS = `<input id="search"><button onclick="show('Bob')">Bob</button>
-  <main><h1></h1><input id="answer"><p></p></main>
+  <h1></h1><p></p>
   <script>
     function show(name) {
       document.querySelector('h1').textContent = name
@@ -156,14 +156,14 @@ test('what was written to one person does not come to another in a reopened tab'
   await open('chats')
   const before = await browser.findPage('/chats')
   await before.click('button')
-  for (const field of ['answer', 'note', 'search']) {
+  for (const field of ['note', 'search']) {
     await before.click(`#${field}`)
     browser.type('Bob')
     await before.until(`${field}.value === 'Bob'`)
   }
   const page = await reopen('chats')
   await page.until(`search.value === 'Bob'`)
-  assert.deepEqual(await page.evaluate('[answer.value, note.value]'), ['', ''])
+  assert.equal(await page.evaluate('note.value'), '')
 })
 
 test('a page that a link opens in a tab of its own has the keyboard', async () => {

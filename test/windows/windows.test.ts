@@ -107,6 +107,9 @@ test('a tab moves to a new window with its place in the page, its text and its h
 
   await browser.click('.tab-item.active', 3)
   await choose(browser, 'Move Tab to New Window')
+  // The next load may have other fields.
+  await browser.until(`${dialog}?.innerText.includes('Leave this page?')`)
+  browser.press('Return')
   await showsTabs(browser, '[home]')
   other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'long'`)
   // The page that is left behind has the same address until it ends.
@@ -438,6 +441,8 @@ test('a page that asks without end can be left and closed', async () => {
 test('a window that takes the task of another stays in front', async () => {
   other = await openSecondWindow()
   const home = await browser.evaluate(`document.querySelector('.tab-item').dataset.tab`)
+  // A page in which something is written would ask.
+  await (await browser.findPage('/home')).evaluate(`field.value = ''`)
   await other.click('#switch-task-button')
   await other.until(`document.querySelector('.task-container')`)
   const front = xdotool('getactivewindow')

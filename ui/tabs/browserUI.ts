@@ -173,11 +173,12 @@ export const browserUI = {
       if (key === 'url' && id === tabs.getSelected()) showsNewTabPage(!tabs.get(id)?.url)
     })
     webviews.bindEvent('did-create-popup', adoptPopup)
-    ipc.on('end-private-tabs', taskId => {
-      const task = tasks.get(taskId)
-      if (!task || task.selectedInWindow !== null) return
-      for (const tab of task.tabs.get()) if (tab.private) browserUI.destroyTab(tab.id)
-      if (task.tabs.count() === 0) browserUI.destroyTask(taskId)
+    ipc.on('end-private-tabs', tabIds => {
+      for (const id of tabIds) {
+        const task = tasks.getTaskContainingTab(id)
+        browserUI.destroyTab(id)
+        if (task?.tabs.count() === 0) browserUI.destroyTask(task.id)
+      }
       tasks.emit('state-sync-change')
     })
     webviews.bindEvent('close-requested', browserUI.closeTab)
