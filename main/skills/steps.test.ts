@@ -49,8 +49,9 @@ test('what later steps say of a value that is asked each time follows the value,
   const steps = [
     { t: 'type', el, value: 'A-10 (1)' },
     { t: 'click', el: later, declines: ['Call A-10 (1)?'] },
+    { t: 'type', el, value: 'A-10 (1) is ready, A-10 (12) is not.' },
   ]
-  const [typed, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
+  const [typed, click, note] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
   assert.deepEqual(typed, { t: 'type', el, param: 'Order' })
   const kept = { tag: 'a', text: 'Open {Order}', group: 'Order {Order}\nA-10 (12)' }
   assert.deepEqual(click, { t: 'click', el: kept, declines: ['Call {Order}?'] })
@@ -59,6 +60,11 @@ test('what later steps say of a value that is asked each time follows the value,
     t: 'click',
     el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
     declines: ['Call $& {Order}?'],
+  })
+  assert.deepEqual(withValues(note!, { Order: 'B-7' }), {
+    t: 'type',
+    el,
+    value: 'B-7 is ready, A-10 (12) is not.',
   })
 })
 
