@@ -22,6 +22,8 @@ import { keptHistories } from './keptHistories.ts'
 
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
+/** An advertisement that hangs must not hold up the tab. */
+const ANSWER_LIMIT = 1000
 
 interface TabView {
   page: PageView
@@ -112,6 +114,7 @@ async function createView(
     : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
   if (!page) return
   page.setBounds(bounds)
+  if (page.isPrivate) watchPrivateTabs(window)
   // An empty private tab shows one of the browser's own pages.
   const hasOwnAddress = url !== undefined && !url.startsWith('zuli:')
   const view: TabView = { page, hasOwnAddress, hasLoaded: existingViewId !== undefined }
@@ -269,7 +272,7 @@ export function loadInTab(page: PageView, url: string): void {
 /** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */
 async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
   const page = getView(id)
-  const hasWritten = await page?.askFrames('hasUsersText')
+  const hasWritten = await page?.askFrames('hasUsersText', ANSWER_LIMIT).catch(swallow)
   let isAsked = false
   const onAsk = () => {
     isAsked = true

@@ -121,9 +121,9 @@ function pageText(): string {
   return editors.reduce((text, editor) => text.replace(editor.innerText, ''), document.body.innerText)
 }
 
-const remember = (): PageMemory => ({
+const remember = (isMove: boolean): PageMemory => ({
   origin: location.origin,
-  text: pageText(),
+  ...(isMove && { text: pageText() }),
   url: withoutFragment(location.href),
   scroll: [scrollX, scrollY],
   written: readWritten(),
@@ -172,7 +172,7 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
   }
 }
 
-function recall({ url, written, scroll: [x, y], text: told, isMove }: PageMemory): void {
+function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
   const { href } = location
@@ -196,8 +196,8 @@ function recall({ url, written, scroll: [x, y], text: told, isMove }: PageMemory
     if (isLast) growth.disconnect()
     if (location.href !== href) return
     // Its script can have begun with another person or another step than the user was at.
-    const isSame = !isMove || awaited.size === 0 || pageText() === told
-    const marked = isSame && awaited.size > 0 ? byMark() : undefined
+    const isSame = () => told === undefined || pageText() === told
+    const marked = awaited.size > 0 && isSame() ? byMark() : undefined
     for (const each of awaited) {
       const alike = marked?.get(each.mark) ?? []
       const element = alike.length === each.count ? alike[each.index] : undefined
@@ -249,6 +249,6 @@ export function watchMemory(): void {
   }
   for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, tellPage, true)
-  receive('remember', remember)
+  receive('remember', ({ isMove }) => remember(isMove))
   receive('recall', ({ memory }) => recall(memory))
 }

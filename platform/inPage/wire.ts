@@ -82,7 +82,7 @@ export type ToFrame =
   /** The user gives the work up. */
   | { type: 'leave' }
   /** Answers what the page holds that a new load would lose. */
-  | { type: 'remember' }
+  | { type: 'remember'; isMove: boolean }
   | { type: 'recall'; memory: PageMemory }
   /** Answers whether the user has opened a list and not chosen from it yet. */
   | { type: 'isChoosing' }
@@ -179,9 +179,8 @@ export interface PageMemory {
   origin: string
   /** Without its fragment. */
   url: string
-  text: string
-  /** The user goes on in another window: only the very same page may get its texts back. */
-  isMove?: true
+  /** What the page said when it moved to another window: only the very same one may get its texts back. */
+  text?: string
   scroll: [x: number, y: number]
   written: WrittenText[]
   storage: Record<string, string>

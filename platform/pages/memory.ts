@@ -14,11 +14,11 @@ export type Memory = Promise<PageMemory | undefined>
 const awaited = new WeakMap<LivePage, PageMemory>()
 
 /** What the page holds and a new load would lose; nothing when it does not answer soon. */
-export async function remember(page: LivePage): Memory {
+export async function remember(page: LivePage, isMove = false): Memory {
   const { frames } = page
   const { main } = frames
   const before = awaited.get(page)
-  const answer = main && frames.ask(main, { type: 'remember' }, LIMIT).catch(swallow)
+  const answer = main && frames.ask(main, { type: 'remember', isMove }, LIMIT).catch(swallow)
   const now = (await answer) as PageMemory | undefined
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
@@ -30,7 +30,6 @@ export async function remember(page: LivePage): Memory {
 export const scrolledTo = (url: string, y: number): PageMemory => ({
   origin: '',
   url: withoutFragment(url),
-  text: '',
   scroll: [0, y],
   written: [],
   storage: {},

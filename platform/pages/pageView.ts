@@ -468,10 +468,10 @@ export class PageView extends EventEmitter<PageEvents> {
     await frames.askAll({ type: 'returnTypedAhead' })
   }
 
-  /** Puts a question to the content scripts of all frames; fails when one of them can't answer. */
-  async askFrames(name: string): Promise<unknown[]> {
+  /** Puts a question to the content scripts of all frames. One that can't answer gives nothing. */
+  async askFrames(name: string, limit?: number): Promise<unknown[]> {
     const { frames } = await this.#residence.page
-    return Promise.all(frames.all().map(document => frames.ask(document, { type: 'question', name })))
+    return frames.askAll({ type: 'question', name }, limit)
   }
 
   /** The same text with a direction goes on to the next match. Raises "found-in-page". */

@@ -120,8 +120,7 @@ export class Residence {
         }
         // Until a load has ended, the engine holds back what is asked of the page.
         old.guest.session.tell('Page.stopLoading')
-        const memory = await remember(old)
-        this.#memory = memory && { ...memory, isMove: true }
+        this.#memory = await remember(old, true)
       }
       try {
         return await this.#make()

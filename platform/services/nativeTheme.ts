@@ -20,7 +20,7 @@ const emulate = (source: ThemeSource) => `import('devtools://devtools/bundled/co
   async ({ Settings: { Settings } }) => {
     const name = 'emulated-css-media-feature-prefers-color-scheme'
     const isThere = () => Settings.hasInstance() && Settings.instance().moduleSettings.has(name)
-    while (!isThere()) await new Promise(resolve => setTimeout(resolve))
+    while (!isThere()) await new Promise(resolve => setTimeout(resolve, 50))
     Settings.instance().moduleSetting(name).set('${source === 'system' ? '' : source}')
   })`
 
