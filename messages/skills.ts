@@ -41,6 +41,8 @@ export interface TypeStep {
   adds?: 'before' | 'after'
   /** The page's text of which the user has changed only a part; once the skill is saved, only a trace of that. */
   over?: string
+  /** The text holds a part of something that is asked for at every run, such as "Hi Anna". */
+  mentions?: true
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true
   /** A one-time code or the like: always asked, and shown to nobody. */

@@ -132,7 +132,10 @@ const script: SkillPageScript = {
     return element ? heldText(element) : ''
   },
 
-  isFormatted: () => marked()?.querySelector(FORMATTED) != null,
+  isFormatted() {
+    const element = marked()
+    return element?.querySelector(FORMATTED) != null && heldText(element) !== ''
+  },
 
   type(text, isSecret, adds) {
     const element = marked()

@@ -81,7 +81,9 @@ function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 
   const hasCaret = !isLine || field.selectionStart !== null
   // What was cut out can have been put back.
   const isReplaced = replaced.has(field) && !value.includes(before)
-  if (!(hasCaret || field.type === 'email') || isReplaced || !/\S/.test(before)) return { value }
+  if (!(hasCaret || field.type === 'email') || isReplaced) return { value }
+  // Notes that were empty can hold somebody's by then.
+  if (!/\S/.test(before)) return { value, ...(!isLine && { over: '' }) }
   // A field of one line is filled in anew, but for what its page has written for a choice.
   const canAdd = hasCaret && (!isLine || chosen.get(field) === before) && value.length > before.length
   if (canAdd && value.startsWith(before)) return { value: value.slice(before.length), adds: 'after' }

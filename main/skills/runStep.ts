@@ -114,16 +114,21 @@ async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<
 }
 
 /** The recorded whole can be yesterday's, or another customer's. A page can also fill in the field late. */
-const takesWhole = (call: PageCall, { value, over }: TypeStep) =>
+const takesWhole = (call: PageCall, text: string, over: string) =>
   waitFor(call, async () => {
     const held = await ask(call, 'heldText').catch(swallow)
-    return held !== undefined && (held === value || fingerprint(held) === over) ? true : undefined
+    return held !== undefined && (held === text || fingerprint(held.trim() && held) === over)
+      ? true
+      : undefined
   })
 
 async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: SkillStep): Promise<void> {
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
+  const text = (name ? params[name] : step.value) ?? ''
   const { isCovered } = await findOnPage(call, step.el)
+  if (step.mentions)
+    throw new Error(`the text for ${describeTarget(step.el)} names what was asked for at the recording`)
   if (isCut(step.value ?? ''))
     throw new Error(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
   // A suggestion comes only with the text, and goes with the focus.
@@ -133,11 +138,10 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   if (step.over !== undefined && (await ask(call, 'isFormatted')))
     throw new Error(`${describeTarget(step.el)} holds formatted text, of which a part was changed`)
   // Some fields show their pattern only once they have the focus.
-  if (step.over !== undefined && !(await takesWhole(call, step)))
+  if (step.over !== undefined && !(await takesWhole(call, text, step.over)))
     throw new Error(
       `${describeTarget(step.el)} holds another text than the recorded one, of which a part was changed`,
     )
-  const text = (name ? params[name] : step.value) ?? ''
   const fault = await call.lendFocus(async () => {
     const fault = await ask(call, 'type', text, step.sensitive === true, step.adds)
     if (!fault && isLeft) await ask(call, 'leaveField', next.el).catch(swallow)

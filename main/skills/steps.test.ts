@@ -68,6 +68,26 @@ test('what later steps say of a value that is asked each time follows the value,
   })
 })
 
+test('a typed text names who is asked for, or leaves the naming to the agent', () => {
+  const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
+  const cases: [asked: string, typed: string, kept: string, mentions?: true][] = [
+    ['Anna Berg', 'Call anna berg', 'Call {Who}'],
+    ['Anna Berg', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
+    ['Anna', 'Dear Anna Berg', 'Dear Anna Berg', true],
+    ['Anna', 'anna.b@shop.test', 'anna.b@shop.test', true],
+    ['Order', 'in order to help', 'in order to help'],
+    ['1200', '1200', '1200'],
+  ]
+  for (const [asked, typed, value, mentions] of cases) {
+    const texts = [
+      { t: 'type', el, value: typed },
+      { t: 'type', el: { tag: 'input' }, value: asked },
+    ]
+    const [step] = keptSteps([...texts, option].map((step, index) => ({ step, askFor: ['', 'Who'][index] })))
+    assert.deepEqual(step, { t: 'type', el, value, ...(mentions && { mentions }) })
+  }
+})
+
 test('a text that was asked for leads to nobody whom only the recorded one has found', () => {
   const option = { tag: 'div', role: 'option', id: 'first', text: 'Anna Berg' }
   const remove = { tag: 'button', text: 'Remove', row: 'Anna Berg' }

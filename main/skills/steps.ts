@@ -8,7 +8,7 @@ import {
   type TypeStep,
 } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
-import { fingerprint, traceAnswers, traceOf, withName } from './told.ts'
+import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
 const TYPED_LENGTH = 5000
@@ -73,11 +73,13 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t !== 'type') return undefined
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
-  const whole = typeof over === 'string' && { over: textOf(over, TYPED_LENGTH) }
-  const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH), ...whole }
+  const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH) }
+  // Who is asked for the text gives the whole of it, but not of what others have written there.
+  const isOver = typeof over === 'string' && (over === '' || !param)
   return {
     ...{ t, el, ...typed },
     ...((adds === 'before' || adds === 'after') && { adds }),
+    ...(isOver && { over: textOf(over, TYPED_LENGTH) }),
     ...(sent.keepsFocus === true && { keepsFocus: true }),
   }
 }
@@ -92,8 +94,6 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
   const changed = {
     ...step,
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
-    // "Dear Anna Berg, …" is meant for the one who was asked for.
-    ...('value' in step && step.value !== undefined && !isCut(step.value) && { value: change(step.value) }),
   }
   if (!('el' in changed)) return changed
   const el = { ...changed.el }
@@ -163,14 +163,65 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
   return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
 }
 
+interface Asked {
+  name: string
+  value: string
+  /** What the page calls it: "Anna Berg" for "anna". */
+  whole: string
+}
+
+/** Who knows somebody by a word may mean more by it. */
+function wholeName(value: string, lines: readonly string[]): string {
+  const line = lines.find(line => line.toLowerCase().startsWith(value.toLowerCase()))
+  if (/[\s\d]/.test(value) || !line) return value
+  return line.slice(0, value.length) + line.slice(value.length).match(/^\p{L}*(?: \p{Lu}[\p{L}-]+)*/u)![0]
+}
+
+/** All that is asked at each run, with what stood for it at the recording. */
+function readAsked(steps: readonly (SkillStep & { recorded: string })[]): Asked[] {
+  const told = steps.flatMap(each => ('el' in each ? [each.el.text, each.el.row] : []))
+  const lines = told.flatMap(text => text?.split('\n') ?? [])
+  return steps.flatMap(step => {
+    const name = askedName(step)
+    const value = step.recorded
+    return name && value.length >= MIN_LENGTH ? { name, value, whole: wholeName(value, lines) } : []
+  })
+}
+
+const hasWord = (text: string, word: string) => asWord(word, 'u').test(text)
+
+/** "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. */
+function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
+  // A number alone can be that of something else.
+  if (step.t !== 'type' || !step.value || isCut(step.value) || !/\p{L}/u.test(step.value)) return step
+  let text = step.value
+  // "Order" is none in "in order to", but "anna@shop.test" is Anna's.
+  const letters = (each: string) => (text.includes('@') ? each.toLowerCase() : each)
+  for (const { name, value, whole } of asked) {
+    const isWhole = whole.toLowerCase() === value.toLowerCase()
+    const isMeant = /\s/.test(value) || hasWord(letters(text), letters(value))
+    if (isWhole && isMeant) text = withName(text, value, name)
+  }
+  const parts = asked.flatMap(({ whole }) => whole.match(/\p{Lu}\p{L}{2,}/gu) ?? [])
+  return {
+    ...step,
+    value: text,
+    ...(parts.some(part => hasWord(letters(text), letters(part))) && { mentions: true }),
+  }
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
+  const steps = sent.flatMap(({ step, askFor }) => {
+    const kept = cleanStep(step, askFor)
+    const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
+    return kept ? { ...kept, recorded } : []
+  })
+  const all = readAsked(steps)
   const asked: [name: string, value: string][] = []
   let before: AskedText | undefined
-  return sent.flatMap(({ step, askFor }) => {
-    const kept = cleanStep(step, askFor)
-    if (!kept) return []
-    const value = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
+  return steps.map(({ recorded: value, ...cleaned }) => {
+    const kept = withAskedNames(cleaned, all)
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
     const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)
@@ -187,10 +238,13 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
 }
 
 /** A step as it is in a run with these values. */
-export const withValues = (step: SkillStep, values: SkillValues): SkillStep =>
-  withTexts(step, text =>
-    text.replace(/\{([^{}]+)\}/g, (all, name) => (Object.hasOwn(values, name) ? values[name]! : all)),
-  )
+export function withValues(step: SkillStep, values: SkillValues): SkillStep {
+  const fillIn = (text: string) =>
+    text.replace(/\{([^{}]+)\}/g, (all, name) => (Object.hasOwn(values, name) ? values[name]! : all))
+  const filled = withTexts(step, fillIn)
+  if (filled.t !== 'type' || filled.value === undefined) return filled
+  return { ...filled, value: fillIn(filled.value) }
+}
 
 /** What the user would call the value of a field. */
 export const fieldName = ({ label, aria, ph, name }: StepTarget): string => label ?? aria ?? ph ?? name ?? ''

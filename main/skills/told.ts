@@ -14,9 +14,13 @@ const SHARE = /(\d+) ?(?:\/|of|von|de|sur|di|van) ?(\d+)/g
 const isShort = (text: string) =>
   [...text.matchAll(SHARE)].some(([, part, whole]) => Number(part) < Number(whole))
 
+/** Not as a part of a longer word. */
+export const asWord = (text: string, flags: string): RegExp =>
+  new RegExp(`(?<![\\p{L}\\d])${literal(text)}(?![\\p{L}\\d])`, flags)
+
 /** Puts "{Order number}" in place of a value that is asked at each run, in whatever letters a page writes it. */
 export const withName = (text: string, value: string, name: string): string =>
-  text.replace(new RegExp(`(?<![\\p{L}\\d])${literal(value)}(?![\\p{L}\\d])`, 'giu'), () => `{${name}}`)
+  text.replace(asWord(value, 'giu'), () => `{${name}}`)
 
 /** The words of a text without what it counts or names today. "0 failed" is no count. */
 function lastingWords(text: string): string[] {
