@@ -41,8 +41,8 @@ export interface TypeStep {
   adds?: 'before' | 'after'
   /** The page's text of which the user has changed only a part; once the skill is saved, only a trace of that. */
   over?: string
-  /** The text holds a part of something that is asked for at every run, such as "Hi Anna". */
-  mentions?: true
+  /** The text holds a part of what is asked for at every run, such as "Hi Anna". By its name, a trace of what that was. */
+  mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true
   /** A one-time code or the like: always asked, and shown to nobody. */
@@ -172,8 +172,8 @@ export interface SkillPageScript {
   locate(target: StepTarget): TargetPlace | null
   /** The middle of what is seen around an element that shows only under the mouse, as in a menu. */
   locateHidden(target: StepTarget): { x: number; y: number } | null
-  /** What the element holds. */
-  heldText(): string
+  /** What the element holds; null for what this replay has typed there. */
+  heldText(): string | null
   /** Whether it holds links, bold words and the like, which a text typed over them would lose. */
   isFormatted(): boolean
   /** A secret is kept from the agent like a password, should that take over. */

@@ -57,6 +57,8 @@ interface LastClick {
   wrong: readonly Element[]
   /** The fields that have got a text since then. */
   typed: Element[]
+  /** What each field held once the replay had typed there, at any time. */
+  texts: WeakMap<Element, string>
   /** The last of them, once the focus was taken from it. Some pages put it back where something is wrong. */
   left?: Element | undefined
   dialogs: DialogsAtClick
@@ -72,7 +74,7 @@ const wrongFields = () =>
   )
 
 function followClicks(): LastClick {
-  const last: LastClick = { wrong: [], typed: [], dialogs: { others: [], alerts: [] } }
+  const last: LastClick = { wrong: [], typed: [], texts: new WeakMap(), dialogs: { others: [], alerts: [] } }
   let isOn = false
   const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
   listen('click', ({ target, isTrusted }) => {
@@ -129,7 +131,8 @@ const script: SkillPageScript = {
 
   heldText() {
     const element = marked()
-    return element ? heldText(element) : ''
+    const held = element ? heldText(element) : ''
+    return element && getLastClick().texts.get(element) === held ? null : held
   },
 
   isFormatted() {
@@ -146,6 +149,7 @@ const script: SkillPageScript = {
     last.refusing = undefined
     last.left = undefined
     last.typed.push(element)
+    last.texts.set(element, heldText(element))
     if (!fault && takesInsertedText(element)) announceChangeOnce(element)
     return fault
   },

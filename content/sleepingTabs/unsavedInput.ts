@@ -27,13 +27,17 @@ const hasUnsavedInput = () =>
 
 /** Where the user has typed, and not for a search. */
 const typed: WeakRef<HTMLElement>[] = []
-const SEARCH = /search|filter|find|query|^q$/i
+const SEARCH = /(?<![a-z])(?:search|filter|find|query)(?![a-z])|^q$/i
+
+function isForSearch(field: HTMLElement): boolean {
+  const { ariaLabel, id, role } = field
+  const { name, placeholder, type } = field as Partial<HTMLInputElement>
+  if (!(field instanceof HTMLInputElement)) return /^(?:searchbox|combobox)$/.test(role ?? '') || name === 'q'
+  return [ariaLabel, id, role, name, placeholder, type].some(hint => SEARCH.test(hint ?? ''))
+}
 
 function noteTyped(field: HTMLElement): void {
-  const { ariaLabel, id, role } = field
-  const { name = '', placeholder = '', type = '' } = field as Partial<HTMLInputElement>
-  const isForSearch = [ariaLabel, id, role, name, placeholder, type].some(hint => SEARCH.test(hint ?? ''))
-  if (!isForSearch && !typed.some(ref => ref.deref() === field)) typed.push(new WeakRef(field))
+  if (!isForSearch(field) && !typed.some(ref => ref.deref() === field)) typed.push(new WeakRef(field))
 }
 
 const hasUsersText = () =>

@@ -117,9 +117,8 @@ async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<
 const takesWhole = (call: PageCall, text: string, over: string) =>
   waitFor(call, async () => {
     const held = await ask(call, 'heldText').catch(swallow)
-    return held !== undefined && (held === text || fingerprint(held.trim() && held) === over)
-      ? true
-      : undefined
+    if (held === undefined) return undefined
+    return held === null || held === text || fingerprint(held.trim() && held) === over || undefined
   })
 
 async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: SkillStep): Promise<void> {
@@ -127,7 +126,8 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const text = (name ? params[name] : step.value) ?? ''
   const { isCovered } = await findOnPage(call, step.el)
-  if (step.mentions)
+  const isOther = ([name, trace]: [string, string]) => fingerprint(params[name] ?? '') !== trace
+  if (Object.entries(step.mentions ?? {}).some(isOther))
     throw new Error(`the text for ${describeTarget(step.el)} names what was asked for at the recording`)
   if (isCut(step.value ?? ''))
     throw new Error(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)

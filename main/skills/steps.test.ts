@@ -12,6 +12,7 @@ import {
   withToday,
   withValues,
 } from './steps.ts'
+import { fingerprint } from './told.ts'
 
 const LONG_ADDRESS = `https://shop.test/?${'a'.repeat(9000)}`
 const el = { tag: 'input', css: '#a' }
@@ -70,21 +71,24 @@ test('what later steps say of a value that is asked each time follows the value,
 
 test('a typed text names who is asked for, or leaves the naming to the agent', () => {
   const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
-  const cases: [asked: string, typed: string, kept: string, mentions?: true][] = [
+  const cases: [asked: string, typed: string, kept: string, isMentioned?: true][] = [
     ['Anna Berg', 'Call anna berg', 'Call {Who}'],
     ['Anna Berg', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
     ['Anna', 'Dear Anna Berg', 'Dear Anna Berg', true],
     ['Anna', 'anna.b@shop.test', 'anna.b@shop.test', true],
+    ['anna.b@shop.test', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
+    ['berg', 'Dear Mrs Berg', 'Dear Mrs Berg', true],
     ['Order', 'in order to help', 'in order to help'],
     ['1200', '1200', '1200'],
   ]
-  for (const [asked, typed, value, mentions] of cases) {
+  for (const [asked, typed, value, isMentioned] of cases) {
     const texts = [
       { t: 'type', el, value: typed },
       { t: 'type', el: { tag: 'input' }, value: asked },
     ]
     const [step] = keptSteps([...texts, option].map((step, index) => ({ step, askFor: ['', 'Who'][index] })))
-    assert.deepEqual(step, { t: 'type', el, value, ...(mentions && { mentions }) })
+    const mentions = isMentioned && { mentions: { Who: fingerprint(asked) } }
+    assert.deepEqual(step, { t: 'type', el, value, ...mentions })
   }
 })
 

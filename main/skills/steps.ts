@@ -190,6 +190,10 @@ function readAsked(steps: readonly (SkillStep & { recorded: string })[]): Asked[
 
 const hasWord = (text: string, word: string) => asWord(word, 'u').test(text)
 
+/** By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test". */
+const partsOf = (whole: string): string[] =>
+  (whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []).map(part => part.toLowerCase())
+
 /** "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. */
 function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
   // A number alone can be that of something else.
@@ -202,12 +206,12 @@ function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
     const isMeant = /\s/.test(value) || hasWord(letters(text), letters(value))
     if (isWhole && isMeant) text = withName(text, value, name)
   }
-  const parts = asked.flatMap(({ whole }) => whole.match(/\p{Lu}\p{L}{2,}/gu) ?? [])
-  return {
-    ...step,
-    value: text,
-    ...(parts.some(part => hasWord(letters(text), letters(part))) && { mentions: true }),
-  }
+  const others = text.replace(/\{[^{}]*\}/g, '')
+  const names = others.match(text.includes('@') ? /\p{L}+/gu : /\p{Lu}\p{L}+/gu) ?? []
+  const named = names.map(name => name.toLowerCase())
+  const mentioned = asked.filter(({ whole }) => partsOf(whole).some(part => named.includes(part)))
+  const mentions = Object.fromEntries(mentioned.map(({ name, value }) => [name, fingerprint(value)]))
+  return { ...step, value: text, ...(mentioned.length > 0 && { mentions }) }
 }
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */

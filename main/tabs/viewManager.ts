@@ -272,7 +272,7 @@ export function loadInTab(page: PageView, url: string): void {
 /** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */
 async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
   const page = getView(id)
-  const hasWritten = await page?.askFrames('hasUsersText', ANSWER_LIMIT).catch(swallow)
+  const hasWritten = page?.live && (await page.askFrames('hasUsersText', ANSWER_LIMIT))
   let isAsked = false
   const onAsk = () => {
     isAsked = true

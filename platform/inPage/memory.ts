@@ -20,6 +20,8 @@ const edited = new WeakSet<EventTarget>()
 const before = new WeakMap<EventTarget, string>()
 /** What came with the page's HTML. A script can draw the like for another person, customer or step. */
 const fromHTML = new WeakSet<Written>()
+/** The user may have begun to read before the rest of the page has come. */
+let hasMoved = false
 /** Many a page shows a password. */
 const secret = new WeakSet<EventTarget>()
 
@@ -178,13 +180,9 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
   const { href } = location
   const awaited = new Set(written)
   let isThere = x === 0 && y === 0
-  const stay = () => {
-    isThere = true
-  }
-  for (const type of MOVES) addEventListener(type, stay, { capture: true, passive: true, once: true })
   const scrollBack = () => {
     // The user may have gone on within the page.
-    if (isThere || location.href !== href) return
+    if (isThere || hasMoved || location.href !== href) return
     scrollTo({ left: x, top: y, behavior: 'instant' })
     // Pictures can still come in above.
     isThere = document.readyState === 'complete' && Math.abs(scrollY - y) < 2
@@ -233,6 +231,10 @@ export function watchMemory(): void {
     },
     { once: true },
   )
+  const onMove = () => {
+    hasMoved = true
+  }
+  for (const type of MOVES) addEventListener(type, onMove, { capture: true, passive: true, once: true })
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
   addEventListener(

@@ -13,9 +13,10 @@ import { moveTab } from './moveTab.ts'
 
 /** The page goes along with its history: the new window takes it over. */
 async function moveToNewWindow(tabId: string): Promise<void> {
-  const mayMove = await ipc.invoke('mayMoveTab', tabId)
   const task = tasks.getTaskContainingTab(tabId)
-  if (!mayMove || !task) return
+  const mayMove = await ipc.invoke('mayMoveTab', tabId)
+  // The user may have asked for it twice.
+  if (!mayMove || !task || tasks.getTaskContainingTab(tabId)?.id !== task.id) return
   if (task.tabs.count() === 1) task.tabs.add()
   const newTask = tasks.add({}, tasks.getIndex(task.id) + 1)
   moveTab(tabId, newTask, null)
