@@ -139,9 +139,7 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
     throw new Error(`${describeTarget(step.el)} holds formatted text, of which a part was changed`)
   // Some fields show their pattern only once they have the focus.
   if (step.over !== undefined && !(await takesWhole(call, text, step.over)))
-    throw new Error(
-      `${describeTarget(step.el)} holds another text than the recorded one, of which a part was changed`,
-    )
+    throw new Error(`${describeTarget(step.el)} holds another text than at the recording`)
   const fault = await call.lendFocus(async () => {
     const fault = await ask(call, 'type', text, step.sensitive === true, step.adds)
     if (!fault && isLeft) await ask(call, 'leaveField', next.el).catch(swallow)
