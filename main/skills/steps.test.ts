@@ -72,7 +72,10 @@ test('what later steps say of a value that is asked each time follows the value,
 test('a typed text names who is asked for, or leaves the naming to the agent', () => {
   const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
   const cases: [asked: string, typed: string, kept: string, isMentioned?: true][] = [
-    ['Anna Berg', 'Call anna berg', 'Call {Who}'],
+    ['Anna Berg', 'Call Anna Berg', 'Call {Who}'],
+    ['Anna Berg', 'Call anna berg', 'Call anna berg', true],
+    ['Will', 'We will call Will', 'We will call {Who}'],
+    ['Jo', 'Hi Jo', 'Hi Jo', true],
     ['Anna Berg', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
     ['Anna', 'Dear Anna Berg', 'Dear Anna Berg', true],
     ['Anna', 'anna.b@shop.test', 'anna.b@shop.test', true],

@@ -184,34 +184,35 @@ function readAsked(steps: readonly (SkillStep & { recorded: string })[]): Asked[
   return steps.flatMap(step => {
     const name = askedName(step)
     const value = step.recorded
-    return name && value.length >= MIN_LENGTH ? { name, value, whole: wholeName(value, lines) } : []
+    return name && value ? { name, value, whole: wholeName(value, lines) } : []
   })
 }
 
 const hasWord = (text: string, word: string) => asWord(word, 'u').test(text)
 
 /** By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test". */
-const partsOf = (whole: string): string[] =>
-  (whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []).map(part => part.toLowerCase())
+const partsOf = (whole: string): string[] => whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []
 
 /** "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. */
 function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
   // A number alone can be that of something else.
   if (step.t !== 'type' || !step.value || isCut(step.value) || !/\p{L}/u.test(step.value)) return step
-  let text = step.value
-  // "Order" is none in "in order to", but "anna@shop.test" is Anna's.
-  const letters = (each: string) => (text.includes('@') ? each.toLowerCase() : each)
-  for (const { name, value, whole } of asked) {
-    const isWhole = whole.toLowerCase() === value.toLowerCase()
-    const isMeant = /\s/.test(value) || hasWord(letters(text), letters(value))
-    if (isWhole && isMeant) text = withName(text, value, name)
-  }
-  const others = text.replace(/\{[^{}]*\}/g, '')
-  const names = others.match(text.includes('@') ? /\p{L}+/gu : /\p{Lu}\p{L}+/gu) ?? []
-  const named = names.map(name => name.toLowerCase())
-  const mentioned = asked.filter(({ whole }) => partsOf(whole).some(part => named.includes(part)))
+  const value = asked.reduce((text, each) => {
+    const isWhole = each.value.length >= MIN_LENGTH && each.whole.toLowerCase() === each.value.toLowerCase()
+    return isWhole ? text.replace(asWord(each.value, 'gu'), () => `{${each.name}}`) : text
+  }, step.value)
+  const others = value.replace(/\{[^{}]*\}/g, '')
+  // "order" is none in "in order to", but "anna@shop.test" is Anna's.
+  const names = others.includes('@') ? others : (others.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
+  const isIn = (text: string, part: string) => hasWord(text.toLowerCase(), part.toLowerCase())
+  const mentioned = asked.filter(
+    each =>
+      hasWord(others, each.value) ||
+      (/\s/.test(each.value) && isIn(others, each.value)) ||
+      partsOf(each.whole).some(part => isIn(names, part)),
+  )
   const mentions = Object.fromEntries(mentioned.map(({ name, value }) => [name, fingerprint(value)]))
-  return { ...step, value: text, ...(mentioned.length > 0 && { mentions }) }
+  return { ...step, value, ...(mentioned.length > 0 && { mentions }) }
 }
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
