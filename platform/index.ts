@@ -4,6 +4,7 @@ import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { createInternalPages, type InternalPages, RESERVED_ADDRESSES } from './internalPages.ts'
 import type { PageContext } from './pages/context.ts'
+import { toolsWindows } from './pages/devTools.ts'
 import { type BoundKey, hostPages, type PageHost } from './pages/host.ts'
 import type { PageView } from './pages/pageView.ts'
 import { createRequestPipeline, type RequestPipeline } from './requests.ts'
@@ -65,7 +66,7 @@ export function startPlatform(engine: Engine, options: PlatformOptions): Platfor
   requests.use('internalPages', internalPages.step, RESERVED_ADDRESSES)
   const { scriptFolder, contentScript = '', pageWorldScript = '', chooseFiles, userDataPath } = options
   const { originalOf = () => undefined } = options
-  const theme = createNativeTheme(windows)
+  const theme = createNativeTheme(windows, toolsWindows)
   const pages = hostPages({
     engine,
     windows,

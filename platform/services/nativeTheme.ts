@@ -1,8 +1,9 @@
+import type { EventEmitter } from 'node:events'
 import { swallow } from '../debug.ts'
-import { toolsWindows } from '../pages/devTools.ts'
 import type { Session } from '../protocol/session.ts'
 import type { WindowHost } from '../windows/host.ts'
 import type { NativeWindow } from '../windows/nativeWindow.ts'
+import type { ManagedWindow } from './windowManager.ts'
 
 export type ThemeSource = 'dark' | 'light' | 'system'
 
@@ -16,6 +17,9 @@ export interface NativeTheme {
   applyTo(page: Session): void
 }
 
+/** Those of the developer tools. */
+type ToolsWindows = EventEmitter<{ opened: [window: ManagedWindow]; closed: [window: ManagedWindow] }>
+
 const emulate = (source: ThemeSource) => `import('devtools://devtools/bundled/core/common/common.js').then(
   async ({ Settings: { Settings } }) => {
     const name = 'emulated-css-media-feature-prefers-color-scheme'
@@ -25,7 +29,7 @@ const emulate = (source: ThemeSource) => `import('devtools://devtools/bundled/co
   })`
 
 /** Made before the first window, since windows join when they open. */
-export function createNativeTheme(windows: WindowHost): NativeTheme {
+export function createNativeTheme(windows: WindowHost, toolsWindows: ToolsWindows): NativeTheme {
   const pages = new Set<Session>()
   const watched = new WeakSet<NativeWindow>()
   const listeners = new Set<() => void>()

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { removeFolder } from '../../main/util/removeFolder.ts'
 import { Engine } from '../../platform/engine/engine.ts'
+import { toolsWindows } from '../../platform/pages/devTools.ts'
 import { writeClipboard } from '../../platform/services/clipboard.ts'
 import { createEngineHelper, type EngineHelper } from '../../platform/services/engineHelper.ts'
 import { offerFileForDrag } from '../../platform/services/fileDrag.ts'
@@ -58,7 +59,7 @@ before(async () => {
   windows = hostWindows(engine, 'dist/inWindow.js')
   helper = createEngineHelper(engine, join(folder, 'profile/engine/helper'))
   helper.setProxy({ proxyRules: `127.0.0.1:${proxyPort}` })
-  theme = createNativeTheme(windows)
+  theme = createNativeTheme(windows, toolsWindows)
   first = await openWindow(20)
   second = await openWindow(600)
 })
