@@ -197,7 +197,7 @@ test('a text half typed into the address bar outlives a crash of the window, and
   browser.type(' text')
   await holds('half a text')
   browser.press('Escape')
-  await browser.until(`document.activeElement?.id !== 'tab-editor-input'`)
+  await browser.until(`document.activeElement?.localName === 'controlledframe'`)
 })
 
 test('two windows whose pages crash at the same moment keep their own tabs', async () => {
