@@ -190,6 +190,8 @@ function readAsked(steps: readonly (SkillStep & { recorded: string })[]): Asked[
 
 const hasWord = (text: string, word: string) => asWord(word, 'u').test(text)
 
+const digitsOf = (text: string) => text.replace(/\D/g, '')
+
 /** By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test". */
 const partsOf = (whole: string): string[] => whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []
 
@@ -205,12 +207,15 @@ function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
   // "order" is none in "in order to", but "anna@shop.test" is Anna's.
   const names = others.includes('@') ? others : (others.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
   const isIn = (text: string, part: string) => hasWord(text.toLowerCase(), part.toLowerCase())
-  const mentioned = asked.filter(
-    each =>
-      hasWord(others, each.value) ||
-      (/\s/.test(each.value) && isIn(others, each.value)) ||
-      partsOf(each.whole).some(part => isIn(names, part)),
-  )
+  const numbers = others.match(/\d(?:[\d.,\s/-]*\d)?/g)?.map(digitsOf) ?? []
+  const mentioned = asked.filter(({ value, whole }) => {
+    const isNumber = !/\p{L}/u.test(value) && digitsOf(value).length >= MIN_LENGTH
+    return (
+      hasWord(others, value) ||
+      partsOf(whole).some(part => isIn(/\s/.test(value) ? others : names, part)) ||
+      (isNumber && numbers.includes(digitsOf(value)))
+    )
+  })
   const mentions = Object.fromEntries(mentioned.map(({ name, value }) => [name, fingerprint(value)]))
   return { ...step, value, ...(mentioned.length > 0 && { mentions }) }
 }

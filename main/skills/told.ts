@@ -14,9 +14,9 @@ const SHARE = /(\d+) ?(?:\/|of|von|de|sur|di|van) ?(\d+)/g
 const isShort = (text: string) =>
   [...text.matchAll(SHARE)].some(([, part, whole]) => Number(part) < Number(whole))
 
-/** Not as a part of a longer word. */
+/** Not as a part of a longer word or number, such as "1,250". */
 export const asWord = (text: string, flags: string): RegExp =>
-  new RegExp(`(?<![\\p{L}\\d])${literal(text)}(?![\\p{L}\\d])`, flags)
+  new RegExp(`(?<![\\p{L}\\d]|\\d[.,])${literal(text)}(?![\\p{L}\\d]|[.,]\\d)`, flags)
 
 /** Puts "{Order number}" in place of a value that is asked at each run, in whatever letters a page writes it. */
 export const withName = (text: string, value: string, name: string): string =>
