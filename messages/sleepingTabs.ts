@@ -39,8 +39,8 @@ export const sleepingTabsMessages = {
 /** To the content script of every frame of a page, answered at once. */
 export interface FrameQuestions {
   hasUnsavedInput: boolean
-  /** Whether a text is still there that the user has typed. */
-  hasUsersText: boolean
+  /** When a text that the user has typed was last seen in its field, in ms since 1970; 0 without one. */
+  usersTextUntil: number
   /** A recorder has reported the text that the user was still writing. */
   finishWriting: void
   /** The user is on their way to an entry of a list that the browser has opened in the page. */

@@ -25,8 +25,8 @@ function isFieldChanged(field: Element): boolean {
 const hasUnsavedInput = () =>
   hasTypedInPage || [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged)
 
-/** Where the user has typed, and not for a search. */
-const typed: WeakRef<HTMLElement>[] = []
+/** Where the user has typed last, and when; not for a search. */
+const typed: { field: WeakRef<HTMLElement>; at: number }[] = []
 const SEARCH = /(?<![a-z])(?:search|filter|find|query)(?![a-z])|^q$/i
 
 function isForSearch(field: HTMLElement): boolean {
@@ -36,16 +36,20 @@ function isForSearch(field: HTMLElement): boolean {
   return [ariaLabel, id, role, name, placeholder, type].some(hint => SEARCH.test(hint ?? ''))
 }
 
-function noteTyped(field: HTMLElement): void {
-  if (!isForSearch(field) && !typed.some(ref => ref.deref() === field)) typed.push(new WeakRef(field))
+function noteTyped(element: HTMLElement): void {
+  const known = typed.find(({ field }) => field.deref() === element)
+  if (known) known.at = Date.now()
+  else if (!isForSearch(element)) typed.push({ field: new WeakRef(element), at: Date.now() })
 }
 
-const hasUsersText = () =>
-  typed.some(ref => {
-    const field = ref.deref()
-    const text = (field as Partial<HTMLInputElement>)?.value ?? field?.textContent ?? ''
-    return field?.isConnected && /\S/.test(text)
-  })
+/** A field that the page has taken away, as at the next step of a form, had its text when the user last typed there. */
+function keptUntil({ field, at }: (typeof typed)[number]): number {
+  const element = field.deref()
+  if (!element) return at
+  const text = (element as Partial<HTMLInputElement>).value ?? element.textContent
+  if (!/\S/.test(text)) return 0
+  return element.isConnected ? Date.now() : at
+}
 
 /** Lets the program know whether a new load of the page would lose what the user has put in. */
 export function watchInput(): void {
@@ -60,5 +64,5 @@ export function watchInput(): void {
     { capture: true, passive: true },
   )
   corvellaPage.answer('hasUnsavedInput', hasUnsavedInput)
-  corvellaPage.answer('hasUsersText', hasUsersText)
+  corvellaPage.answer('usersTextUntil', () => Math.max(0, ...typed.map(keptUntil)))
 }

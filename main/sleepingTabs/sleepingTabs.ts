@@ -1,4 +1,5 @@
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle } from '../../platform/router.ts'
@@ -9,6 +10,9 @@ import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { windows } from '../windows/windows.ts'
+
+/** An advertisement that hangs must not hold up the tab. */
+const ANSWER_LIMIT = 1000
 
 const selectedIn = (window: NativeWindow) => windows.getState(window).selectedView
 
@@ -36,7 +40,33 @@ function prepare(id: string): SleepPermission {
   return reason ? { ok: false, reason } : { ok: true }
 }
 
-/** Tells the windows which tabs may sleep. */
+/** Whether the page has given its server anything since, such as the text that the user had typed by then. */
+const hasSentSince = (id: string, time: number) =>
+  tabLogs.get(id)?.entries.some(({ type, method, startTime }) => {
+    const isByScript = type === 'fetch' || type === 'xhr'
+    return isByScript && /^(?:POST|PUT|PATCH)$/.test(method) && startTime >= time
+  }) ?? false
+
+async function losesText(id: string, page: PageView): Promise<boolean> {
+  const times = (await page.askFrames('usersTextUntil', ANSWER_LIMIT)) as (number | undefined)[]
+  return times.some(time => time && !hasSentSince(id, time))
+}
+
+/** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */
+async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
+  const page = getView(id)
+  if (!page?.live) return true
+  let isAsked = false
+  const onAsk = () => {
+    isAsked = true
+    page.window?.focus().catch(swallow)
+  }
+  const mayMove = await page.mayMove(onAsk, () => losesText(id, page))
+  if (isAsked) window.focus().catch(swallow)
+  return mayMove
+}
+
+/** Tells the windows which tabs may sleep, and which may move to another window. */
 export function initialize(): void {
   handle('tabs:sleep-guard', (_, asking) => {
     const open = windows.getAll()
@@ -52,4 +82,5 @@ export function initialize(): void {
     return answers?.some(answer => answer !== false) ?? false
   })
   handle('tabs:sleep-prepare', prepare)
+  handle('mayMoveTab', mayMoveTab)
 }

@@ -22,8 +22,6 @@ import { keptHistories } from './keptHistories.ts'
 
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
-/** An advertisement that hangs must not hold up the tab. */
-const ANSWER_LIMIT = 1000
 
 interface TabView {
   page: PageView
@@ -269,20 +267,6 @@ export function loadInTab(page: PageView, url: string): void {
   if (id !== undefined) loadURLInView(id, url, windowThatSelected(id)).catch(swallow)
 }
 
-/** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */
-async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
-  const page = getView(id)
-  const hasWritten = page?.live && (await page.askFrames('hasUsersText', ANSWER_LIMIT))
-  let isAsked = false
-  const onAsk = () => {
-    isAsked = true
-    page?.window?.focus().catch(swallow)
-  }
-  const mayMove = await page?.mayMove(onAsk, hasWritten?.includes(true) ?? false)
-  if (isAsked) window.focus().catch(swallow)
-  return mayMove ?? true
-}
-
 function callPage(id: string, method: keyof PageMembers, args: unknown[]): unknown {
   if (!Object.hasOwn(PAGE_MEMBERS, method)) throw new Error('Not allowed')
   const page = getView(id)
@@ -332,7 +316,6 @@ export function initialize(): void {
   handle('hideCurrentView', ({ takesKeyboard }, window) => hideCurrentView(window, takesKeyboard))
   handle('loadURLInView', ({ id, url, isGuess }, window) => loadURLInView(id, url, window, isGuess))
   handle('callViewMethod', ({ id, method, args }) => callPage(id, method, args))
-  handle('mayMoveTab', mayMoveTab)
   handle('getNavigationHistory', id => getView(id)?.getNavigationHistory() ?? null)
   handle('getCapture', ({ id, width, height }) => getView(id)?.capturePreview({ width, height }))
   handle('loadAddress', (url, { page }) => page.load(url))

@@ -13,6 +13,8 @@ const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contentedita
 const TRIES = [0, 250, 750, 1500]
 const BUTTON = 'button, [type=submit], [type=button], [role=button]'
 const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
+/** A long list brings each of its next parts only when its end is in sight. */
+const GROWTH_LIMIT = 10_000
 
 /** What the user has written in. */
 const edited = new WeakSet<EventTarget>()
@@ -116,6 +118,14 @@ function readStorage(): Record<string, string> {
   }
 }
 
+function readState(): string | undefined {
+  try {
+    return history.state === null ? undefined : JSON.stringify(history.state)
+  } catch {
+    return undefined
+  }
+}
+
 /** What the page says, without what is written in it. */
 function pageText(): string {
   const editors = [...document.querySelectorAll<HTMLElement>('[contenteditable]')]
@@ -130,6 +140,7 @@ const remember = (isMove: boolean): PageMemory => ({
   scroll: [scrollX, scrollY],
   written: readWritten(),
   storage: readStorage(),
+  state: readState(),
 })
 
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
@@ -191,7 +202,7 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
   const growth = new ResizeObserver(scrollBack)
   for (const part of [document.documentElement, document.body]) if (part) growth.observe(part)
   const tryAgain = (isLast: boolean) => {
-    if (isLast) growth.disconnect()
+    if (isLast) setTimeout(() => growth.disconnect(), GROWTH_LIMIT)
     if (location.href !== href) return
     // Its script can have begun with another person or another step than the user was at.
     const isSame = () => told === undefined || pageText() === told
@@ -231,10 +242,11 @@ export function watchMemory(): void {
     },
     { once: true },
   )
-  const onMove = () => {
-    hasMoved = true
+  const onMove = (event: Event) => {
+    const isAtEnd = event instanceof WheelEvent && event.deltaY < 0 && scrollY === 0
+    if (!isAtEnd) hasMoved = true
   }
-  for (const type of MOVES) addEventListener(type, onMove, { capture: true, passive: true, once: true })
+  for (const type of MOVES) addEventListener(type, onMove, { capture: true, passive: true })
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
   addEventListener(

@@ -184,6 +184,8 @@ export interface PageMemory {
   scroll: [x: number, y: number]
   written: WrittenText[]
   storage: Record<string, string>
+  /** The page's note to itself in the history, as JSON. */
+  state?: string | undefined
 }
 
 /** A key press that belongs to the browser. */

@@ -10,6 +10,7 @@ import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { askedOnce, type Questions } from './questions.ts'
 import type { SentForm, SentForms } from './sentForms.ts'
+import { hangs } from './unload.ts'
 
 /** A page that hangs can be left unasked. */
 const ANSWER_LIMIT = 1000
@@ -152,10 +153,13 @@ export class Departure {
    * Before a new page takes this one's place in another window, without the text that the user may have written. `onAsk`
    * tells that they decide.
    */
-  async isAllowedToMove(onAsk: () => void, losesText: boolean): Promise<boolean> {
-    const { main } = this.#live.frames
+  async isAllowedToMove(onAsk: () => void, losesText: () => Promise<boolean>): Promise<boolean> {
+    const { frames, guest } = this.#live
     this.#isClients = false
-    return !main || this.#askAhead(main, 0, { onAsk, losesText })
+    await this.#dialogs.leave()
+    // One that hangs can't say.
+    const mayLoseText = (await hangs(guest.session)) || (await losesText())
+    return !frames.main || this.#askAhead(frames.main, 0, { onAsk, losesText: mayLoseText })
   }
 
   async #askAhead(

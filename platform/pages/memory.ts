@@ -40,10 +40,13 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   const { frames } = page
   const { session } = page.guest
   awaited.set(page, memory)
-  const { origin, storage } = memory
+  const { origin, url, storage, state } = memory
+  const putBack = state ? `history.replaceState(JSON.parse(${JSON.stringify(state)}), '')` : ''
   // The page's first script may want it.
-  const source = `if (window === top && location.origin === ${JSON.stringify(origin)})
-    for (const [name, value] of Object.entries(${JSON.stringify(storage)})) sessionStorage.setItem(name, value)`
+  const source = `if (window === top && location.origin === ${JSON.stringify(origin)}) {
+    if (location.href.split('#')[0] === ${JSON.stringify(url)}) { ${putBack} }
+    for (const [name, value] of Object.entries(${JSON.stringify(storage)})) sessionStorage.setItem(name, value)
+  }`
   const added = session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source })
   added.catch(swallow)
 

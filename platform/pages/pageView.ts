@@ -319,7 +319,7 @@ export class PageView extends EventEmitter<PageEvents> {
    * Whether the user gives up the unsaved work that another window can't take over, or the text that they have written;
    * `onAsk` tells that they are asked.
    */
-  async mayMove(onAsk: () => void, losesText: boolean): Promise<boolean> {
+  async mayMove(onAsk: () => void, losesText: () => Promise<boolean>): Promise<boolean> {
     return (await this.#residence.running?.departure.isAllowedToMove(onAsk, losesText)) ?? true
   }
 

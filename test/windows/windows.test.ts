@@ -138,8 +138,15 @@ test('a tab asks before it moves away from a text that another load could not ha
   browser.press('Escape')
   await browser.until(`!${dialog}`)
   assert.equal(await page.evaluate(`document.querySelector('textarea').value`), 'Dear Ann')
-  assert.equal(await browser.countWindows(), 1)
+  // The next step of a form may take the place of the one before.
   await page.evaluate(`document.querySelector('textarea').remove()`)
+  await browser.click('.tab-item.active', 3)
+  await choose(browser, 'Move Tab to New Window')
+  await browser.until(`${dialog}?.innerText.includes('Leave this page?')`)
+  browser.press('Escape')
+  await browser.until(`!${dialog}`)
+  assert.equal(await browser.countWindows(), 1)
+  await page.evaluate(`fetch('sent', { method: 'POST' }).then(() => 0)`)
 })
 
 test('a private tab ends with its window', async () => {
