@@ -28,7 +28,7 @@ function readPatterns() {
   const dates = [
     ...agePatterns(),
     `${month} \\d+(?:, \\d{4})?`,
-    `\\d+\\.? (?:de )?${month}(?: (?:de )?\\d{4})?`,
+    `\\d+(?:\\.|st|nd|rd|th)? (?:de |of )?${month}(?: (?:de )?\\d{4})?`,
     '(?<!\\p{L})(?:week|kw|woche|semaine|semana|settimana) \\d\\d?(?!\\d)',
     '\\d+:\\d\\d(?::\\d\\d)?(?: ?[ap]m)?',
     '\\d{4}-\\d\\d-\\d\\d',
@@ -58,6 +58,26 @@ export const isDate = (line: string): boolean => line.search(patterns().date) >=
 
 /** "December", "Dec ’26" and "Month: December 2026", but not "Dec 30". */
 export const isMonth = (line: string): boolean => patterns().month.test(line)
+
+const DAY = 24 * 60 * 60 * 1000
+
+/** Whether a text speaks of a date such as "2026-05-03" in other words: "May 3", "Sunday" or "tomorrow". */
+export function namesDay(text: string, date: string): boolean {
+  const day = /^\d{4}-\d\d-\d\d$/.test(date) ? new Date(date) : undefined
+  if (!day || Number.isNaN(day.getTime())) return false
+  const now = new Date()
+  const today = Date.UTC(now.getFullYear(), now.getMonth(), now.getDate())
+  const weekdays = LANGUAGES.map(language =>
+    day.toLocaleDateString(language, { weekday: 'long', timeZone: 'UTC' }),
+  )
+  const names = [...weekdays, ...timesNear((day.getTime() - today) / DAY, 'day')]
+  const hasDay = (found: string) =>
+    !found.includes(':') && found.match(/\d+/g)?.some(number => Number(number) === day.getUTCDate())
+  return (
+    new RegExp(`(?<!\\p{L})(?:${names.join('|')})(?!\\p{L})`, 'iu').test(text) ||
+    (text.match(patterns().date)?.some(hasDay) ?? false)
+  )
+}
 
 export const withoutDates = (line: string): string =>
   line.replace(patterns().date, '').replace(patterns().passing, '')

@@ -28,6 +28,11 @@ export const TARGET_FIELDS = [
   'chosenFor',
 ] as const
 
+/** The number of an invoice or the like. */
+export const CODE = /\d{3,}/g
+/** Stands in a `group` for one that is another at each run. */
+export const NEW_CODE = '…'
+
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
 export type StepTarget = { tag: string } & Partial<Record<(typeof TARGET_FIELDS)[number], string>>
 

@@ -39,6 +39,8 @@ let replaced = new WeakSet<HTMLElement>()
 let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
+/** A field that the user has clicked but not yet written in, with the controls that were there before. */
+let pointed: { field: HTMLElement; controls: Set<Element> } | undefined
 /** As it was when the mouse went down: some menus open before the click. */
 let wasOpened: boolean | undefined
 
@@ -156,6 +158,12 @@ function clickedControl(target: EventTarget | null): Element | undefined {
   return undefined
 }
 
+/** Of a calendar, or a list, that opens with its field. */
+function reportOpener(control: Element): void {
+  if (pointed && !pointed.controls.has(control)) report({ t: 'click', el: describe(pointed.field) })
+  pointed = undefined
+}
+
 function onClick(event: MouseEvent): void {
   const wasEcho = isEcho?.(event)
   isEcho = undefined
@@ -168,6 +176,7 @@ function onClick(event: MouseEvent): void {
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting(document.activeElement === writing?.field)
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
+  reportOpener(element)
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
@@ -224,6 +233,7 @@ function onInput(event: Event): void {
   const { target, isTrusted } = event
   if (!isTrusted || !(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
+    pointed = undefined
     entered.add(target)
     const held = heldText(target)
     if (held === '') replaced.add(target)
@@ -248,6 +258,11 @@ const LISTENERS = {
     isEcho = undefined
     const control = clickedControl(target)
     wasOpened = control && isOpened(control)
+    if (isTextField(target) && !control)
+      pointed = {
+        field: target,
+        controls: new Set([...document.querySelectorAll(CLICKABLE)].filter(isVisible)),
+      }
   }),
 }
 
@@ -262,6 +277,7 @@ function setRecording(isOn: boolean): void {
   chosen = new WeakMap()
   replaced = new WeakSet()
   writing = undefined
+  pointed = undefined
   banner = undefined
   followFieldTypes(isOn)
   for (const [type, listener] of Object.entries(LISTENERS)) {

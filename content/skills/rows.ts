@@ -1,6 +1,6 @@
 import { oneLine } from '../../ext/cleanText.ts'
 import { isDate, isMonth } from '../../ext/passingTexts.ts'
-import type { StepTarget } from '../../messages/skills.ts'
+import { CODE, NEW_CODE, type StepTarget } from '../../messages/skills.ts'
 import {
   hasPeers,
   isAction,
@@ -269,10 +269,12 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   if (!element || !(recorded || group || spot)) return elements
   // More can stand above it by now. All the words above a day would say too little of another list.
   const isUnder = (part: Element, kind: Kind) => {
-    const now = groupOf(part, kind)
+    const [now, wanted] = [groupOf(part, kind), group!].map(text =>
+      group!.includes(NEW_CODE) ? text.replace(CODE, NEW_CODE) : text,
+    ) as [string, string]
     const isTold = kind !== 'day' || isDay(element)
     const isThere = (line: string) => now.split('\n').some(each => isAlike(each, line))
-    return isAlike(now, group!) || (isTold && group!.split('\n').every(isThere))
+    return isAlike(now, wanted) || (isTold && wanted.split('\n').every(isThere))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   const controls = new Set([...elements, ...likesOf(element)])

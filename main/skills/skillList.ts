@@ -3,8 +3,9 @@ import { isRecord } from '../../messages/define.ts'
 import type { Skill, SkillForm } from '../../messages/skills.ts'
 import { userDataPath } from '../util/program.ts'
 import { sendToAllWindows } from '../windows/windows.ts'
+import { keptSteps } from './keptSteps.ts'
 import { newId, openList, withFields } from './savedList.ts'
-import { keptSteps, STEP_LIMIT } from './steps.ts'
+import { STEP_LIMIT } from './steps.ts'
 import { skillSummary } from './texts.ts'
 
 export const skills = openList<Skill>(

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
+import { keptSteps } from './keptSteps.ts'
 import {
   addStep,
   cleanStep,
-  keptSteps,
   laterSteps,
   mayDecline,
   STEP_LIMIT,
@@ -85,6 +85,9 @@ test('a typed text names who is asked for, or leaves the naming to the agent', (
     ['anna.b@shop.test', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
     ['berg', 'Dear Mrs Berg', 'Dear Mrs Berg', true],
     ['Order', 'in order to help', 'in order to help'],
+    ['2026-05-03', 'See you on May 3', 'See you on May 3', true],
+    ['2026-05-03', 'bis Sonntag', 'bis Sonntag', true],
+    ['2026-05-03', 'Room 3, from 3:03', 'Room 3, from 3:03'],
     ['1200', '1200', '1200'],
   ]
   for (const [asked, typed, value, isMentioned] of cases) {
@@ -96,6 +99,16 @@ test('a typed text names who is asked for, or leaves the naming to the agent', (
     const mentions = isMentioned && { mentions: { Who: fingerprint(asked) } }
     assert.deepEqual(step, { t: 'type', el, value, ...mentions })
   }
+})
+
+test('a question about what was just made has another number each day', () => {
+  const send = (group: string) => ({ t: 'click', el: { tag: 'button', text: 'Send', group } })
+  const steps = [send('Invoice 1042'), send('Send invoice 1043?\nInvoice 1041'), send('Send invoice 1042?')]
+  const kept = keptSteps(steps.map(step => ({ step, askFor: undefined })))
+  assert.deepEqual(
+    kept.map(step => 'el' in step && step.el.group),
+    ['Invoice 1042', 'Send invoice …?\nInvoice 1041', 'Send invoice 1042?'],
+  )
 })
 
 test('a text that was asked for leads to nobody whom only the recorded one has found', () => {

@@ -7,11 +7,9 @@ import {
   TARGET_FIELDS,
   type TypeStep,
 } from '../../messages/skills.ts'
-import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
-import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 export const STEP_LIMIT = 200
-const TYPED_LENGTH = 5000
+export const TYPED_LENGTH = 5000
 
 /** A longer text is recorded only in part. */
 export const isCut = (typed: string): boolean => typed.length === TYPED_LENGTH
@@ -86,10 +84,8 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
 
 /** What a page says of an element can hold what was typed before it: "Order A-1001". */
 const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot', 'chosenFor'] as const
-/** A shorter value stands in many a text by chance. */
-const MIN_LENGTH = 3
-
-function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
+/** A step with all that its page says changed. */
+export function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
   const { declines } = step
   const changed = {
     ...step,
@@ -101,47 +97,8 @@ function withTexts(step: SkillStep, change: (text: string) => string): SkillStep
   return { ...changed, el }
 }
 
-/** "ann" has found "Anna Berg": another day, that is somebody else. */
-const goesOnFrom = (text: string, value: string) =>
-  new RegExp(`(?<![\\p{L}\\d])${literal(value)}`, 'iu').test(text)
-
-/** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
-function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
-  const told = withTexts(step, text => withName(text, value, name))
-  if (step.t === 'click' && told.t === 'click')
-    for (const field of ['row', 'group'] as const) {
-      const lines = told.el[field]?.split('\n')
-      if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? `{${name}}` : line)).join('\n')
-    }
-  const inAddress = encodeURIComponent(value)
-  const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
-  for (const field of ['href', 'thing'] as const)
-    if ('el' in told && isIn(told.el[field])) delete told.el[field]
-  return told
-}
-
-interface AskedText {
-  name: string
-  value: string
-  keepsFocus: boolean
-}
-
-/** Another day, other suggestions come for a text. One that was known by other words would be the recorded one. */
-function asChoice(step: SkillStep, { name, value, keepsFocus }: AskedText): SkillStep {
-  if (step.t !== 'click') return step
-  const { tag, role, text = '' } = step.el
-  const chosenFor = `{${name}}`
-  // Who has typed the whole name wants nothing that only begins like it.
-  if (text === chosenFor) return step
-  const isInList = role === 'option' || tag === 'li'
-  const isNamed = text.includes(chosenFor)
-  if (!isInList && !(keepsFocus && (isNamed || goesOnFrom(text, value)))) return step
-  const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
-  return { ...step, el: { ...el, chosenFor } }
-}
-
 /** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
-const withoutCodes = (text: string) =>
+export const withoutCodes = (text: string) =>
   text
     .replace(/(\{[^{}]+\})|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
     .replace(/\s+/g, ' ')
@@ -161,90 +118,6 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
   // What a page asks as it loads is no part of the task.
   if (t === 'navigate' || declines === true) return true
   return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
-}
-
-interface Asked {
-  name: string
-  value: string
-  /** What the page calls it: "Anna Berg" for "anna". */
-  whole: string
-}
-
-/** Who knows somebody by a word may mean more by it. */
-function wholeName(value: string, lines: readonly string[]): string {
-  const line = lines.find(line => line.toLowerCase().startsWith(value.toLowerCase()))
-  if (/[\s\d]/.test(value) || !line) return value
-  return line.slice(0, value.length) + line.slice(value.length).match(/^\p{L}*(?: \p{Lu}[\p{L}-]+)*/u)![0]
-}
-
-/** All that is asked at each run, with what stood for it at the recording. */
-function readAsked(steps: readonly (SkillStep & { recorded: string })[]): Asked[] {
-  const told = steps.flatMap(each => ('el' in each ? [each.el.text, each.el.row] : []))
-  const lines = told.flatMap(text => text?.split('\n') ?? [])
-  return steps.flatMap(step => {
-    const name = askedName(step)
-    const value = step.recorded
-    return name && value ? { name, value, whole: wholeName(value, lines) } : []
-  })
-}
-
-const hasWord = (text: string, word: string) => asWord(word, 'u').test(text)
-
-const digitsOf = (text: string) => text.replace(/\D/g, '')
-
-/** By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test". */
-const partsOf = (whole: string): string[] => whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []
-
-/** "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. */
-function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
-  // A number alone can be that of something else.
-  if (step.t !== 'type' || !step.value || isCut(step.value) || !/\p{L}/u.test(step.value)) return step
-  const value = asked.reduce((text, each) => {
-    const isWhole = each.value.length >= MIN_LENGTH && each.whole.toLowerCase() === each.value.toLowerCase()
-    return isWhole ? text.replace(asWord(each.value, 'gu'), () => `{${each.name}}`) : text
-  }, step.value)
-  const others = value.replace(/\{[^{}]*\}/g, '')
-  // "order" is none in "in order to", but "anna@shop.test" is Anna's.
-  const names = others.includes('@') ? others : (others.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
-  const isIn = (text: string, part: string) => hasWord(text.toLowerCase(), part.toLowerCase())
-  const numbers = others.match(/\d(?:[\d.,\s/-]*\d)?/g)?.map(digitsOf) ?? []
-  const mentioned = asked.filter(({ value, whole }) => {
-    const isNumber = !/\p{L}/u.test(value) && digitsOf(value).length >= MIN_LENGTH
-    return (
-      hasWord(others, value) ||
-      partsOf(whole).some(part => isIn(/\s/.test(value) ? others : names, part)) ||
-      (isNumber && numbers.includes(digitsOf(value)))
-    )
-  })
-  const mentions = Object.fromEntries(mentioned.map(({ name, value }) => [name, fingerprint(value)]))
-  return { ...step, value, ...(mentioned.length > 0 && { mentions }) }
-}
-
-/** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
-export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
-  const steps = sent.flatMap(({ step, askFor }) => {
-    const kept = cleanStep(step, askFor)
-    const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
-    return kept ? { ...kept, recorded } : []
-  })
-  const all = readAsked(steps)
-  const asked: [name: string, value: string][] = []
-  let before: AskedText | undefined
-  return steps.map(({ recorded: value, ...cleaned }) => {
-    const kept = withAskedNames(cleaned, all)
-    const name = askedName(kept)
-    if (name && value) asked.push([name, value])
-    const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)
-    const named = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
-    const told = before ? asChoice(named, before) : named
-    before = name && value ? { name, value, keepsFocus: 'keepsFocus' in kept } : undefined
-    if (told.t === 'type' && told.over !== undefined) told.over = fingerprint(told.over)
-    if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
-    if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
-    if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
-    if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return told
-  })
 }
 
 /** A step as it is in a run with these values. */

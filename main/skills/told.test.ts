@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
-import { keptSteps } from './steps.ts'
+import { keptSteps } from './keptSteps.ts'
 import { Told } from './told.ts'
 
 const el = { tag: 'button' }

@@ -67,6 +67,25 @@ test('a line is added to what a text says by then, and a message is sent by Ente
   await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Eggs%0AMilk', 'GET /said?Done'])
 })
 
+test('a letter gets its day from a calendar, keeps the lines above its name, and is sent under a new number', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/letter')
+  await page.click('input')
+  await page.click('#days button')
+  await page.click('[contenteditable] div')
+  browser.type('Hello')
+  await page.until(`document.querySelector('[contenteditable]').innerText.startsWith('Hello')`)
+  await page.click('body > button')
+  await page.click('#sure button')
+  await counts(6)
+  await clickButton(browser, 'Stop')
+  await saveAs('Letter')
+  shop.layout = 'renamed'
+  await run('Letter', {})
+  await says('action: Skill "Letter": done')
+  await becomes(() => shop.requests, ['GET /letter', 'GET /sent?May%203Hello%0A%0A%0AAda'])
+})
+
 test('a text is typed over another than at the recording only where the user has replaced all of it', async () => {
   const cases: [name: string, keys: string[], typed: string][] = [
     ['Whole', ['ctrl+a'], 'r'],
