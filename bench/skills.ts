@@ -20,13 +20,17 @@ const CHECKS = 50
 const CALM = 3000
 /** What a step waits on purpose: for the page to settle, before and after, and for a scroll to end. */
 const PAUSES: Record<SkillStep['t'], number> = {
-  navigate: 700,
+  navigate: 1400,
   click: 1650,
   type: 950,
-  select: 950,
+  select: 1650,
   key: 1400,
   login: 0,
 }
+/** For what the page makes of a text, or of several in a row. */
+const AFTER_TEXTS = 1400
+/** For what it may still ask at the end. */
+const AT_END = 2000
 
 const shop = await openShop()
 const steps: SkillStep[] = [
@@ -85,7 +89,8 @@ const scripted = await timeOrders(chromium.port, shop.address, RUNS).finally(chr
 deepStrictEqual(shop.requests, sent)
 shop.close()
 
-const pauses = steps.reduce((sum, { t }) => sum + PAUSES[t], 0)
+const textsEnd = steps.filter(({ t }, index) => t === 'type' && steps[index + 1]?.t !== 'type')
+const pauses = steps.reduce((sum, { t }) => sum + PAUSES[t], AT_END + textsEnd.length * AFTER_TEXTS)
 const work = median(replays.slice(1)) - pauses
 const playwright = median(scripted.slice(1))
 console.log(`Corvella: ${work.toFixed(0)} ms, and ${pauses} ms of fixed pauses`)

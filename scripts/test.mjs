@@ -38,21 +38,35 @@ function runFiles(files, { atATime, minutesEach, variables, report = 'inherit' }
 
 const isEndToEnd = path => path.startsWith('test/')
 
+/** Most of their time they wait, as a replay or a watcher does for its page: beside two busy browsers is room for one. */
+const isPatient = path => /^test\/(?:skills|watchers)\//.test(path)
+
+/** Runs tests beside others, whose report theirs would tear apart. */
+function inOnePiece(name, runTests) {
+  const report = join(tmpdir(), `${name}-tests.txt`)
+  return runTests(openSync(report, 'w')).finally(() => process.stdout.write(readFileSync(report)))
+}
+
 const STEPS = {
   check: () => run(process.execPath, ['scripts/check.mjs'], { minutes: 6 }),
   unit: (files = testFiles.filter(path => !isEndToEnd(path)), options) =>
     runFiles(files, { atATime: 6, minutesEach: 3, ...options }),
   // Each file runs a browser, which is a dozen busy processes, and real keys and clicks don't wait for them: with more
   // files side by side, tests begin to fail.
-  e2e: (files = testFiles.filter(isEndToEnd)) =>
-    runFiles(files, { atATime: 2, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } }),
-  /** Unit tests start no browser, and have time until the others are done. Their report comes in one piece. */
+  e2e: (files = testFiles.filter(isEndToEnd), options) =>
+    runFiles(files, {
+      ...{ atATime: 2, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } },
+      ...options,
+    }),
   async tests() {
-    const report = join(tmpdir(), 'unit-tests.txt')
-    const unit = STEPS.unit(undefined, { atATime: 2, report: openSync(report, 'w') }).finally(() => {
-      process.stdout.write(readFileSync(report))
-    })
-    return (await Promise.all([unit, STEPS.e2e()])).every(Boolean)
+    const files = testFiles.filter(isEndToEnd)
+    const runs = [
+      // They start no browser, and have time until the others are done.
+      inOnePiece('unit', report => STEPS.unit(undefined, { atATime: 2, report })),
+      inOnePiece('patient', report => STEPS.e2e(files.filter(isPatient), { atATime: 1, report })),
+      STEPS.e2e(files.filter(path => !isPatient(path))),
+    ]
+    return (await Promise.all(runs)).every(Boolean)
   },
 }
 
