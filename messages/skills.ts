@@ -18,7 +18,10 @@ export const TARGET_FIELDS = [
   /** What its row or part of the page says, and how many levels up that is. Without such an element: the titles above it. */
   'row',
   'up',
-  /** The titles above its row, or all that is written above a day, one a line. */
+  /**
+   * The titles above its row, or all that is written above a day, one a line. "1043+" is that number or one that soon
+   * follows it.
+   */
   'group',
   /** Where the link leads that holds the row's name, if no other row has it. */
   'thing',
@@ -27,11 +30,6 @@ export const TARGET_FIELDS = [
   /** Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. */
   'chosenFor',
 ] as const
-
-/** The number of an invoice or the like. */
-export const CODE = /\d{3,}/g
-/** Stands in a `group` for one that is another at each run. */
-export const NEW_CODE = '…'
 
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
 export type StepTarget = { tag: string } & Partial<Record<(typeof TARGET_FIELDS)[number], string>>

@@ -1,6 +1,6 @@
 import { namesDay } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
-import { CODE, NEW_CODE, type SkillStep } from '../../messages/skills.ts'
+import type { SkillStep } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { askedName, cleanStep, isCut, TYPED_LENGTH, textOf, withoutCodes, withTexts } from './steps.ts'
 import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
@@ -27,13 +27,12 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   return told
 }
 
-/** "Send invoice 1043?" asks about what the steps before have made, which has another number each day. */
-function withoutNewCodes(step: SkillStep, earlier: readonly SkillStep[]): SkillStep {
+/** What an earlier step has named is no new thing with a number that goes on. */
+function withOldNumbers(step: SkillStep, earlier: readonly SkillStep[]): SkillStep {
   if (step.t !== 'click' || !step.el.group) return step
   const told = JSON.stringify(earlier)
-  const inLine = (line: string) => line.replace(CODE, code => (told.includes(code) ? code : NEW_CODE))
-  const lines = step.el.group.split('\n').map(line => (line.endsWith('?') ? inLine(line) : line))
-  return { ...step, el: { ...step.el, group: lines.join('\n') } }
+  const group = step.el.group.replace(/(\d+)\+/g, (all, number) => (told.includes(number) ? number : all))
+  return { ...step, el: { ...step.el, group } }
 }
 
 interface AskedText {
@@ -125,7 +124,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
   const asked: [name: string, value: string][] = []
   let before: AskedText | undefined
   return steps.map(({ recorded: value, ...cleaned }, index) => {
-    const kept = withAskedNames(withoutNewCodes(cleaned, steps.slice(0, index)), all)
+    const kept = withAskedNames(withOldNumbers(cleaned, steps.slice(0, index)), all)
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
     const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)

@@ -101,13 +101,13 @@ test('a typed text names who is asked for, or leaves the naming to the agent', (
   }
 })
 
-test('a question about what was just made has another number each day', () => {
+test('only what no earlier step has named can have another number by then', () => {
   const send = (group: string) => ({ t: 'click', el: { tag: 'button', text: 'Send', group } })
-  const steps = [send('Invoice 1042'), send('Send invoice 1043?\nInvoice 1041'), send('Send invoice 1042?')]
+  const steps = [send('Invoice 1042'), send('Send invoice 1043+?'), send('Send invoice 1042+?')]
   const kept = keptSteps(steps.map(step => ({ step, askFor: undefined })))
   assert.deepEqual(
     kept.map(step => 'el' in step && step.el.group),
-    ['Invoice 1042', 'Send invoice …?\nInvoice 1041', 'Send invoice 1042?'],
+    ['Invoice 1042', 'Send invoice 1043+?', 'Send invoice 1042?'],
   )
 })
 
