@@ -59,7 +59,8 @@ export function watchInput(): void {
       const [target] = event.composedPath()
       if (!event.isTrusted || !(target instanceof HTMLElement)) return
       if (target.isContentEditable) hasTypedInPage = true
-      noteTyped(target)
+      // Enter can have sent what stands there.
+      if (!/^insert(?:LineBreak|Paragraph)$/.test(event.inputType)) noteTyped(target)
     },
     { capture: true, passive: true },
   )

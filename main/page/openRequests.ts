@@ -1,8 +1,6 @@
 import type { NetworkEvent } from '../../platform/pages/networkEvents.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import { siteOf } from '../sites/siteOf.ts'
-
-const siteAt = (url: string) => siteOf(new URL(url).hostname)
+import { siteAt } from '../sites/siteOf.ts'
 
 /** Many a site goes on counting clicks where nobody takes them any more. */
 const isMissing = (status: number) => status === 404 || status === 405 || status === 429

@@ -11,3 +11,6 @@ export function siteOf(name: string): string {
   const first = labels.findIndex((_, index) => suffixes.has(`.${labels.slice(index + 1).join('.')}`))
   return labels.slice(first === -1 ? -2 : first).join('.')
 }
+
+/** That of an address; a page that another one has written has none. */
+export const siteAt = (url: string): string => siteOf(URL.canParse(url) ? new URL(url).hostname : '')

@@ -6,6 +6,7 @@ import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { tabLogs } from '../devtools/capture.ts'
 import { hasUnsavedFile } from '../downloads/downloads.ts'
+import { siteAt } from '../sites/siteOf.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
 import { getView } from '../tabs/viewManager.ts'
@@ -40,16 +41,18 @@ function prepare(id: string): SleepPermission {
   return reason ? { ok: false, reason } : { ok: true }
 }
 
-/** Whether the page has given its server anything since, such as the text that the user had typed by then. */
-const hasSentSince = (id: string, time: number) =>
-  tabLogs.get(id)?.entries.some(({ type, method, startTime }) => {
+/** Whether the page has given its own site anything since, such as the text that the user had typed by then. */
+function hasSentSince(id: string, page: PageView, time: number): boolean {
+  const sent = tabLogs.get(id)?.entries.filter(({ type, method, startTime }) => {
     const isByScript = type === 'fetch' || type === 'xhr'
     return isByScript && /^(?:POST|PUT|PATCH)$/.test(method) && startTime >= time
-  }) ?? false
+  })
+  return sent?.some(({ url }) => siteAt(url) === siteAt(page.url)) ?? false
+}
 
 async function losesText(id: string, page: PageView): Promise<boolean> {
   const times = (await page.askFrames('usersTextUntil', ANSWER_LIMIT)) as (number | undefined)[]
-  return times.some(time => time && !hasSentSince(id, time))
+  return times.some(time => time && !hasSentSince(id, page, time))
 }
 
 /** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */

@@ -118,10 +118,19 @@ function readStorage(): Record<string, string> {
   }
 }
 
+/** A page that gets a text where it has left a date would break. */
+function isPlain(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return true
+  const isKnown = Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype
+  return isKnown && Object.values(value).every(isPlain)
+}
+
 function readState(): string | undefined {
   try {
-    return history.state === null ? undefined : JSON.stringify(history.state)
+    const { state } = history
+    return state !== null && isPlain(state) ? JSON.stringify(state) : undefined
   } catch {
+    // It leads back to itself.
     return undefined
   }
 }
@@ -199,7 +208,12 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
     isThere = document.readyState === 'complete' && Math.abs(scrollY - y) < 2
   }
   // Before content that comes late is seen, or the user would click what then moves away.
-  const growth = new ResizeObserver(scrollBack)
+  const growth = new ResizeObserver(() => {
+    // A list that is always drawn with its end in sight doesn't hear that the user comes there for the next part.
+    const isWithin = document.documentElement.scrollHeight - innerHeight >= y
+    if (isWithin) scrollBack()
+    else requestAnimationFrame(scrollBack)
+  })
   for (const part of [document.documentElement, document.body]) if (part) growth.observe(part)
   const tryAgain = (isLast: boolean) => {
     if (isLast) setTimeout(() => growth.disconnect(), GROWTH_LIMIT)
