@@ -18,10 +18,7 @@ export const TARGET_FIELDS = [
   /** What its row or part of the page says, and how many levels up that is. Without such an element: the titles above it. */
   'row',
   'up',
-  /**
-   * The titles above its row, or all that is written above a day, one a line. "1043+" is that number or one that soon
-   * follows it.
-   */
+  /** The titles above its row, or all that is written above a day, one a line. */
   'group',
   /** Where the link leads that holds the row's name, if no other row has it. */
   'thing',

@@ -12,22 +12,13 @@ import {
   TITLES,
   withoutCopies,
 } from './controls.ts'
-import {
-  ancestor,
-  isVisible,
-  linesOf,
-  linkAddress,
-  ownText,
-  renderedText,
-  withoutNumbers,
-} from './describe.ts'
+import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
 import { isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
   FRAME,
   isBefore,
   isOpenedBelow,
   type Kind,
-  LAYER,
   namesOnControls,
   spotIn,
   titlesAbove,
@@ -66,23 +57,6 @@ const KINDS: Kind[] = ['row', 'thing', 'day']
 
 /** What is written above a row, or above a control that has none. */
 const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
-
-/** "Send invoice 1043?" can ask about what was just made: the page around the question doesn't know its number. */
-function withNewNumber(group: string, element: Element): string {
-  const layer = element.closest<HTMLElement>(LAYER)
-  const [number, another] = group.match(/\d+/g) ?? []
-  if (!layer || !number || another || number.length < 3 || !group.endsWith('?')) return group
-  const around = renderedText(document.body).replace(renderedText(layer), '')
-  return around.includes(number) ? group : group.replace(number, `${number}+`)
-}
-
-/** A number that is far from the recorded one is that of something else, such as another card. */
-const withNumberNow = (group: string, now: string) =>
-  group.replace(/(\d+)\+/g, (all, first) => {
-    const isNext = (number: string) =>
-      Number(number) >= Number(first) && Number(number) < 1.25 * Number(first)
-    return now.match(/\d+/g)?.find(isNext) ?? all
-  })
 
 /** A day of a calendar, or a time to book, says nothing else. */
 const isDay = (element: Element) => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
@@ -266,7 +240,7 @@ function describeAround(element: Element): RowMarks {
   const isSame = (each: Element) => titlesAbove(each, 'row').join('\n') === row
   if (!isLone && row && (likes.length > MAX_ROWS || !likes.some(isSame))) return { row, up: '0' }
   if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
-  const group = isDay(element) ? groupOf(element, 'day') : withNewNumber(groupOf(element, 'thing'), element)
+  const group = groupOf(element, isDay(element) ? 'day' : 'thing')
   const spot = !isLone && ownText(element) && placeAmong(controls, element)
   return { ...(group && { group }), ...(spot && { spot }) }
 }
@@ -296,10 +270,9 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   // More can stand above it by now. All the words above a day would say too little of another list.
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
-    const wanted = withNumberNow(group!, now)
     const isTold = kind !== 'day' || isDay(element)
     const isThere = (line: string) => now.split('\n').some(each => isAlike(each, line))
-    return isAlike(now, wanted) || (isTold && wanted.split('\n').every(isThere))
+    return isAlike(now, group!) || (isTold && group!.split('\n').every(isThere))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   const controls = new Set([...elements, ...likesOf(element)])

@@ -27,14 +27,6 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   return told
 }
 
-/** What an earlier step has named is no new thing with a number that goes on. */
-function withOldNumbers(step: SkillStep, earlier: readonly SkillStep[]): SkillStep {
-  if (step.t !== 'click' || !step.el.group) return step
-  const told = JSON.stringify(earlier)
-  const group = step.el.group.replace(/(\d+)\+/g, (all, number) => (told.includes(number) ? number : all))
-  return { ...step, el: { ...step.el, group } }
-}
-
 interface AskedText {
   name: string
   value: string
@@ -123,8 +115,8 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
   const all = readAsked(steps)
   const asked: [name: string, value: string][] = []
   let before: AskedText | undefined
-  return steps.map(({ recorded: value, ...cleaned }, index) => {
-    const kept = withAskedNames(withOldNumbers(cleaned, steps.slice(0, index)), all)
+  return steps.map(({ recorded: value, ...cleaned }) => {
+    const kept = withAskedNames(cleaned, all)
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
     const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)

@@ -101,16 +101,6 @@ test('a typed text names who is asked for, or leaves the naming to the agent', (
   }
 })
 
-test('only what no earlier step has named can have another number by then', () => {
-  const send = (group: string) => ({ t: 'click', el: { tag: 'button', text: 'Send', group } })
-  const steps = [send('Invoice 1042'), send('Send invoice 1043+?'), send('Send invoice 1042+?')]
-  const kept = keptSteps(steps.map(step => ({ step, askFor: undefined })))
-  assert.deepEqual(
-    kept.map(step => 'el' in step && step.el.group),
-    ['Invoice 1042', 'Send invoice 1043+?', 'Send invoice 1042?'],
-  )
-})
-
 test('a text that was asked for leads to nobody whom only the recorded one has found', () => {
   const option = { tag: 'div', role: 'option', id: 'first', text: 'Anna Berg' }
   const remove = { tag: 'button', text: 'Remove', row: 'Anna Berg' }

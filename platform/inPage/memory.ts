@@ -210,11 +210,12 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
   // Before content that comes late is seen, or the user would click what then moves away.
   const growth = new ResizeObserver(() => {
     // A list that is always drawn with its end in sight doesn't hear that the user comes there for the next part.
-    const isWithin = document.documentElement.scrollHeight - innerHeight >= y
+    const isWithin = document.documentElement.scrollHeight - 2 * innerHeight >= y
     if (isWithin) scrollBack()
     else requestAnimationFrame(scrollBack)
   })
-  for (const part of [document.documentElement, document.body]) if (part) growth.observe(part)
+  // Also within a body that keeps its height.
+  for (const part of document.querySelectorAll('html, body, body > *')) growth.observe(part)
   const tryAgain = (isLast: boolean) => {
     if (isLast) setTimeout(() => growth.disconnect(), GROWTH_LIMIT)
     if (location.href !== href) return

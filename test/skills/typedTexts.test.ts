@@ -67,7 +67,7 @@ test('a line is added to what a text says by then, and a message is sent by Ente
   await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Eggs%0AMilk', 'GET /said?Done'])
 })
 
-test('a letter gets its day from a calendar, keeps the lines above its name, and is sent under a new number', async () => {
+test('a letter gets its day from a calendar, and keeps the lines above its name', async () => {
   shop.layout = 'first'
   const page = await beginRecording('/letter')
   await page.click('input')
