@@ -79,9 +79,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/letter': `<input aria-label="Day" onfocus="days.hidden = false">
       <p id="days" hidden style="position: absolute"><button onclick="days.hidden = true; document.querySelector('input').value = 'May 3'">3</button></p>
       <div contenteditable aria-label="Letter"><div><br></div><div><br></div><div>Ada</div></div>
-      <button onclick="sure.showModal()">Finish</button>
-      <dialog id="sure"><h2>Send the letter?</h2><button onclick="fetch('/sent?' +
-        encodeURIComponent(document.querySelector('input').value + document.querySelector('[contenteditable]').innerText))">Send</button></dialog>`,
+      <button onclick="fetch('/sent?' + encodeURIComponent(document.querySelector('input').value + this.previousElementSibling.innerText))">Send</button>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

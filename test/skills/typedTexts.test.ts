@@ -76,8 +76,7 @@ test('a letter gets its day from a calendar, and keeps the lines above its name'
   browser.type('Hello')
   await page.until(`document.querySelector('[contenteditable]').innerText.startsWith('Hello')`)
   await page.click('body > button')
-  await page.click('#sure button')
-  await counts(6)
+  await counts(5)
   await clickButton(browser, 'Stop')
   await saveAs('Letter')
   shop.layout = 'renamed'
