@@ -39,7 +39,10 @@ export const sleepingTabsMessages = {
 /** To the content script of every frame of a page, answered at once. */
 export interface FrameQuestions {
   hasUnsavedInput: boolean
-  /** When a text that the user has typed was last seen in its field, in ms since 1970; 0 without one. */
+  /**
+   * Until when a text that the user has typed stood in its field, in ms since 1970: a time that never comes while it
+   * does, 0 without one.
+   */
   usersTextUntil: number
   /** A recorder has reported the text that the user was still writing. */
   finishWriting: void

@@ -48,7 +48,7 @@ function keptUntil({ field, at }: (typeof typed)[number]): number {
   if (!element) return at
   const text = (element as Partial<HTMLInputElement>).value ?? element.textContent
   if (!/\S/.test(text)) return 0
-  return element.isConnected ? Date.now() : at
+  return element.isConnected ? Number.MAX_SAFE_INTEGER : at
 }
 
 /** Lets the program know whether a new load of the page would lose what the user has put in. */

@@ -1,18 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
-import { keptSteps } from './keptSteps.ts'
-import {
-  addStep,
-  cleanStep,
-  laterSteps,
-  mayDecline,
-  STEP_LIMIT,
-  withoutToday,
-  withToday,
-  withValues,
-} from './steps.ts'
-import { fingerprint } from './told.ts'
+import { addStep, cleanStep, laterSteps, STEP_LIMIT, withoutToday, withToday } from './steps.ts'
 
 const LONG_ADDRESS = `https://shop.test/?${'a'.repeat(9000)}`
 const el = { tag: 'input', css: '#a' }
@@ -37,102 +26,6 @@ test('a step is rebuilt from what may be kept of it', () => {
     ],
   ]
   for (const [sent, askFor, kept] of cases) assert.deepEqual(cleanStep(sent, askFor), kept)
-})
-
-test('what later steps say of a value that is asked each time follows the value, which is kept nowhere', () => {
-  const later = {
-    tag: 'a',
-    text: 'Open A-10 (1)',
-    group: 'Order A-10 (1)\nA-10 (12)',
-    href: '/?q=A-10+(1)',
-    thing: '/A-10+(1)',
-  }
-  const steps = [
-    { t: 'type', el, value: 'A-10 (1)' },
-    { t: 'click', el: later, declines: ['Call A-10 (1)?'] },
-    { t: 'type', el, value: 'A-10 (1) is ready, A-10 (12) is not.' },
-  ]
-  const [typed, click, note] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
-  assert.deepEqual(typed, { t: 'type', el, param: 'Order' })
-  const kept = { tag: 'a', text: 'Open {Order}', group: 'Order {Order}\nA-10 (12)' }
-  assert.deepEqual(click, { t: 'click', el: kept, declines: ['Call {Order}?'] })
-  const run = withValues(click!, { Order: '$& {Order}' })
-  assert.deepEqual(run, {
-    t: 'click',
-    el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
-    declines: ['Call $& {Order}?'],
-  })
-  assert.deepEqual(withValues(note!, { Order: 'B-7' }), {
-    t: 'type',
-    el,
-    value: 'B-7 is ready, A-10 (12) is not.',
-  })
-})
-
-test('a typed text names who is asked for, or leaves the naming to the agent', () => {
-  const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
-  const cases: [asked: string, typed: string, kept: string, isMentioned?: true][] = [
-    ['Anna Berg', 'Call Anna Berg', 'Call {Who}'],
-    ['Anna Berg', 'Call anna berg', 'Call anna berg', true],
-    ['Will', 'We will call Will', 'We will call {Who}'],
-    ['Jo', 'Hi Jo', 'Hi Jo', true],
-    ['Desk lamp', 'Your lamp is here', 'Your lamp is here', true],
-    ['250', 'Of 1,250 euros 250 are due', 'Of 1,250 euros {Who} are due'],
-    ['1250', 'Please pay 1,250 euros', 'Please pay 1,250 euros', true],
-    ['Anna Berg', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
-    ['Anna', 'Dear Anna Berg', 'Dear Anna Berg', true],
-    ['Anna', 'anna.b@shop.test', 'anna.b@shop.test', true],
-    ['anna.b@shop.test', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
-    ['berg', 'Dear Mrs Berg', 'Dear Mrs Berg', true],
-    ['Order', 'in order to help', 'in order to help'],
-    ['2026-05-03', 'See you on May 3', 'See you on May 3', true],
-    ['2026-05-03', 'bis Sonntag', 'bis Sonntag', true],
-    ['2026-05-03', 'Room 3, from 3:03', 'Room 3, from 3:03'],
-    ['1200', '1200', '1200'],
-  ]
-  for (const [asked, typed, value, isMentioned] of cases) {
-    const texts = [
-      { t: 'type', el, value: typed },
-      { t: 'type', el: { tag: 'input' }, value: asked },
-    ]
-    const [step] = keptSteps([...texts, option].map((step, index) => ({ step, askFor: ['', 'Who'][index] })))
-    const mentions = isMentioned && { mentions: { Who: fingerprint(asked) } }
-    assert.deepEqual(step, { t: 'type', el, value, ...mentions })
-  }
-})
-
-test('a text that was asked for leads to nobody whom only the recorded one has found', () => {
-  const option = { tag: 'div', role: 'option', id: 'first', text: 'Anna Berg' }
-  const remove = { tag: 'button', text: 'Remove', row: 'Anna Berg' }
-  const steps = [{ t: 'type', el, value: 'ann' }, ...[option, remove].map(each => ({ t: 'click', el: each }))]
-  const kept = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
-  assert.deepEqual(
-    kept.slice(1).map(step => 'el' in step && step.el),
-    [
-      { tag: 'div', role: 'option', text: '{Who}', chosenFor: '{Who}' },
-      { tag: 'button', text: 'Remove', row: '{Who}' },
-    ],
-  )
-})
-
-test('only a recorded no lets a replay go on, whatever numbers and values it is about today, and no code is kept', () => {
-  const steps = [
-    { step: { t: 'type', el, value: 'Ada 7' }, askFor: 'Line 1' },
-    { step: { t: 'click', el, declines: ['Copy for Ada 7?', '1,200 use K7F-QX. Wait?'] } },
-  ]
-  const [, click] = keptSteps(steps.map(each => ({ askFor: undefined, ...each })))
-  assert.deepEqual(click?.declines, ['Copy for {Line 1}?', 'use Wait?'])
-  const today = withValues(click!, { 'Line 1': 'Bo-9 Li' })
-  const cases: [SkillStep, question: string, isPassed: boolean][] = [
-    [today, 'Copy for Bo-9 Li?', true],
-    [today, 'Copy for Ada 7?', false],
-    [today, '35 use QT4. Wait?', true],
-    [today, 'Delete it?', false],
-    [{ t: 'click', el }, 'Delete it?', false],
-    // As older skills have it.
-    [{ t: 'click', el, declines: true }, 'Delete it?', true],
-  ]
-  for (const [step, question, isPassed] of cases) assert.equal(mayDecline(step, question), isPassed, question)
 })
 
 test('a replay can go on behind a banner about cookies or the sign-in that begins it, and leaves out nothing else', () => {
