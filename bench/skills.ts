@@ -31,6 +31,8 @@ const PAUSES: Record<SkillStep['t'], number> = {
 const AFTER_TEXTS = 1400
 /** For what it may still ask at the end. */
 const AT_END = 2000
+/** For the answer that the shop's "Add" never reads. */
+const UNREAD = 800
 
 const shop = await openShop()
 const steps: SkillStep[] = [
@@ -90,7 +92,7 @@ deepStrictEqual(shop.requests, sent)
 shop.close()
 
 const textsEnd = steps.filter(({ t }, index) => t === 'type' && steps[index + 1]?.t !== 'type')
-const pauses = steps.reduce((sum, { t }) => sum + PAUSES[t], AT_END + textsEnd.length * AFTER_TEXTS)
+const pauses = steps.reduce((sum, { t }) => sum + PAUSES[t], UNREAD + AT_END + textsEnd.length * AFTER_TEXTS)
 const work = median(replays.slice(1)) - pauses
 const playwright = median(scripted.slice(1))
 console.log(`Corvella: ${work.toFixed(0)} ms, and ${pauses} ms of fixed pauses`)
