@@ -15,6 +15,7 @@ const BUTTON = 'button, [type=submit], [type=button], [role=button]'
 const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 /** A long list brings each of its next parts only when its end is in sight. */
 const GROWTH_LIMIT = 10_000
+const LOOK_PAUSE = 250
 
 /** What the user has written in. */
 const edited = new WeakSet<EventTarget>()
@@ -214,10 +215,20 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
     if (isWithin) scrollBack()
     else requestAnimationFrame(scrollBack)
   })
-  // Also within a body that keeps its height.
-  for (const part of document.querySelectorAll('html, body, body > *')) growth.observe(part)
+  for (const part of [document.documentElement, document.body]) if (part) growth.observe(part)
+  let height = 0
+  // A page can also grow within parts that keep their height.
+  const look = setInterval(() => {
+    const { scrollHeight } = document.documentElement
+    if (scrollHeight !== height) scrollBack()
+    height = scrollHeight
+  }, LOOK_PAUSE)
+  const stopLooking = () => {
+    growth.disconnect()
+    clearInterval(look)
+  }
   const tryAgain = (isLast: boolean) => {
-    if (isLast) setTimeout(() => growth.disconnect(), GROWTH_LIMIT)
+    if (isLast) setTimeout(stopLooking, GROWTH_LIMIT)
     if (location.href !== href) return
     // Its script can have begun with another person or another step than the user was at.
     const isSame = () => told === undefined || pageText() === told
@@ -237,7 +248,6 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
     }
-    // A page can also grow within a body that keeps its height.
     scrollBack()
   }
   const tryFor = (isLoaded: boolean) => {
