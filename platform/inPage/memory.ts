@@ -195,11 +195,9 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
   }
 }
 
-function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void {
-  // The page may have been on its way to another one, with fields of its own.
-  if (url !== withoutFragment(location.href)) return
+/** Scrolls to where the user was, also in a page that only grows there, until they do anything themselves. */
+function returnTo(x: number, y: number) {
   const { href } = location
-  const awaited = new Set(written)
   let isThere = x === 0 && y === 0
   const scrollBack = () => {
     // The user may have gone on within the page.
@@ -227,8 +225,17 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
     growth.disconnect()
     clearInterval(look)
   }
+  return { scrollBack, stopLooking }
+}
+
+function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void {
+  // The page may have been on its way to another one, with fields of its own.
+  if (url !== withoutFragment(location.href)) return
+  const { href } = location
+  const awaited = new Set(written)
+  const place = returnTo(x, y)
   const tryAgain = (isLast: boolean) => {
-    if (isLast) setTimeout(stopLooking, GROWTH_LIMIT)
+    if (isLast) setTimeout(place.stopLooking, GROWTH_LIMIT)
     if (location.href !== href) return
     // Its script can have begun with another person or another step than the user was at.
     const isSame = () => told === undefined || pageText() === told
@@ -248,7 +255,7 @@ function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void 
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
     }
-    scrollBack()
+    place.scrollBack()
   }
   const tryFor = (isLoaded: boolean) => {
     for (const delay of TRIES) setTimeout(tryAgain, delay, isLoaded && delay === TRIES.at(-1))
