@@ -47,8 +47,8 @@ async function clearForTab(tabId: string) {
   if (!page) return NO_PAGE
   const origin = originOf(page.url)
   if (!origin) return refuse('This page has no site data.')
-  const { siteOf, deleteSite } = await storedData()
-  const site = siteOf(new URL(origin).hostname)
+  const { siteAt, deleteSite } = await storedData()
+  const site = siteAt(origin)
   const cookies = await deleteSite(page.partitionData, site, [origin])
   return { ok: true as const, site, cookies, private: page.isPrivate }
 }

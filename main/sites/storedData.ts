@@ -8,17 +8,15 @@ import {
 import { swallow } from '../../platform/debug.ts'
 import type { Cookie, PartitionData } from '../../platform/pages/partitionData.ts'
 import { isOwnSite, originsForHosts } from './siteNames.ts'
-import { siteOf } from './siteOf.ts'
+import { siteAt, siteOf } from './siteOf.ts'
 
-export { siteOf }
+export { siteAt, siteOf }
 
 const MAX_MEASURE = 400
 const MEASURED_AT_ONCE = 4
 const MAX_COOKIES = 1000
 
 type Data = Pick<PartitionData, keyof PartitionData>
-
-const siteOfOrigin = (origin: string) => siteOf(new URL(origin).hostname)
 
 const cleanCandidates = (candidates: unknown[]): string[] =>
   candidates
@@ -64,7 +62,7 @@ export async function listSites(data: Data, candidates: unknown[]): Promise<Cook
     for (const origin of origins) group.origins.add(origin)
   }
   for (const { domain } of await data.cookies()) add(siteOf(domain), 1, originsForHosts([domain]))
-  for (const origin of cleanCandidates(candidates)) add(siteOfOrigin(origin), 0, [origin])
+  for (const origin of cleanCandidates(candidates)) add(siteAt(origin), 0, [origin])
 
   const all = [...groups.values()].flatMap(({ origins }) => [...origins])
   const sizes = await measure(data, all)
@@ -87,7 +85,7 @@ export async function deleteSite(data: Data, site: string, extraOrigins: unknown
   const removed = await data.removeCookies(({ domain }) => siteOf(domain) === site)
   const origins = new Set([
     ...originsForHosts([...hosts, site, ...(isOwnSite(site) ? [] : [`www.${site}`])]),
-    ...cleanCandidates(extraOrigins).filter(origin => siteOfOrigin(origin) === site),
+    ...cleanCandidates(extraOrigins).filter(origin => siteAt(origin) === site),
   ])
   await data.clearStorage([...origins])
   return removed

@@ -1,3 +1,4 @@
+import type { NetworkEntry } from '../../messages/devtools.ts'
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
@@ -6,7 +7,6 @@ import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { tabLogs } from '../devtools/capture.ts'
 import { hasUnsavedFile } from '../downloads/downloads.ts'
-import { siteAt } from '../sites/siteOf.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
 import { getView } from '../tabs/viewManager.ts'
@@ -41,18 +41,19 @@ function prepare(id: string): SleepPermission {
   return reason ? { ok: false, reason } : { ok: true }
 }
 
-/** Whether the page has given its own site anything since, such as the text that the user had typed by then. */
-function hasSentSince(id: string, page: PageView, time: number): boolean {
-  const sent = tabLogs.get(id)?.entries.filter(({ type, method, startTime }) => {
-    const isByScript = type === 'fetch' || type === 'xhr'
-    return isByScript && /^(?:POST|PUT|PATCH)$/.test(method) && startTime >= time
-  })
-  return sent?.some(({ url }) => siteAt(url) === siteAt(page.url)) ?? false
-}
+const isSentByScript = ({ type, method }: NetworkEntry) =>
+  (type === 'fetch' || type === 'xhr') && /^(?:POST|PUT|PATCH)$/.test(method)
 
+/** What the page has given its own site since can be the text that the user had typed by then. */
 async function losesText(id: string, page: PageView): Promise<boolean> {
   const times = (await page.askFrames('usersTextUntil', ANSWER_LIMIT)) as (number | undefined)[]
-  return times.some(time => time && !hasSentSince(id, page, time))
+  // It brings a long list, which would hold up the start.
+  const { siteAt } = await import('../sites/siteOf.ts')
+  const site = siteAt(page.url)
+  const sent =
+    tabLogs.get(id)?.entries.filter(each => isSentByScript(each) && siteAt(each.url) === site) ?? []
+  const sentAt = Math.max(0, ...sent.map(({ startTime }) => startTime))
+  return times.some((time = 0) => time > sentAt)
 }
 
 /** The question lies in the window that shows the page. Whatever the answer, the user goes on where they came from. */

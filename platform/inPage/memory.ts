@@ -274,11 +274,15 @@ export function watchMemory(): void {
     },
     { once: true },
   )
+  const waiting = new AbortController()
   const onMove = (event: Event) => {
     const isAtEnd = event instanceof WheelEvent && event.deltaY < 0 && scrollY === 0
-    if (!isAtEnd) hasMoved = true
+    if (isAtEnd) return
+    hasMoved = true
+    waiting.abort()
   }
-  for (const type of MOVES) addEventListener(type, onMove, { capture: true, passive: true })
+  for (const type of MOVES)
+    addEventListener(type, onMove, { capture: true, passive: true, signal: waiting.signal })
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
   addEventListener(
