@@ -1,5 +1,6 @@
 import { withoutFragment } from '../addresses.ts'
 import { receive } from './line.ts'
+import { historyStates } from './pageWorld.ts'
 import type { PageMemory, WrittenText } from './wire.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -119,23 +120,6 @@ function readStorage(): Record<string, string> {
   }
 }
 
-/** A page that gets a text where it has left a date would break. */
-function isPlain(value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return true
-  const isKnown = Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype
-  return isKnown && Object.values(value).every(isPlain)
-}
-
-function readState(): string | undefined {
-  try {
-    const { state } = history
-    return state !== null && isPlain(state) ? JSON.stringify(state) : undefined
-  } catch {
-    // It leads back to itself.
-    return undefined
-  }
-}
-
 /** What the page says, without what is written in it. */
 function pageText(): string {
   const editors = [...document.querySelectorAll<HTMLElement>('[contenteditable]')]
@@ -150,7 +134,7 @@ const remember = (isMove: boolean): PageMemory => ({
   scroll: [scrollX, scrollY],
   written: readWritten(),
   storage: readStorage(),
-  state: readState(),
+  states: historyStates(),
 })
 
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */

@@ -1,5 +1,5 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
-import type { FromWorld, ToWorld } from '../pageWorld/wire.ts'
+import type { EntryState, FromWorld, ToWorld } from '../pageWorld/wire.ts'
 import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
@@ -184,8 +184,8 @@ export interface PageMemory {
   scroll: [x: number, y: number]
   written: WrittenText[]
   storage: Record<string, string>
-  /** The page's note to itself in the history, as JSON. */
-  state?: string | undefined
+  /** By how many entries they lie from the page's own. */
+  states: Record<number, EntryState>
 }
 
 /** A key press that belongs to the browser. */

@@ -19,6 +19,12 @@ export const CHECKED = [
 ] as const
 export type CheckedPermission = (typeof CHECKED)[number]
 
+/** A page's note to itself in the history. */
+export interface EntryState {
+  url: string
+  json: string
+}
+
 /** What the main process answers. */
 export type PageAsk =
   { kind: 'check'; name: CheckedPermission } | { kind: 'notifications' } | { kind: 'pointerLock' }
@@ -32,6 +38,8 @@ export type FromWorld =
   /** The page wants its position once. */
   | { type: 'location' }
   | { type: 'unlockPointer' }
+  /** At once when `tellStates` asks for it, by how many entries they lie from the page's own. */
+  | { type: 'states'; states: Record<number, EntryState> }
 
 /** An event of mouse or keyboard while the window holds the pointer for a page. */
 export interface LockedInput {
@@ -43,6 +51,7 @@ export type ToWorld =
   | { type: 'answer'; id: number; value: unknown }
   | { type: 'lockedInput'; input: LockedInput }
   | { type: 'pointerFreed' }
+  | { type: 'tellStates' }
 
 export interface WorldStart {
   /** Begins the names of the events. Drawn anew at each start, so that no page knows what to listen for. */

@@ -33,15 +33,19 @@ export const scrolledTo = (url: string, y: number): PageMemory => ({
   scroll: [0, y],
   written: [],
   storage: {},
+  states: {},
 })
+
+/** A value of a script that the page runs. */
+export const parsed = (json: string) => `JSON.parse(${JSON.stringify(json)})`
 
 /** Gives the next page that loads what the same page held before. Call it right before the load. */
 export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   const { frames } = page
   const { session } = page.guest
   awaited.set(page, memory)
-  const { origin, url, storage, state } = memory
-  const putBack = state ? `history.replaceState(JSON.parse(${JSON.stringify(state)}), '')` : ''
+  const { origin, url, storage, states } = memory
+  const putBack = states[0] ? `history.replaceState(${parsed(states[0].json)}, '')` : ''
   // The page's first script may want it.
   const source = `if (window === top && location.origin === ${JSON.stringify(origin)}) {
     if (location.href.split('#')[0] === ${JSON.stringify(url)}) { ${putBack} }

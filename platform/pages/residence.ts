@@ -234,7 +234,7 @@ export class Residence {
     }
     navigation.isHushed = true
     try {
-      await restoreHistory(guest, this.history, beforeLoad)
+      await restoreHistory(guest, this.history, memory, beforeLoad)
     } catch {
       const active = this.history.entries[this.history.activeIndex]
       beforeLoad()

@@ -1,26 +1,50 @@
 import type { HistoryEntry, NavigationHistory } from '../../messages/tabs/pages.ts'
+import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
+import type { PageMemory } from '../inPage/wire.ts'
 import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
+import type { EntryState } from '../pageWorld/wire.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, navigate } from './history.ts'
+import { parsed } from './memory.ts'
 
 /** An old entry costs up to a third of a second to put back. */
 const MAX_RESTORED = 10
 const RESTORE_LIMIT = 10_000
 
+interface RestoredEntry extends HistoryEntry {
+  state: EntryState | undefined
+  /** Its address is that of the entry before, in place of which the engine would load it. */
+  isRepeated: boolean
+}
+
 const CAN_STAND_IN = /^(view-source:)?https?:/
 
 const escapeText = (text: string) => text.replace(/[&<>]/g, character => `&#${character.charCodeAt(0)};`)
 
-const standIn = (title: string) =>
-  Buffer.from(`<!doctype html><link rel="icon" href="data:,"><title>${escapeText(title)}</title>`).toString(
-    'base64',
-  )
+/** Has the entry's own address, whatever it was asked for by, and the page's note to itself. */
+function standIn({ url, title, state }: RestoredEntry): string {
+  const address = JSON.stringify(toEngineAddress(url))
+  const script = `history.replaceState(${state ? parsed(state.json) : null}, '', ${address})`
+  return Buffer.from(
+    `<!doctype html><link rel="icon" href="data:,"><title>${escapeText(title)}</title>
+      <script>${script.replaceAll('<', '\\u003c')}</script>`,
+  ).toString('base64')
+}
 
 /** The entries around the active one that can be put back, and the place of the active one among them. */
-function restorable({ activeIndex, entries }: NavigationHistory): NavigationHistory {
+function restorable({ activeIndex, entries }: NavigationHistory, states: PageMemory['states'] = {}) {
   const kept = entries
-    .map((entry, index) => ({ ...entry, index }))
+    .map((entry, index) => {
+      const state = states[index - activeIndex]
+      return {
+        ...entry,
+        index,
+        // The tab may have been on its way to another entry.
+        state: state?.url === entry.url ? state : undefined,
+        isRepeated: entry.url === entries[index - 1]?.url,
+      }
+    })
     .filter(({ url }) => !namesReservedHost(url))
     .filter(({ url, index }) => index === activeIndex || CAN_STAND_IN.test(toEngineAddress(url)))
   const active = kept.findIndex(({ index }) => index === activeIndex)
@@ -36,12 +60,14 @@ function restorable({ activeIndex, entries }: NavigationHistory): NavigationHist
 export async function restoreHistory(
   guest: Guest,
   history: NavigationHistory,
+  memory: PageMemory | undefined,
   beforeLoad: () => void,
 ): Promise<void> {
   const { session } = guest
-  const { activeIndex, entries } = restorable(history)
+  const { activeIndex, entries } = restorable(history, memory?.states)
   const isLast = activeIndex === entries.length - 1
-  let title = ''
+  const active = entries[activeIndex]!
+  let body = ''
   const stopAnswering = session.on('Fetch.requestPaused', ({ requestId }) => {
     session.tell('Fetch.fulfillRequest', {
       requestId,
@@ -50,20 +76,18 @@ export async function restoreHistory(
         { name: 'content-type', value: 'text/html; charset=utf-8' },
         { name: 'cache-control', value: 'no-store' },
       ],
-      body: standIn(title),
+      body,
     })
   })
 
-  async function visit(entry: HistoryEntry): Promise<void> {
-    title = entry.title
+  async function visit(entry: RestoredEntry): Promise<void> {
+    body = standIn(entry)
     // Until then, the end of its loading would pass for that of the next load.
     const isLoaded = session.next('Page.loadEventFired', RESTORE_LIMIT)
     isLoaded.catch(swallow)
-    const { errorText } = await session.send(
-      'Page.navigate',
-      { url: toEngineAddress(entry.url) },
-      RESTORE_LIMIT,
-    )
+    const address = toEngineAddress(entry.url)
+    const url = entry.isRepeated ? `${withoutFragment(address)}?` : address
+    const { errorText } = await session.send('Page.navigate', { url }, RESTORE_LIMIT)
     if (errorText) throw new Error(`${entry.url} could not be put back: ${errorText}`)
     await isLoaded
   }
@@ -79,7 +103,8 @@ export async function restoreHistory(
   try {
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
     // The last entry needs no stand-in when it is the one to load.
-    for (const [index, entry] of entries.slice(0, isLast ? -1 : undefined).entries()) {
+    const visited = isLast && !active.isRepeated ? entries.slice(0, -1) : entries
+    for (const [index, entry] of visited.entries()) {
       await visit(entry)
       // Only the empty page that every guest starts on goes.
       if (index === 0) await session.send('Page.resetNavigationHistory')
@@ -90,8 +115,7 @@ export async function restoreHistory(
     await session.send('Fetch.disable').catch(swallow)
   }
   beforeLoad()
-  const loading = isLast
-    ? navigate(guest, entries[activeIndex]!.url)
-    : goToEntry(guest, activeIndex - entries.length + 1)
-  loading.catch(swallow)
+  if (!isLast) goToEntry(guest, activeIndex - entries.length + 1).catch(swallow)
+  else if (active.isRepeated) guest.command('reload')
+  else navigate(guest, active.url).catch(swallow)
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { createServer } from 'node:http'
 import { after, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { listen } from '../support/listen.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
 import { hasKeyboard, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
@@ -14,6 +15,12 @@ const pages = {
   three: FIELD,
   linked: '<a href="two" style="position: fixed; inset: 0">Two</a>',
   frames: '<iframe src="linked"></iframe>',
+  app: `<button style="position: fixed; inset: 0" onclick="go(step + 1)">Next</button><script>
+    const show = state => { step = state?.step ?? 1; document.title = 'step ' + step }
+    const go = step => { history.pushState({ step, note: '<' + '/script>' }, ''); show(history.state) }
+    onpopstate = ({ state }) => show(state)
+    show(history.state)
+  </script>`,
   letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
@@ -60,6 +67,24 @@ test('a copy of a tab and a tab that is reopened lead back and forward as the ta
   // Its history is still being put back.
   browser.press('alt+Left')
   await showsTabs(browser, 'one', 'three', '[two]')
+})
+
+test('a reopened one-page app finds what it has noted in its history, also further back', async () => {
+  await open('app')
+  for (const next of ['step 2', 'step 3']) {
+    await (await browser.findPage('/app')).click('button')
+    await showsTabs(browser, 'one', `[${next}]`)
+  }
+  // The program looks at a page's history only when that has been at rest for a moment.
+  await pause(500)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', '[step 3]')
+  await browser.click('#back-button:enabled')
+  await showsTabs(browser, 'one', '[step 2]')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
 })
 
 test('copies of a tab that waits for its next page lead back to the one that it shows', async () => {
