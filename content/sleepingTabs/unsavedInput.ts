@@ -51,6 +51,24 @@ function keptUntil({ field, at }: (typeof typed)[number]): number {
   return element.isConnected ? Number.MAX_SAFE_INTEGER : at
 }
 
+/** The user gives up what they have typed, with a button or Escape, if the page takes its field away at once. */
+const GIVES_UP =
+  /^(?:cancel|discard|dismiss|close|delete|remove|abbrechen|verwerfen|schließen|löschen|annuler|fermer|supprimer|cancelar|cerrar|fechar|annulla|chiudi|annuleren|sluiten|avbryt|anuluj|отмена|iptal|キャンセル|取消|취소|[×✕✖]$)/i
+const GIVING_UP_TIME = 1000
+
+function noteGivenUp(event: Event): void {
+  const [target] = event.composedPath()
+  if (!event.isTrusted || typed.length === 0 || !(target instanceof Element)) return
+  const button = target.closest('button, a, [role=button], input')
+  const name = button?.ariaLabel || button?.textContent || (button as HTMLInputElement | null)?.value || ''
+  const givesUp = event instanceof KeyboardEvent ? event.key === 'Escape' : GIVES_UP.test(name.trim())
+  if (!givesUp) return
+  const there = typed.filter(({ field }) => field.deref()?.checkVisibility())
+  setTimeout(() => {
+    for (const each of there) if (!each.field.deref()?.checkVisibility()) typed.splice(typed.indexOf(each), 1)
+  }, GIVING_UP_TIME)
+}
+
 /** Lets the program know whether a new load of the page would lose what the user has put in. */
 export function watchInput(): void {
   addEventListener(
@@ -64,6 +82,8 @@ export function watchInput(): void {
     },
     { capture: true, passive: true },
   )
+  for (const type of ['click', 'keydown'])
+    addEventListener(type, noteGivenUp, { capture: true, passive: true })
   corvellaPage.answer('hasUnsavedInput', hasUnsavedInput)
   corvellaPage.answer('usersTextUntil', () => Math.max(0, ...typed.map(keptUntil)))
 }

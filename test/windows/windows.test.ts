@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { type Browser, type BrowserWindow, keepTrying, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
@@ -147,6 +148,24 @@ test('a tab asks before it moves away from a text that another load could not ha
   await browser.until(`!${dialog}`)
   assert.equal(await browser.countWindows(), 1)
   await page.evaluate(`fetch('sent', { method: 'POST' }).then(() => 0)`)
+})
+
+test('a tab does not ask about a text that the user has given up', async () => {
+  await open('first')
+  await showsTabs(browser, 'home', '[first]')
+  const page = await browser.findPage('/first')
+  await page.evaluate(`document.body.innerHTML = '<form><textarea></textarea><button type="button">Cancel</button></form>'
+    document.querySelector('button').onclick = () => document.querySelector('form').remove(); 0`)
+  await page.click('textarea')
+  browser.type('Dear Ann')
+  await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
+  await page.click('button')
+  // It could come back.
+  await pause(1200)
+  await browser.click('.tab-item.active', 3)
+  await choose(browser, 'Move Tab to New Window')
+  other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'first'`)
+  await showsTabs(browser, '[home]')
 })
 
 test('a private tab ends with its window', async () => {
