@@ -98,7 +98,7 @@ function followClicks(): LastClick {
   return last
 }
 
-/** Each call brings this script anew, into the same world. */
+/** A recording brings this script anew with each call, into the same world. */
 const world = globalThis as { corvellaLastClick?: LastClick; corvellaLastText?: string }
 /** A page that is only recorded needs none of this, which takes its time at each click. */
 const getLastClick = () => (world.corvellaLastClick ??= followClicks())

@@ -14,7 +14,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
-import { callInPage } from '../util/pageScript.ts'
+import { callAgainInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
 import { askedName, goesOnFilling, isCut, laterSteps, leadsToSignIn } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
@@ -47,7 +47,8 @@ async function ask<Name extends keyof SkillPageScript>(
   name: Name,
   ...args: Parameters<SkillPageScript[Name]>
 ): Promise<ReturnType<SkillPageScript[Name]>> {
-  const answer = await call.runInPage(callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`, args))
+  const run = (code: string) => call.runInPage(code)
+  const answer = await callAgainInPage(run, 'skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
   return answer as ReturnType<SkillPageScript[Name]>
 }
 

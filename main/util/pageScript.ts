@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { builtFile } from './program.ts'
 
+const NO_SCRIPT = 'corvella: no script'
+
 const sources = new Map<string, string>()
 
 /** Code that brings the script of a `content/<feature>/onDemand.ts` into a page, and calls one of its functions. */
@@ -8,4 +10,16 @@ export function callInPage(feature: string, name: string, args: unknown[] = []):
   const source = sources.get(feature) ?? readFileSync(builtFile(`${feature}Page.js`), 'utf8')
   sources.set(feature, source)
   return `${source};${name}(...${JSON.stringify(args)})`
+}
+
+/** Such a call, for which the script is brought only into a page that does not have it yet. */
+export async function callAgainInPage(
+  run: (code: string) => Promise<unknown>,
+  ...[feature, name, args = []]: Parameters<typeof callInPage>
+): Promise<unknown> {
+  const [owner] = name.split('.')
+  const answer = await run(
+    `typeof ${owner} === 'undefined' ? '${NO_SCRIPT}' : ${name}(...${JSON.stringify(args)})`,
+  )
+  return answer === NO_SCRIPT ? run(callInPage(feature, name, args)) : answer
 }

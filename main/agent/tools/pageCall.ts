@@ -6,7 +6,7 @@ import { lossOfPage } from '../../../platform/protocol/session.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
 import { dialogOf, isOfScript, onDialog, type ShownDialog } from '../../page/pageDialogs.ts'
 import { messageOf } from '../../util/errors.ts'
-import { callInPage } from '../../util/pageScript.ts'
+import { callAgainInPage } from '../../util/pageScript.ts'
 import { startOfTask } from '../sessions.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 
@@ -178,7 +178,8 @@ export class PageCall {
     name: Name,
     ...args: Parameters<AgentPageScript[Name]>
   ): Promise<ReturnType<AgentPageScript[Name]>> {
-    const answer = await this.runInPage(callInPage('agent', `${AGENT_PAGE_SCRIPT}.${name}`, args))
+    const run = (code: string) => this.runInPage(code)
+    const answer = await callAgainInPage(run, 'agent', `${AGENT_PAGE_SCRIPT}.${name}`, args)
     return answer as ReturnType<AgentPageScript[Name]>
   }
 
