@@ -25,8 +25,13 @@ function isFieldChanged(field: Element): boolean {
 const hasUnsavedInput = () =>
   hasTypedInPage || [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged)
 
+interface Typed {
+  field: WeakRef<HTMLElement>
+  at: number
+}
+
 /** Where the user has typed last, and when; not for a search. */
-const typed: { field: WeakRef<HTMLElement>; at: number }[] = []
+let typed: Typed[] = []
 const SEARCH = /(?<![a-z])(?:search|filter|find|query)(?![a-z])|^q$/i
 
 function isForSearch(field: HTMLElement): boolean {
@@ -43,7 +48,7 @@ function noteTyped(element: HTMLElement): void {
 }
 
 /** A field that the page has taken away, as at the next step of a form, had its text when the user last typed there. */
-function keptUntil({ field, at }: (typeof typed)[number]): number {
+function keptUntil({ field, at }: Typed): number {
   const element = field.deref()
   if (!element) return at
   const text = (element as Partial<HTMLInputElement>).value ?? element.textContent
@@ -51,21 +56,24 @@ function keptUntil({ field, at }: (typeof typed)[number]): number {
   return element.isConnected ? Number.MAX_SAFE_INTEGER : at
 }
 
-/** The user gives up what they have typed, with a button or Escape, if the page takes its field away at once. */
+/** What is merely closed, its user may open again. */
 const GIVES_UP =
-  /^(?:cancel|discard|dismiss|close|delete|remove|abbrechen|verwerfen|schließen|löschen|annuler|fermer|supprimer|cancelar|cerrar|fechar|annulla|chiudi|annuleren|sluiten|avbryt|anuluj|отмена|iptal|キャンセル|取消|취소|[×✕✖]$)/i
+  /^(?:cancel|discard|delete|abbrechen|verwerfen|löschen|annuler|supprimer|cancelar|annulla|annuleren|avbryt|anuluj|отмена|iptal|キャンセル|取消|취소)/i
 const GIVING_UP_TIME = 1000
 
+/** What the user has typed is given up with "Cancel" or Escape if the page takes its field away at once. */
 function noteGivenUp(event: Event): void {
   const [target] = event.composedPath()
   if (!event.isTrusted || typed.length === 0 || !(target instanceof Element)) return
   const button = target.closest('button, a, [role=button], input')
   const name = button?.ariaLabel || button?.textContent || (button as HTMLInputElement | null)?.value || ''
-  const givesUp = event instanceof KeyboardEvent ? event.key === 'Escape' : GIVES_UP.test(name.trim())
-  if (!givesUp) return
-  const there = typed.filter(({ field }) => field.deref()?.checkVisibility())
+  const isEscape = event instanceof KeyboardEvent
+  if (isEscape ? event.key !== 'Escape' : !GIVES_UP.test(name.trim())) return
+  const isThere = ({ field }: Typed) =>
+    isEscape ? field.deref()?.isConnected : field.deref()?.checkVisibility()
+  const before = typed.filter(isThere)
   setTimeout(() => {
-    for (const each of there) if (!each.field.deref()?.checkVisibility()) typed.splice(typed.indexOf(each), 1)
+    typed = typed.filter(each => isThere(each) || !before.includes(each))
   }, GIVING_UP_TIME)
 }
 
