@@ -59,22 +59,27 @@ function keptUntil({ field, at }: Typed): number {
 /** What is merely closed, its user may open again. */
 const GIVES_UP =
   /^(?:cancel|discard|delete|abbrechen|verwerfen|löschen|annuler|supprimer|cancelar|annulla|annuleren|avbryt|anuluj|отмена|iptal|キャンセル|取消|취소)/i
-const GIVING_UP_TIME = 1000
 
-/** What the user has typed is given up with "Cancel" or Escape if the page takes its field away at once. */
-function noteGivenUp(event: Event): void {
+/** Where the user had typed as they pressed "Cancel" or Escape, and whether the page has left such a field there. */
+let givingUp: { fields: Typed[]; isThere: (each: Typed) => boolean } | undefined
+
+/** What the page has taken away by the user's next step was given up. */
+function forgetGivenUp(): void {
+  typed = typed.filter(each => !givingUp?.fields.includes(each) || givingUp.isThere(each))
+  givingUp = undefined
+}
+
+function noteGivingUp(event: Event): void {
   const [target] = event.composedPath()
-  if (!event.isTrusted || typed.length === 0 || !(target instanceof Element)) return
+  if (!event.isTrusted || !(target instanceof Element)) return
+  forgetGivenUp()
   const button = target.closest('button, a, [role=button], input')
   const name = button?.ariaLabel || button?.textContent || (button as HTMLInputElement | null)?.value || ''
   const isEscape = event instanceof KeyboardEvent
   if (isEscape ? event.key !== 'Escape' : !GIVES_UP.test(name.trim())) return
   const isThere = ({ field }: Typed) =>
-    isEscape ? field.deref()?.isConnected : field.deref()?.checkVisibility()
-  const before = typed.filter(isThere)
-  setTimeout(() => {
-    typed = typed.filter(each => isThere(each) || !before.includes(each))
-  }, GIVING_UP_TIME)
+    (isEscape ? field.deref()?.isConnected : field.deref()?.checkVisibility()) === true
+  givingUp = { fields: typed.filter(isThere), isThere }
 }
 
 /** Lets the program know whether a new load of the page would lose what the user has put in. */
@@ -91,7 +96,10 @@ export function watchInput(): void {
     { capture: true, passive: true },
   )
   for (const type of ['click', 'keydown'])
-    addEventListener(type, noteGivenUp, { capture: true, passive: true })
+    addEventListener(type, noteGivingUp, { capture: true, passive: true })
   corvellaPage.answer('hasUnsavedInput', hasUnsavedInput)
-  corvellaPage.answer('usersTextUntil', () => Math.max(0, ...typed.map(keptUntil)))
+  corvellaPage.answer('usersTextUntil', () => {
+    forgetGivenUp()
+    return Math.max(0, ...typed.map(keptUntil))
+  })
 }

@@ -1,7 +1,7 @@
 import { withoutFragment } from '../addresses.ts'
-import { receive } from './line.ts'
-import { historyStates } from './pageWorld.ts'
-import type { PageMemory, WrittenText } from './wire.ts'
+import { receive, send } from './line.ts'
+import { tellState } from './pageWorld.ts'
+import type { PageEntry, PageMemory, WrittenText } from './wire.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 type Written = Field | HTMLElement
@@ -120,6 +120,23 @@ function readStorage(): Record<string, string> {
   }
 }
 
+function readEntries(): Record<number, PageEntry> {
+  const { currentEntry } = navigation
+  if (!currentEntry) return {}
+  tellState()
+  return Object.fromEntries(
+    navigation.entries().map(({ key, index, url }) => [index - currentEntry.index, { key, url: url ?? '' }]),
+  )
+}
+
+/** The notes of the entries before are still those of an earlier load. */
+function passOnStates(entries: Record<number, PageEntry>): void {
+  for (const [offset, { key, url }] of Object.entries(readEntries())) {
+    const earlier = entries[Number(offset)]
+    if (offset !== '0' && earlier?.url === url) send({ type: 'entryState', key, json: earlier.state })
+  }
+}
+
 /** What the page says, without what is written in it. */
 function pageText(): string {
   const editors = [...document.querySelectorAll<HTMLElement>('[contenteditable]')]
@@ -134,7 +151,7 @@ const remember = (isMove: boolean): PageMemory => ({
   scroll: [scrollX, scrollY],
   written: readWritten(),
   storage: readStorage(),
-  states: historyStates(),
+  entries: readEntries(),
 })
 
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
@@ -212,9 +229,10 @@ function returnTo(x: number, y: number) {
   return { scrollBack, stopLooking }
 }
 
-function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void {
+function recall({ url, written, scroll: [x, y], text: told, entries }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
+  passOnStates(entries)
   const { href } = location
   const awaited = new Set(written)
   const place = returnTo(x, y)

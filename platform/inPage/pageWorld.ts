@@ -1,14 +1,13 @@
-import type { EntryState, FromWorld, MediaType, ToWorld } from '../pageWorld/wire.ts'
+import type { FromWorld, MediaType, ToWorld } from '../pageWorld/wire.ts'
 import { receive, send } from './line.ts'
 
-let tell = (_message: ToWorld) => {}
-let states: Record<number, EntryState> = {}
+/** The main process keeps them for each page. */
+const MAX_STATE_LENGTH = 100_000
 
-export function historyStates(): Record<number, EntryState> {
-  // The answer comes before this returns.
-  tell({ type: 'tellStates' })
-  return states
-}
+let tell = (_message: ToWorld) => {}
+
+/** Has the page's own world tell what it has noted in the present entry of the history. It does so before this returns. */
+export const tellState = (): void => tell({ type: 'tellState' })
 
 /** Carries messages between the page's own world and the main process. */
 export function relayPageWorld(channel: string): void {
@@ -17,8 +16,9 @@ export function relayPageWorld(channel: string): void {
 
   addEventListener(`${channel}-out`, event => {
     const message: FromWorld = JSON.parse((event as CustomEvent<string>).detail)
-    if (message.type === 'states') states = message.states
-    else if (message.type !== 'media') {
+    if (message.type === 'entryState') {
+      if ((message.json?.length ?? 0) < MAX_STATE_LENGTH) send(message)
+    } else if (message.type !== 'media') {
       // Read here, where the page can't pretend it.
       send({ type: 'pageWorld', message, hasGesture: navigator.userActivation.isActive })
     } else if (message.mediaTypes) mediaRequests.set(message.id, message.mediaTypes)

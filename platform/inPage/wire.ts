@@ -1,5 +1,5 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
-import type { EntryState, FromWorld, ToWorld } from '../pageWorld/wire.ts'
+import type { FromWorld, ToWorld } from '../pageWorld/wire.ts'
 import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
@@ -26,6 +26,7 @@ export type FromFrame =
   | { type: 'userActs' }
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
+  | Extract<FromWorld, { type: 'entryState' }>
   | { type: 'heldKey'; held: HeldKey }
   /** The key or text of a program in another page has come here, and was kept from this one. */
   | { type: 'strayKey' }
@@ -174,6 +175,14 @@ export interface WrittenText {
   initial?: string | undefined
 }
 
+/** An entry in the history of a page. */
+export interface PageEntry {
+  key: string
+  url: string
+  /** The page's note to itself, as JSON. Only the main process knows it. */
+  state?: string | undefined
+}
+
 /** The state of a page in its top frame. */
 export interface PageMemory {
   origin: string
@@ -184,8 +193,8 @@ export interface PageMemory {
   scroll: [x: number, y: number]
   written: WrittenText[]
   storage: Record<string, string>
-  /** By how many entries they lie from the page's own. */
-  states: Record<number, EntryState>
+  /** By how far they lie from the present one. */
+  entries: Record<number, PageEntry>
 }
 
 /** A key press that belongs to the browser. */

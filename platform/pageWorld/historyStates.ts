@@ -1,8 +1,4 @@
 import { listen, page, send } from './line.ts'
-import type { EntryState } from './wire.ts'
-
-/** The engine keeps no more entries. */
-const MAX_STATES = 50
 
 /** A page that gets a text where it has left a date would break. */
 function isPlain(value: unknown): boolean {
@@ -12,44 +8,28 @@ function isPlain(value: unknown): boolean {
 }
 
 /**
- * Remembers what the page notes for itself in the history, also with the entries that it has left. After a look from
- * another world, the engine would answer the page with what it had noted before.
+ * Tells what the page has noted for itself in the history, whenever it leaves an entry. After a look from another world,
+ * the engine would answer the page with what it had noted before.
  */
-export function rememberStates(): void {
+export function tellStates(): void {
   const { navigation } = window
   if (window !== page || !navigation) return
-  /** As JSON, by the keys of the entries. */
-  const states = new Map<string, string>()
 
-  function note(): void {
+  function tell(): void {
     const { key = '' } = navigation.currentEntry ?? {}
-    states.delete(key)
+    let json: string | undefined
     try {
       const { state } = history
-      if (state !== null && isPlain(state)) states.set(key, JSON.stringify(state))
+      if (state !== null && isPlain(state)) json = JSON.stringify(state)
     } catch {
       // It leads back to itself.
     }
-    if (states.size > MAX_STATES) states.delete(states.keys().next().value!)
-  }
-
-  function all(): Record<number, EntryState> {
-    const active = navigation.currentEntry?.index ?? 0
-    return Object.fromEntries(
-      navigation.entries().flatMap(({ key, index, url }) => {
-        const json = states.get(key)
-        return json && url ? [[index - active, { url, json }]] : []
-      }),
-    )
+    send({ type: 'entryState', key, json })
   }
 
   navigation.addEventListener('navigate', ({ navigationType }) => {
     // Many a page notes at each turn of the wheel how far it is read.
-    if (navigationType !== 'replace') note()
+    if (navigationType !== 'replace') tell()
   })
-  listen(({ type }) => {
-    if (type !== 'tellStates') return
-    note()
-    send({ type: 'states', states: all() })
-  })
+  listen(({ type }) => type === 'tellState' && tell())
 }

@@ -1,4 +1,4 @@
-import { rememberStates } from './historyStates.ts'
+import { tellStates } from './historyStates.ts'
 import { hideMissingFeatures, hideWindowControls } from './missingFeatures.ts'
 import { mendPermissions } from './permissions.ts'
 import { imitatePointerLock } from './pointerLock.ts'
@@ -16,4 +16,4 @@ mendPermissions()
 imitatePointerLock()
 printWhenShown()
 askForKeysWhenShown()
-rememberStates()
+tellStates()

@@ -19,12 +19,6 @@ export const CHECKED = [
 ] as const
 export type CheckedPermission = (typeof CHECKED)[number]
 
-/** A page's note to itself in the history. */
-export interface EntryState {
-  url: string
-  json: string
-}
-
 /** What the main process answers. */
 export type PageAsk =
   { kind: 'check'; name: CheckedPermission } | { kind: 'notifications' } | { kind: 'pointerLock' }
@@ -38,8 +32,8 @@ export type FromWorld =
   /** The page wants its position once. */
   | { type: 'location' }
   | { type: 'unlockPointer' }
-  /** At once when `tellStates` asks for it, by how many entries they lie from the page's own. */
-  | { type: 'states'; states: Record<number, EntryState> }
+  /** The page's note to itself in the entry of the history with this key, as JSON; at once when `tellState` asks for it. */
+  | { type: 'entryState'; key: string; json?: string | undefined }
 
 /** An event of mouse or keyboard while the window holds the pointer for a page. */
 export interface LockedInput {
@@ -51,7 +45,7 @@ export type ToWorld =
   | { type: 'answer'; id: number; value: unknown }
   | { type: 'lockedInput'; input: LockedInput }
   | { type: 'pointerFreed' }
-  | { type: 'tellStates' }
+  | { type: 'tellState' }
 
 export interface WorldStart {
   /** Begins the names of the events. Drawn anew at each start, so that no page knows what to listen for. */

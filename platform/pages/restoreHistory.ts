@@ -3,7 +3,6 @@ import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageMemory } from '../inPage/wire.ts'
 import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
-import type { EntryState } from '../pageWorld/wire.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, navigate } from './history.ts'
 import { parsed } from './memory.ts'
@@ -13,7 +12,8 @@ const MAX_RESTORED = 10
 const RESTORE_LIMIT = 10_000
 
 interface RestoredEntry extends HistoryEntry {
-  state: EntryState | undefined
+  /** The page's note to itself, as JSON. */
+  state: string | undefined
   /** Its address is that of the entry before, in place of which the engine would load it. */
   isRepeated: boolean
 }
@@ -25,7 +25,7 @@ const escapeText = (text: string) => text.replace(/[&<>]/g, character => `&#${ch
 /** Has the entry's own address, whatever it was asked for by, and the page's note to itself. */
 function standIn({ url, title, state }: RestoredEntry): string {
   const address = JSON.stringify(toEngineAddress(url))
-  const script = `history.replaceState(${state ? parsed(state.json) : null}, '', ${address})`
+  const script = `history.replaceState(${state ? parsed(state) : null}, '', ${address})`
   return Buffer.from(
     `<!doctype html><link rel="icon" href="data:,"><title>${escapeText(title)}</title>
       <script>${script.replaceAll('<', '\\u003c')}</script>`,
@@ -33,15 +33,15 @@ function standIn({ url, title, state }: RestoredEntry): string {
 }
 
 /** The entries around the active one that can be put back, and the place of the active one among them. */
-function restorable({ activeIndex, entries }: NavigationHistory, states: PageMemory['states'] = {}) {
+function restorable({ activeIndex, entries }: NavigationHistory, pageEntries: PageMemory['entries'] = {}) {
   const kept = entries
     .map((entry, index) => {
-      const state = states[index - activeIndex]
+      const before = pageEntries[index - activeIndex]
       return {
         ...entry,
         index,
         // The tab may have been on its way to another entry.
-        state: state?.url === entry.url ? state : undefined,
+        state: before?.url === entry.url ? before.state : undefined,
         isRepeated: entry.url === entries[index - 1]?.url,
       }
     })
@@ -64,7 +64,7 @@ export async function restoreHistory(
   beforeLoad: () => void,
 ): Promise<void> {
   const { session } = guest
-  const { activeIndex, entries } = restorable(history, memory?.states)
+  const { activeIndex, entries } = restorable(history, memory?.entries)
   const isLast = activeIndex === entries.length - 1
   const active = entries[activeIndex]!
   let body = ''

@@ -69,18 +69,21 @@ test('a copy of a tab and a tab that is reopened lead back and forward as the ta
   await showsTabs(browser, 'one', 'three', '[two]')
 })
 
-test('a reopened one-page app finds what it has noted in its history, also further back', async () => {
+test('a reopened one-page app finds what it has noted in its history, also for an earlier load', async () => {
   await open('app')
   for (const next of ['step 2', 'step 3']) {
     await (await browser.findPage('/app')).click('button')
     await showsTabs(browser, 'one', `[${next}]`)
   }
-  // The program looks at a page's history only when that has been at rest for a moment.
-  await pause(500)
-  browser.press('ctrl+w')
-  await showsTabs(browser, '[one]')
-  browser.press('ctrl+shift+t')
-  await showsTabs(browser, 'one', '[step 3]')
+  for (const _ of ['a load', 'another load']) {
+    // The program looks at a page's history only when that has been at rest for a moment.
+    await pause(500)
+    browser.press('ctrl+w')
+    await showsTabs(browser, '[one]')
+    browser.press('ctrl+shift+t')
+    await showsTabs(browser, 'one', '[step 3]')
+    await browser.until(`!document.getElementById('back-button').disabled`)
+  }
   await browser.click('#back-button:enabled')
   await showsTabs(browser, 'one', '[step 2]')
   browser.press('ctrl+w')

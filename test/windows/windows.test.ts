@@ -4,7 +4,6 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import { type Browser, type BrowserWindow, keepTrying, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
@@ -160,8 +159,7 @@ test('a tab does not ask about a text that the user has given up', async () => {
   browser.type('Dear Ann')
   await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
   await page.click('button')
-  // It could come back.
-  await pause(1200)
+  await page.until(`!document.querySelector('form')`)
   await browser.click('.tab-item.active', 3)
   await choose(browser, 'Move Tab to New Window')
   other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'first'`)
