@@ -5,7 +5,14 @@ import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } 
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, heldText, isVisible, ownText, renderedText } from './describe.ts'
-import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
+import {
+  type DialogsAtClick,
+  dialogsAt,
+  followTold,
+  leftDialogs,
+  readNewAlerts,
+  readNewDialogs,
+} from './dialogs.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -55,6 +62,8 @@ interface LastClick {
   refusing?: Element | undefined
   /** Those that the page had marked as wrong before. */
   wrong: readonly Element[]
+  /** Those of them that have got another text since then. Many a page looks at it only when the form is sent. */
+  corrected: Element[]
   /** The fields that have got a text since then. */
   typed: Element[]
   /** What each field held once the replay had typed there, at any time. */
@@ -74,13 +83,21 @@ const wrongFields = () =>
   )
 
 function followClicks(): LastClick {
-  const last: LastClick = { wrong: [], typed: [], texts: new WeakMap(), dialogs: { others: [], alerts: [] } }
+  const last: LastClick = {
+    wrong: [],
+    corrected: [],
+    typed: [],
+    texts: new WeakMap(),
+    dialogs: { others: [], alerts: [] },
+  }
   let isOn = false
   const listen = (type: string, listener: (event: Event) => void) => addEventListener(type, listener, true)
   listen('click', ({ target, isTrusted }) => {
     if (target instanceof HTMLElement && takesText(target)) return
     last.refusing = undefined
-    last.wrong = wrongFields()
+    const isButton = target instanceof Element && target.closest('button, [type="submit"]') !== null
+    last.wrong = wrongFields().filter(field => !(isButton && last.corrected.includes(field)))
+    last.corrected = []
     last.typed = []
     if (isTrusted && target instanceof Element) last.dialogs = dialogsAt(target)
     isOn = true
@@ -144,8 +161,10 @@ const script: SkillPageScript = {
     const element = marked()
     if (!element) return 'gone'
     if (isSecret) element.setAttribute(SECRET_MARK, '')
-    const fault = typeInto(element, text, adds)
     const last = getLastClick()
+    const wasWrong = isWrong(element)
+    const fault = typeInto(element, text, adds)
+    if (wasWrong && isWrong(element)) last.corrected.push(element)
     last.refusing = undefined
     last.left = undefined
     last.typed.push(element)
@@ -187,6 +206,7 @@ const script: SkillPageScript = {
   },
 
   toldBeside(target) {
+    followTold()
     const element = target ? findTarget(target) : document.activeElement
     const { others, alerts } = dialogsAt(element ?? document.body)
     return [...others.map(({ text }) => text), ...alerts]
@@ -214,11 +234,13 @@ const script: SkillPageScript = {
   },
 
   refusingField() {
-    const { refusing, wrong, typed, left } = getLastClick()
+    const { refusing, wrong, corrected, typed, left } = getLastClick()
     // Of a form that is not yet full, the page may mark the rest. Where the focus is, a suggestion may be still to come.
     const isRefused = (field: Element) =>
       typed.length > 0
-        ? typed.includes(field) && (field !== document.activeElement || field === left)
+        ? typed.includes(field) &&
+          !corrected.includes(field) &&
+          (field !== document.activeElement || field === left)
         : !wrong.includes(field)
     const field = refusing ?? wrongFields().find(isRefused)
     return field ? corvDescribe(field) : null

@@ -6,7 +6,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { isReady } from '../agent/config.ts'
 import { emit, emitError, isRunning, type Run, runAlone } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
-import { loadInTab } from '../agent/tools/navigation.ts'
+import { loadAnewInTab } from '../agent/tools/navigation.ts'
 import { DialogError, PageCall, textOfDialog } from '../agent/tools/pageCall.ts'
 import { beforeSelecting, NO_TAB, workingTabId } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
@@ -223,7 +223,7 @@ async function runSteps(
       const work = async (call: PageCall) => {
         if (step.t === 'navigate') {
           // A form can be filled in only with what its scripts ask for.
-          await settledAfter(call, () => loadInTab(window, tabId, call, withToday(step.url)))
+          await settledAfter(call, () => loadAnewInTab(window, tabId, call, withToday(step.url)))
           return index + 1
         }
         const ready = await findStep(call, steps, index)

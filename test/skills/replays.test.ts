@@ -29,8 +29,8 @@ after(closeWorkshop)
 test('a form that lacks something is not taken for sent', async () => {
   const page = await visit(browser, `${shop.address}/end`)
   await page.evaluate(`document.body.innerHTML = \`
-    <form onsubmit="fetch('/sent?' + this.city.value); this.reset(); this.checkValidity(); return false">
-      <input name="city" required><button>Send</button></form>\``)
+    <form onsubmit="city.ariaInvalid = null; fetch('/sent?' + city.value); reset(); checkValidity(); return false">
+      <input name="city" required aria-invalid="true"><button>Send</button></form>\``)
   const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
   const type = { t: 'type', el: { tag: 'input', name: 'city' }, value: 'Bonn' }
   await invoke(browser, 'skills:save', { name: 'Empty', steps: [{ step: send }, { step: send }] })
@@ -149,15 +149,16 @@ test('another notice than at the recording keeps the next step away', async () =
     name: 'Tea',
     steps: [{ step: { ...apply, says: undefined } }, { step: pay }],
   })
-  for (const [name, notice, isUsual] of [
-    ['Coffee', 'Code applied', true],
-    ['Coffee', 'This code has expired', false],
-    ['Tea', '', true],
-    ['Tea', 'This code has expired', false],
+  for (const [name, before, notice, isUsual] of [
+    ['Coffee', '', 'Code applied', true],
+    ['Coffee', '', 'This code has expired', false],
+    ['Tea', '', '', true],
+    ['Tea', 'Closed on Monday', '', true],
+    ['Tea', 'This code has expired', 'This code has expired', false],
   ] as const) {
     const page = await visit(browser, `${shop.address}/end`)
-    await page.evaluate(`document.body.innerHTML = \`<button onclick="note.textContent = '${notice}'">Apply</button>
-      <button onclick="fetch('/paid')">Pay</button><p id="note" role="alert"></p>\``)
+    await page.evaluate(`document.body.innerHTML = \`<button onclick="${notice && `note.textContent = '${notice}'`}">Apply</button>
+      <button onclick="fetch('/paid')">Pay</button><p id="note" role="alert">${before}</p>\``)
     claude.plan = [{ text: 'I see.' }]
     await run(name, {})
     await says(isUsual ? `action: Skill "${name}": done` : `action: The page says: "${notice}"`)

@@ -1,4 +1,6 @@
 import { ABORTED, type PageEvents } from '../../../messages/tabs/pageEvents.ts'
+import { withoutFragment } from '../../../platform/addresses.ts'
+import { swallow } from '../../../platform/debug.ts'
 import { namesReservedHost } from '../../../platform/internalPages.ts'
 import type { PageView } from '../../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
@@ -12,6 +14,8 @@ const LOAD_LIMIT = 20_000
 const POLL = 10
 /** After a failure the window may try the address again without HTTPS. */
 const SECOND_TRY = 500
+
+const TOO_LONG = 'The page did not finish loading within 20 seconds.'
 
 const isWeb = (url: string) => /^https?:/.test(url)
 
@@ -79,7 +83,23 @@ export async function loadInTab(
   const url = webAddress(address)
   await beforeLeaving(call)
   emit(window, { kind: 'load-url', url, tabId })
-  if (!(await followLoad(call))) throw new Error('The page did not finish loading within 20 seconds.')
+  if (!(await followLoad(call))) throw new Error(TOO_LONG)
+  await call.settle(5000)
+}
+
+/**
+ * The same for a page that has to begin anew. Where only what follows the "#" differs, the engine keeps the page, with all
+ * that was done in it.
+ */
+export async function loadAnewInTab(
+  ...[window, tabId, call, address]: Parameters<typeof loadInTab>
+): Promise<void> {
+  const { page } = call
+  const staysThere = address.includes('#') && withoutFragment(address) === withoutFragment(page.url)
+  await loadInTab(window, tabId, call, address)
+  if (!staysThere) return
+  page.reload().catch(swallow)
+  if (!(await followLoad(call))) throw new Error(TOO_LONG)
   await call.settle(5000)
 }
 
