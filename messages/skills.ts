@@ -190,8 +190,11 @@ export interface SkillPageScript {
   toldBeside(target: StepTarget | undefined): string[]
   /** Those that lie over the page since the last click, and the one in which that was. `earlier` were on the page before. */
   readDialogs(earlier: readonly string[]): PageDialog[]
-  /** What the page has told since the last click without a dialog. `earlier` was told on the page before. */
-  readAlerts(earlier: readonly string[]): string[]
+  /**
+   * What the page has told since the last click without a dialog. `earlier` was told on the page before. With `mayRepeat` a
+   * refusal counts also if it had stood there: a server that refuses twice says the same twice.
+   */
+  readAlerts(earlier: readonly string[], mayRepeat: boolean): string[]
   /** What the page tells now without a dialog. */
   shownAlerts(): string[]
   /** The dialogs that lie over the page. */

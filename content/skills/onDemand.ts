@@ -4,15 +4,8 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, heldText, isVisible, ownText, renderedText } from './describe.ts'
-import {
-  type DialogsAtClick,
-  dialogsAt,
-  followTold,
-  leftDialogs,
-  readNewAlerts,
-  readNewDialogs,
-} from './dialogs.ts'
+import { corvDescribe, heldText, isVisible, ownText, renderedText, withoutTimes } from './describe.ts'
+import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -200,13 +193,11 @@ const script: SkillPageScript = {
 
   hasChanged() {
     const before = world.corvellaLastText
-    // A clock goes on for ever.
-    world.corvellaLastText = renderedText(document.body).replace(/\d+(?::\d\d)+/g, '')
+    world.corvellaLastText = withoutTimes(renderedText(document.body))
     return world.corvellaLastText !== before
   },
 
   toldBeside(target) {
-    followTold()
     const element = target ? findTarget(target) : document.activeElement
     const { others, alerts } = dialogsAt(element ?? document.body)
     return [...others.map(({ text }) => text), ...alerts]
@@ -214,7 +205,7 @@ const script: SkillPageScript = {
 
   readDialogs: earlier => readNewDialogs(withEarlier(earlier)),
 
-  readAlerts: earlier => readNewAlerts(withEarlier(earlier)),
+  readAlerts: (earlier, mayRepeat) => readNewAlerts(withEarlier(earlier), mayRepeat),
 
   leftDialogs,
 

@@ -56,30 +56,26 @@ function keptUntil({ field, at }: Typed): number {
   return element.isConnected ? Number.MAX_SAFE_INTEGER : at
 }
 
-/** What is merely closed, its user may open again. */
+/** Not "Cancel booking". And what is merely closed, its user may open again. */
 const GIVES_UP =
-  /^(?:cancel|discard|delete|abbrechen|verwerfen|löschen|annuler|supprimer|cancelar|annulla|annuleren|avbryt|anuluj|отмена|iptal|キャンセル|取消|취소)/i
+  /^(?:cancel|discard|abbrechen|verwerfen|annuler|cancelar|descartar|annulla|annuleren|avbryt|anuluj|отмена|iptal|キャンセル|取消|취소)(?: (?:changes|draft|edit|reply))?$/i
 
-/** Where the user had typed as they pressed "Cancel" or Escape, and whether the page has left such a field there. */
-let givingUp: { fields: Typed[]; isThere: (each: Typed) => boolean } | undefined
+/** Where the user had typed, and saw it, as they clicked on such a button. */
+let givingUp: Typed[] = []
+
+const isSeen = ({ field }: Typed) => field.deref()?.checkVisibility() === true
 
 /** What the page has taken away by the user's next step was given up. */
 function forgetGivenUp(): void {
-  typed = typed.filter(each => !givingUp?.fields.includes(each) || givingUp.isThere(each))
-  givingUp = undefined
+  typed = typed.filter(each => isSeen(each) || !givingUp.includes(each))
+  givingUp = []
 }
 
-function noteGivingUp(event: Event): void {
-  const [target] = event.composedPath()
-  if (!event.isTrusted || !(target instanceof Element)) return
-  forgetGivenUp()
-  const button = target.closest('button, a, [role=button], input')
-  const name = button?.ariaLabel || button?.textContent || (button as HTMLInputElement | null)?.value || ''
-  const isEscape = event instanceof KeyboardEvent
-  if (isEscape ? event.key !== 'Escape' : !GIVES_UP.test(name.trim())) return
-  const isThere = ({ field }: Typed) =>
-    (isEscape ? field.deref()?.isConnected : field.deref()?.checkVisibility()) === true
-  givingUp = { fields: typed.filter(isThere), isThere }
+function noteGivingUp({ target, isTrusted }: Event): void {
+  const button = target instanceof Element && target.closest('button, a, [role=button], input')
+  if (!isTrusted || !button) return
+  const name = button.ariaLabel || button.textContent || (button as Partial<HTMLInputElement>).value
+  if (GIVES_UP.test(name?.trim() ?? '')) givingUp = typed.filter(isSeen)
 }
 
 /** Lets the program know whether a new load of the page would lose what the user has put in. */
@@ -95,8 +91,9 @@ export function watchInput(): void {
     },
     { capture: true, passive: true },
   )
-  for (const type of ['click', 'keydown'])
-    addEventListener(type, noteGivingUp, { capture: true, passive: true })
+  for (const type of ['pointerdown', 'keydown'])
+    addEventListener(type, forgetGivenUp, { capture: true, passive: true })
+  addEventListener('click', noteGivingUp, { capture: true, passive: true })
   corvellaPage.answer('hasUnsavedInput', hasUnsavedInput)
   corvellaPage.answer('usersTextUntil', () => {
     forgetGivenUp()

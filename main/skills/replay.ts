@@ -156,6 +156,7 @@ const runMiddleStep = (
   call: PageCall,
   told: Told,
   earlier: readonly string[],
+  sends: boolean,
   doIt: () => Promise<void>,
 ): Promise<string | undefined> =>
   hearing(call, told, earlier, async alerts => {
@@ -163,7 +164,7 @@ const runMiddleStep = (
     // What is read below is newer.
     alerts.isOver = true
     for (const begin = Date.now(); ; await call.sleep(PAUSE)) {
-      const shown = await readAlerts(call, earlier)
+      const shown = await readAlerts(call, earlier, sends)
       for (const text of [...alerts.texts, ...shown]) told.hear(text)
       if (!told.lacksWord || Date.now() - begin > LATE_QUESTION) return told.refusal(shown)
     }
@@ -179,7 +180,8 @@ const runLastStep = (
   hearing(call, told, earlier, async alerts => {
     await doIt()
     const { open, says } = await readNews(call, told, earlier, alerts, answerBy)
-    const news = new Set(says.filter(text => told.hear(text)))
+    const repeated = await readAlerts(call, earlier, true)
+    const news = new Set([...says, ...repeated].filter(text => told.hear(text)))
     if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && !told.latest)))
       news.add(call.page.title)
     return { open, says: [...news] }
@@ -242,7 +244,7 @@ async function runSteps(
         }
         const refusal = goesOnFilling(step, next)
           ? await doIt().then(() => told.refusal())
-          : await runMiddleStep(call, told, earlier, doIt)
+          : await runMiddleStep(call, told, earlier, step.t !== 'type', doIt)
         if (refusal) {
           tell(refusal)
           throw new Error(

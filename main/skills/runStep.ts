@@ -198,8 +198,11 @@ export const toldBeside = async (call: PageCall, step: SkillStep): Promise<strin
 export const readDialogs = async (call: PageCall, earlier: readonly string[]): Promise<PageDialog[]> =>
   (await ask(call, 'readDialogs', earlier).catch(swallow)) ?? []
 
-export const readAlerts = async (call: PageCall, earlier: readonly string[]): Promise<string[]> =>
-  (await ask(call, 'readAlerts', earlier).catch(swallow)) ?? []
+export const readAlerts = async (
+  call: PageCall,
+  earlier: readonly string[],
+  mayRepeat = false,
+): Promise<string[]> => (await ask(call, 'readAlerts', earlier, mayRepeat).catch(swallow)) ?? []
 
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true

@@ -14,7 +14,7 @@ const RESTORE_LIMIT = 10_000
 interface RestoredEntry extends HistoryEntry {
   /** The page's note to itself, as JSON. */
   state: string | undefined
-  /** Its address is that of the entry before, in place of which the engine would load it. */
+  /** But for what follows the "#", its address is that of the entry before, whose page the engine would keep for it. */
   isRepeated: boolean
 }
 
@@ -42,7 +42,7 @@ function restorable({ activeIndex, entries }: NavigationHistory, pageEntries: Pa
         index,
         // The tab may have been on its way to another entry.
         state: before?.url === entry.url ? before.state : undefined,
-        isRepeated: entry.url === entries[index - 1]?.url,
+        isRepeated: withoutFragment(entry.url) === withoutFragment(entries[index - 1]?.url ?? ''),
       }
     })
     .filter(({ url }) => !namesReservedHost(url))

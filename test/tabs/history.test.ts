@@ -21,6 +21,7 @@ const pages = {
     onpopstate = ({ state }) => show(state)
     show(history.state)
   </script>`,
+  manual: '<a href="#more" style="position: fixed; inset: 0">More</a><p id="more">Words</p>',
   letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
@@ -86,6 +87,26 @@ test('a reopened one-page app finds what it has noted in its history, also for a
   }
   await browser.click('#back-button:enabled')
   await showsTabs(browser, 'one', '[step 2]')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+})
+
+test('a tab that is reopened after a step within its page shows the page, and leads back in it', async () => {
+  await open('manual')
+  await (await browser.findPage('/manual')).click('a')
+  const showsWords = async (end: string) => {
+    const page = await browser.findPage(end)
+    await page.until(`document.getElementById('more')?.textContent === 'Words'`)
+  }
+  await showsWords('/manual#more')
+  // The program looks at a page's history only when that has been at rest for a moment.
+  await pause(500)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await showsWords('/manual#more')
+  await browser.click('#back-button:enabled')
+  await showsWords('/manual')
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
 })
