@@ -312,7 +312,8 @@ export class Navigation {
     this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
     this.#live.guest.passedEntries.onAddress(url)
-    this.readHistorySoon()
+    // A history that is being filled is not the page's yet.
+    if (!this.isHushed) this.readHistorySoon()
   }
 
   readHistorySoon(): void {

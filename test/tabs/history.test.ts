@@ -111,6 +111,36 @@ test('a tab that is reopened after a step within its page shows the page, and le
   await showsTabs(browser, '[one]')
 })
 
+test('"back" from a reopened page that its server holds up leads to the one before it, and "forward" to it again', async () => {
+  let isHeldUp = false
+  const server = createServer((_request, response) => {
+    if (!isHeldUp) response.setHeader('Content-Type', 'text/html').end('<title>third</title>')
+  })
+  const { port, close } = await listen(server)
+  try {
+    await open('two')
+    await showsTabs(browser, 'one', '[two]')
+    await visit(browser, `${address()}/three`)
+    await visit(browser, `http://127.0.0.1:${port}/`)
+    await showsTabs(browser, 'one', '[third]')
+    await pause(500)
+    isHeldUp = true
+    browser.press('ctrl+w')
+    await showsTabs(browser, '[one]')
+    browser.press('ctrl+shift+t')
+    await showsTabs(browser, 'one', '[third]')
+    // By then the engine has told all that it has to say of the entries.
+    await pause(1000)
+    isHeldUp = false
+    browser.press('alt+Left')
+    await showsTabs(browser, 'one', '[three]')
+    await browser.click('#forward-button:enabled')
+    await showsTabs(browser, 'one', '[third]')
+  } finally {
+    close()
+  }
+})
+
 test('copies of a tab that waits for its next page lead back to the one that it shows', async () => {
   const slow = await openSlowSite()
   try {
