@@ -2,7 +2,7 @@ import { withoutFragment } from '../../ext/addresses.ts'
 import { addressFor } from '../../ext/history/steps.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
 import { withNext } from '../../platform/pages/history.ts'
-import type { Memory } from '../../platform/pages/memory.ts'
+import { type Memory, withoutTexts } from '../../platform/pages/memory.ts'
 
 const MAX_KEPT = 300
 /** Some take megabytes. */
@@ -37,7 +37,7 @@ export const keptHistories = {
 
   memoryOf(tabId: string): Memory | undefined {
     const { keptAt = 0, memory } = kept.get(tabId) ?? {}
-    return Date.now() - keptAt < MISTAKE_TIME ? memory : undefined
+    return Date.now() - keptAt < MISTAKE_TIME ? memory : memory && withoutTexts(memory)
   },
 
   /** For a page that begins at this address. The tab may have been on its way there: it goes on from where it was. */

@@ -10,7 +10,7 @@ import {
 } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
-import { scrolledTo } from '../../platform/pages/memory.ts'
+import { scrolledTo, withoutTexts } from '../../platform/pages/memory.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -256,7 +256,8 @@ async function loadURLInView(
   if (documentOfViewer(url)?.href === page.url) view.recallArticle = await page.keepForReturn()
   else if (documentOfViewer(page.url)?.href === url) view.recallArticle?.()
   const place = scrollPosition > 0 ? scrolledTo(url, scrollPosition) : undefined
-  if (history) await page.restoreHistory(history, isGuess, keptHistories.memoryOf(id) ?? place)
+  const memory = keptHistories.memoryOf(id)?.then(known => known ?? place)
+  if (history) await page.restoreHistory(history, isGuess, memory ?? place)
   else await page.load(url, isGuess, place)
   takeBackEmptyPage(view)
 }
@@ -299,7 +300,10 @@ export function initialize(): void {
   handle('tabs:closed', ids => {
     for (const id of ids) if (!viewMap.has(id)) for (const listener of closeListeners) listener(id)
   })
-  handle('tabs:copy-history', ({ from, to }) => keptHistories.keep(to, historyOf(from)))
+  handle('tabs:copy-history', ({ from, to }) => {
+    const memory = getView(from)?.remember() ?? keptHistories.memoryOf(from)
+    keptHistories.keep(to, historyOf(from), withoutTexts(memory))
+  })
   handle('tabs:keep-histories', keptHistories.keepOnly)
   handle('tabs:forget-histories', ({ since, url }) => {
     keptHistories.forget(since, url)

@@ -129,11 +129,11 @@ function readEntries(): Record<number, PageEntry> {
   )
 }
 
-/** The notes of the entries before are still those of an earlier load. */
-function passOnStates(entries: Record<number, PageEntry>): void {
+/** The entries before are still as an earlier load has left them. */
+function passOnEntries(entries: Record<number, PageEntry>): void {
   for (const [offset, { key, url }] of Object.entries(readEntries())) {
     const earlier = entries[Number(offset)]
-    if (offset !== '0' && earlier?.url === url) send({ type: 'entryState', key, json: earlier.state })
+    if (offset !== '0' && earlier?.url === url) send({ type: 'leavesEntry', ...earlier, key })
   }
 }
 
@@ -232,7 +232,7 @@ function returnTo(x: number, y: number) {
 function recall({ url, written, scroll: [x, y], text: told, entries }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
-  passOnStates(entries)
+  passOnEntries(entries)
   const { href } = location
   const awaited = new Set(written)
   const place = returnTo(x, y)

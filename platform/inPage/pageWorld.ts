@@ -17,7 +17,9 @@ export function relayPageWorld(channel: string): void {
   addEventListener(`${channel}-out`, event => {
     const message: FromWorld = JSON.parse((event as CustomEvent<string>).detail)
     if (message.type === 'entryState') {
-      if ((message.json?.length ?? 0) < MAX_STATE_LENGTH) send(message)
+      const { key, json = '' } = message
+      const state = json.length < MAX_STATE_LENGTH ? json : ''
+      send({ type: 'leavesEntry', key, state, scroll: [scrollX, scrollY] })
     } else if (message.type !== 'media') {
       // Read here, where the page can't pretend it.
       send({ type: 'pageWorld', message, hasGesture: navigator.userActivation.isActive })

@@ -26,7 +26,8 @@ export type FromFrame =
   | { type: 'userActs' }
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
-  | Extract<FromWorld, { type: 'entryState' }>
+  /** When the page leaves an entry of its history, and with what it holds. */
+  | ({ type: 'leavesEntry' } & Omit<PageEntry, 'url'>)
   | { type: 'heldKey'; held: HeldKey }
   /** The key or text of a program in another page has come here, and was kept from this one. */
   | { type: 'strayKey' }
@@ -179,8 +180,9 @@ export interface WrittenText {
 export interface PageEntry {
   key: string
   url: string
-  /** The page's note to itself, as JSON. Only the main process knows it. */
+  /** The page's note to itself, as JSON. Only the main process knows this and the next. */
   state?: string | undefined
+  scroll?: [x: number, y: number] | undefined
 }
 
 /** The state of a page in its top frame. */

@@ -1,6 +1,6 @@
 import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
-import { type PageMemory, WORLD } from '../inPage/wire.ts'
+import { type PageEntry, type PageMemory, WORLD } from '../inPage/wire.ts'
 import type { FrameEvents } from './frames.ts'
 import type { Guest } from './guest.ts'
 import type { LivePage } from './livePage.ts'
@@ -8,7 +8,7 @@ import type { LivePage } from './livePage.ts'
 /** A busy computer must not cost the user what they have typed. */
 const LIMIT = 2000
 /** The engine keeps no more entries. */
-const MAX_STATES = 50
+const MAX_ENTRIES = 50
 
 /** Of a page that may be gone by now. */
 export type Memory = Promise<PageMemory | undefined>
@@ -16,18 +16,19 @@ export type Memory = Promise<PageMemory | undefined>
 /** What pages that are still loading get back once their fields are there, whatever they hold until then. */
 const awaited = new WeakMap<LivePage, PageMemory>()
 
-/** What each page has noted for itself in its history, by the keys of the entries. */
-const states = new WeakMap<Guest, Map<string, string | undefined>>()
+/** How each page has left the entries of its history, by their keys. */
+const leftEntries = new WeakMap<Guest, Map<string, Partial<PageEntry>>>()
 
-/** The next document of the page knows only the note of its own entry. */
-export function keepStates({ guest, frames }: LivePage): void {
-  const kept = new Map<string, string | undefined>()
-  states.set(guest, kept)
+/** The next document of the page knows only its own entry. */
+export function followEntries({ guest, frames }: LivePage): void {
+  const left = new Map<string, Partial<PageEntry>>()
+  leftEntries.set(guest, left)
   frames.on('message', (message, { isMainFrame }) => {
-    if (message.type !== 'entryState' || !isMainFrame) return
-    kept.delete(message.key)
-    kept.set(message.key, message.json)
-    if (kept.size > MAX_STATES) kept.delete(kept.keys().next().value!)
+    if (message.type !== 'leavesEntry' || !isMainFrame) return
+    const { key, state, scroll } = message
+    left.delete(key)
+    left.set(key, { state, scroll })
+    if (left.size > MAX_ENTRIES) left.delete(left.keys().next().value!)
   })
 }
 
@@ -38,11 +39,18 @@ export async function remember(page: LivePage, isMove = false): Memory {
   const before = awaited.get(page)
   const answer = main && frames.ask(main, { type: 'remember', isMove }, LIMIT).catch(swallow)
   const now = (await answer) as PageMemory | undefined
-  for (const entry of Object.values(now?.entries ?? {})) entry.state = states.get(guest)?.get(entry.key)
+  for (const entry of Object.values(now?.entries ?? {}))
+    Object.assign(entry, leftEntries.get(guest)?.get(entry.key))
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
   if (now.url !== before.url) return before
   return { ...now, scroll: before.scroll, written: [...now.written, ...before.written] }
+}
+
+/** What stays true of a page's history, whatever the page holds by then. */
+export const withoutTexts = async (memory: Memory | undefined): Memory => {
+  const known = await memory
+  return known && { ...known, written: [], storage: {} }
 }
 
 /** For a page of which no more is known than how far the user has read it. */

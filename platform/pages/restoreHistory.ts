@@ -1,7 +1,7 @@
 import type { HistoryEntry, NavigationHistory } from '../../messages/tabs/pages.ts'
 import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
-import type { PageMemory } from '../inPage/wire.ts'
+import type { PageEntry, PageMemory } from '../inPage/wire.ts'
 import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, navigate } from './history.ts'
@@ -12,8 +12,8 @@ const MAX_RESTORED = 10
 const RESTORE_LIMIT = 10_000
 
 interface RestoredEntry extends HistoryEntry {
-  /** The page's note to itself, as JSON. */
-  state: string | undefined
+  /** As the page has left it. */
+  left: PageEntry | undefined
   /** But for what follows the "#", its address is that of the entry before, whose page the engine would keep for it. */
   isRepeated: boolean
 }
@@ -22,12 +22,14 @@ const CAN_STAND_IN = /^(view-source:)?https?:/
 
 const escapeText = (text: string) => text.replace(/[&<>]/g, character => `&#${character.charCodeAt(0)};`)
 
-/** Has the entry's own address, whatever it was asked for by, and the page's note to itself. */
-function standIn({ url, title, state }: RestoredEntry): string {
+/** Has the entry's own address, whatever it was asked for by, and leaves there what the page has left. */
+function standIn({ url, title, left }: RestoredEntry): string {
+  const { state, scroll: [x, y] = [0, 0] } = left ?? {}
   const address = JSON.stringify(toEngineAddress(url))
-  const script = `history.replaceState(${state ? parsed(state) : null}, '', ${address})`
+  const script = `history.replaceState(${state ? parsed(state) : null}, '', ${address}); scrollTo(${x}, ${y})`
   return Buffer.from(
     `<!doctype html><link rel="icon" href="data:,"><title>${escapeText(title)}</title>
+      <body style="width: calc(100vw + ${x}px); height: calc(100vh + ${y}px); overflow-anchor: none">
       <script>${script.replaceAll('<', '\\u003c')}</script>`,
   ).toString('base64')
 }
@@ -41,7 +43,7 @@ function restorable({ activeIndex, entries }: NavigationHistory, pageEntries: Pa
         ...entry,
         index,
         // The tab may have been on its way to another entry.
-        state: before?.url === entry.url ? before.state : undefined,
+        left: before?.url === entry.url ? before : undefined,
         isRepeated: withoutFragment(entry.url) === withoutFragment(entries[index - 1]?.url ?? ''),
       }
     })

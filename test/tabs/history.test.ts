@@ -21,7 +21,8 @@ const pages = {
     onpopstate = ({ state }) => show(state)
     show(history.state)
   </script>`,
-  manual: '<a href="#more" style="position: fixed; inset: 0">More</a><p id="more">Words</p>',
+  manual: `<a href="#more" style="position: fixed; inset: 0">More</a>
+    <p style="height: 3000px"><p id="more">Words<p style="height: 3000px">`,
   letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
@@ -93,6 +94,7 @@ test('a reopened one-page app finds what it has noted in its history, also for a
 
 test('a tab that is reopened after a step within its page shows the page, and leads back in it', async () => {
   await open('manual')
+  await (await browser.findPage('/manual')).evaluate('scrollTo(0, 200)')
   await (await browser.findPage('/manual')).click('a')
   const showsWords = async (end: string) => {
     const page = await browser.findPage(end)
@@ -107,6 +109,8 @@ test('a tab that is reopened after a step within its page shows the page, and le
   await showsWords('/manual#more')
   await browser.click('#back-button:enabled')
   await showsWords('/manual')
+  const page = await browser.findPage('/manual')
+  await page.until('scrollY === 200')
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
 })
