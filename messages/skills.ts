@@ -203,8 +203,11 @@ export interface SkillPageScript {
   hasLoginForm(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */
   asksForLogin(): boolean
-  /** The first field that has kept its form from being sent by the last click, or is marked as wrong since then. */
-  refusingField(): StepTarget | null
+  /**
+   * The first field that has kept its form from being sent by the last click, or is marked as wrong since then. Some forms
+   * come with marks on all that is still `toFill`.
+   */
+  refusingField(toFill: readonly StepTarget[]): StepTarget | null
   /** With what error the server has answered, if the page has come since that time. */
   errorSince(time: number): number | null
 }

@@ -224,7 +224,7 @@ const script: SkillPageScript = {
     )
   },
 
-  refusingField() {
+  refusingField(toFill) {
     const { refusing, wrong, corrected, typed, left } = getLastClick()
     // Of a form that is not yet full, the page may mark the rest. Where the focus is, a suggestion may be still to come.
     const isRefused = (field: Element) =>
@@ -233,7 +233,9 @@ const script: SkillPageScript = {
           !corrected.includes(field) &&
           (field !== document.activeElement || field === left)
         : !wrong.includes(field)
-    const field = refusing ?? wrongFields().find(isRefused)
+    const refused = wrongFields().filter(isRefused)
+    const awaited = refused.length > 0 ? toFill.map(target => findTarget(target)) : []
+    const field = refusing ?? refused.find(each => !awaited.includes(each))
     return field ? corvDescribe(field) : null
   },
 

@@ -4,6 +4,7 @@ import type { StepTarget } from '../../messages/skills.ts'
 import {
   hasPeers,
   isAction,
+  isAlike,
   isField,
   isLink,
   isListed,
@@ -38,6 +39,8 @@ const MAX_LENGTH = 300
 const FIRST = 'first'
 /** The spot of a link that says such a number or a date itself. */
 export const NEWEST = 'newest'
+/** The spot of a control that is itself the name of its row, as each of its like is. */
+const NAME = 'name'
 /** To tell the rows of a longer list without elements around them would take seconds. */
 const MAX_ROWS = 300
 /** A part of the page that says more is not about one thing. */
@@ -88,6 +91,21 @@ function saidBy(
 function placeAmong(controls: Iterable<Element>, element: Element): string {
   const all = [...controls].sort((one, other) => (isBefore(one, other) ? -1 : 1))
   return `${all.indexOf(element) + 1}/${all.length}`
+}
+
+/**
+ * Whether a control is the name of its row, as "Printer is jammed" is in a list of tickets: those in the rows beside say
+ * something else each. Two can also be "Stop" and "Restart".
+ */
+function isNameOf(row: Element, control: Element): boolean {
+  const rows = [...(row.parentElement?.children ?? [])].filter(each => isAlike(each, row))
+  const at = [...row.getElementsByTagName(control.localName)].indexOf(control)
+  const names = rows.flatMap(each => {
+    const its = each.getElementsByTagName(control.localName)[at]
+    return its ? ownText(its) : []
+  })
+  const isDistinct = names.length > 1 && names.every((name, at) => isName(name) && names.indexOf(name) === at)
+  return isDistinct && (names.length > 2 || names.every(name => name.split(' ').length > 2))
 }
 
 const nameIn = (said: string) => said.split('\n').find(isName)
@@ -146,6 +164,8 @@ function describeAmong(
   // "Running" below the name of each says only their state.
   const above = lasting === '' && told.length > 0 && !isDay(element) ? groupOf(row, 'row') : ''
   if (above && told.every(({ other }) => groupOf(other, 'row') !== above)) return { group: above }
+  if (lasting === '' && controls.size === 1 && isNameOf(row, element))
+    return { spot: NAME, group: groupOf(row, 'thing') }
   // Of days, and of rows that say the same, all that is written above tells which these are.
   if (!isNamed && !isAlone(all, 'day')) return undefined
   // Where a row has several, as for each day of a week, the others can be gone by the next replay.
@@ -255,12 +275,12 @@ export function isSameThing(link: Element, { row = '', up, spot, href = '' }: St
   const now = ancestor(link, Number(up))
   return (
     /\d{3}|\/\d/.test(href) ||
-    (name !== undefined && now !== undefined && linesOf(now).some(line => isAlike(line, name)))
+    (name !== undefined && now !== undefined && linesOf(now).some(line => isSameText(line, name)))
   )
 }
 
 /** A value that is asked at each run can be typed in other letters than the page has. */
-const isAlike = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+const isSameText = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thing }: StepTarget): Element[] {
@@ -271,25 +291,29 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
     const isTold = kind !== 'day' || isDay(element)
-    const isThere = (line: string) => now.split('\n').some(each => isAlike(each, line))
-    return isAlike(now, group!) || (isTold && group!.split('\n').every(isThere))
+    const isThere = (line: string) => now.split('\n').some(each => isSameText(each, line))
+    return isSameText(now, group!) || (isTold && group!.split('\n').every(isThere))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   const controls = new Set([...elements, ...likesOf(element)])
+  if (spot === NAME) {
+    const [own, another] = [...controls].filter(isInGroup)
+    return own && !another ? [own] : []
+  }
   if (!recorded)
     return elements.filter(each => isInGroup(each) && (!spot || placeAmong(controls, each) === spot))
   const levels = Math.max(0, Number(up))
   if (levels === 0 && controls.size > MAX_ROWS) return []
   const [name] = recorded.split('\n')
   // The replay has written into some by now.
-  const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => isAlike(each, name!))
+  const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => isSameText(each, name!))
   const sayings = (row: Element) =>
     levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
   const all = [...rowsOf(controls, levels)]
   const rows = all.filter(
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
-  const same = rows.filter(row => sayings(row).some(each => isAlike(each, recorded)))
+  const same = rows.filter(row => sayings(row).some(each => isSameText(each, recorded)))
   // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
   const isLinked = (row: Element) =>
     addressesOn(row, recorded).includes(thing!) && isWordedAlike(recorded, sayings(row)[0]!)

@@ -1,5 +1,5 @@
 import { isRecord } from '../../messages/define.ts'
-import type { PageDialog, Skill, SkillValues } from '../../messages/skills.ts'
+import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -148,6 +148,9 @@ async function hearing<Result>(
   }
 }
 
+/** A link only leads on, and can do so below an old "Your last payment failed". */
+const canSend = (step: SkillStep) => step.t === 'key' || (step.t === 'click' && step.el.href === undefined)
+
 /**
  * Gives a notice that did not come at the recording: the site may have refused the step, and the next one would go on all the
  * same, and pay the full price.
@@ -234,7 +237,7 @@ async function runSteps(
           return ready
         }
         const next = steps[index + 1]
-        const doIt = () => runStep(call, step, params, next)
+        const doIt = () => runStep(call, step, params, steps.slice(index + 1))
         if (!goesOnFilling(steps[index - 1], step)) earlier = await toldBeside(call, step)
         if (!next) {
           const news = await runLastStep(call, told, earlier, answerBy, doIt)
@@ -244,7 +247,7 @@ async function runSteps(
         }
         const refusal = goesOnFilling(step, next)
           ? await doIt().then(() => told.refusal())
-          : await runMiddleStep(call, told, earlier, step.t !== 'type', doIt)
+          : await runMiddleStep(call, told, earlier, canSend(step), doIt)
         if (refusal) {
           tell(refusal)
           throw new Error(

@@ -172,9 +172,10 @@ export async function settledAfter(call: PageCall, doIt: () => Promise<void>): P
 async function settleAfter(
   call: PageCall,
   step: SkillStep,
-  isLast: boolean,
+  later: readonly SkillStep[],
   doIt: () => Promise<void>,
 ): Promise<void> {
+  const isLast = later.length === 0
   const asksForLogin = () => ask(call, 'asksForLogin').catch(swallow)
   // Behind another step the next one finds that out.
   const mayAskForLogin = !isLast || leadsToSignIn(step) || (await asksForLogin())
@@ -185,7 +186,8 @@ async function settleAfter(
   if (!mayAskForLogin && (await asksForLogin())) throw new Error('after this step, the site asks for a login')
   // The next step would send the form without it.
   if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
-  const field = await ask(call, 'refusingField').catch(swallow)
+  const toFill = later.flatMap(each => (each.t === 'type' || each.t === 'select' ? each.el : []))
+  const field = await ask(call, 'refusingField', toFill).catch(swallow)
   if (field) throw new Error(`the form was not sent, because ${describeTarget(field)} is missing or wrong`)
   const error = await ask(call, 'errorSince', begun).catch(swallow)
   if (error) throw new Error(`the site answered with error ${error}`)
@@ -248,8 +250,9 @@ export function runStep(
   call: PageCall,
   step: SkillStep,
   params: SkillValues,
-  next: SkillStep | undefined,
+  later: readonly SkillStep[],
 ): Promise<void> {
+  const [next] = later
   const doIt = () => act(call, step, params, next)
-  return goesOnFilling(step, next) ? doIt() : settleAfter(call, step, !next, doIt)
+  return goesOnFilling(step, next) ? doIt() : settleAfter(call, step, later, doIt)
 }

@@ -365,6 +365,15 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
     list('<b>Dr. Weber</b><p>Mon, 4 Jan</p>[8:00][*9:20]', '<b>Dr. Lang</b><p>Tue, 5 Jan</p>[9:20]'),
     list('<b>Dr. Lang</b><p>Tue, 6 Jul</p>[9:20]', '<b>Dr. Weber</b><p>Wed, 7 Jul</p>[9:20][9:40]'),
   ],
+  'a name that is the button itself': [
+    table('[*Printer is jammed] | 2 hours ago', '[No paper left] | Today', '[New laptop] | Dec 30'),
+    table('[VPN is down] | Today', '[*Printer is jammed] | yesterday', '[New laptop] | Dec 30'),
+    table('[Printer is jammed] | Today', '[Printer is jammed] | yesterday'),
+  ],
+  'a button that only says what can be done by now': [
+    table('[*Restart] | Dec 30', '[Stop] | Dec 31'),
+    table('[Stop] | Jan 2', '[Restart] | Jan 3'),
+  ],
   'things without an element around each': [
     '<h3>Pot</h3><p>5 €</p>[Add]<h3>Cup</h3><p>5 €</p>[*Add]',
     '<h3>Cup</h3><p>6 €</p>[*Add]<h3>Pan</h3><p>5 €</p>[Add]',
