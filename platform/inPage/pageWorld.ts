@@ -19,7 +19,9 @@ export function relayPageWorld(channel: string): void {
     if (message.type === 'entryState') {
       const { key, json = '' } = message
       const state = json.length < MAX_STATE_LENGTH ? json : ''
-      send({ type: 'leavesEntry', key, state, scroll: [scrollX, scrollY] })
+      const { top = 0 } = document.body?.getBoundingClientRect() ?? {}
+      const place: [number, number] = [scrollX * devicePixelRatio, -top * devicePixelRatio]
+      send({ type: 'leavesEntry', key, state, place })
     } else if (message.type !== 'media') {
       // Read here, where the page can't pretend it.
       send({ type: 'pageWorld', message, hasGesture: navigator.userActivation.isActive })

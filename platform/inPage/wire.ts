@@ -182,7 +182,8 @@ export interface PageEntry {
   url: string
   /** The page's note to itself, as JSON. Only the main process knows this and the next. */
   state?: string | undefined
-  scroll?: [x: number, y: number] | undefined
+  /** How far the page's body was scrolled, in pixels of the screen. */
+  place?: [x: number, y: number] | undefined
 }
 
 /** The state of a page in its top frame. */

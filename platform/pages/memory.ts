@@ -25,9 +25,9 @@ export function followEntries({ guest, frames }: LivePage): void {
   leftEntries.set(guest, left)
   frames.on('message', (message, { isMainFrame }) => {
     if (message.type !== 'leavesEntry' || !isMainFrame) return
-    const { key, state, scroll } = message
+    const { key, state, place } = message
     left.delete(key)
-    left.set(key, { state, scroll })
+    left.set(key, { state, place })
     if (left.size > MAX_ENTRIES) left.delete(left.keys().next().value!)
   })
 }

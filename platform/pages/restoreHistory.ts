@@ -22,15 +22,19 @@ const CAN_STAND_IN = /^(view-source:)?https?:/
 
 const escapeText = (text: string) => text.replace(/[&<>]/g, character => `&#${character.charCodeAt(0)};`)
 
-/** Has the entry's own address, whatever it was asked for by, and leaves there what the page has left. */
+/**
+ * Has the entry's own address, whatever it was asked for by, and leaves there what the page has left. The engine finds the
+ * place again by the page's body.
+ */
 function standIn({ url, title, left }: RestoredEntry): string {
-  const { state, scroll: [x, y] = [0, 0] } = left ?? {}
-  const address = JSON.stringify(toEngineAddress(url))
-  const script = `history.replaceState(${state ? parsed(state) : null}, '', ${address}); scrollTo(${x}, ${y})`
+  const { state, place = [0, 0] } = left ?? {}
+  const script = `history.replaceState(${state ? parsed(state) : null}, '', ${JSON.stringify(toEngineAddress(url))})
+    const [x, y] = ${JSON.stringify(place)}.map(each => each / devicePixelRatio)
+    document.body.style = \`margin: 0; width: calc(100vw + \${x}px); height: calc(100vh + \${y}px)\`
+    scrollTo(x, y)`
   return Buffer.from(
-    `<!doctype html><link rel="icon" href="data:,"><title>${escapeText(title)}</title>
-      <body style="width: calc(100vw + ${x}px); height: calc(100vh + ${y}px); overflow-anchor: none">
-      <script>${script.replaceAll('<', '\\u003c')}</script>`,
+    `<!doctype html><html style="scrollbar-width: none"><link rel="icon" href="data:,">
+      <title>${escapeText(title)}</title><body><script>${script.replaceAll('<', '\\u003c')}</script>`,
   ).toString('base64')
 }
 
