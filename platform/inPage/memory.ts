@@ -267,6 +267,21 @@ function recall({ url, written, scroll: [x, y], text: told, entries }: PageMemor
   if (!isLoaded) addEventListener('load', () => tryFor(true), { once: true })
 }
 
+/**
+ * Where an empty page of ours had stood in for this one, the engine holds on to its body, and would not find the place again
+ * the next time. After a step of a script's it holds on to what is in sight.
+ */
+function holdOnToPlace(): void {
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  if (load?.type === 'navigate') return
+  const step = () => {
+    const { scrollX: left, scrollY: top } = window
+    scrollTo({ left, top: top - 1, behavior: 'instant' })
+    scrollTo({ left, top, behavior: 'instant' })
+  }
+  document.addEventListener('scroll', step, { capture: true, once: true })
+}
+
 /** Carries the page's state over to the new load that another window, another engine or a reopened tab needs. */
 export function watchMemory(): void {
   document.addEventListener(
@@ -301,6 +316,7 @@ export function watchMemory(): void {
   }
   for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, tellPage, true)
+  holdOnToPlace()
   receive('remember', ({ isMove }) => remember(isMove))
   receive('recall', ({ memory }) => recall(memory))
 }
