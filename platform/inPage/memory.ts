@@ -317,6 +317,8 @@ export function watchMemory(): void {
   for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, tellPage, true)
   holdOnToPlace()
+  // Not every way out of a page is told as one.
+  addEventListener('beforeunload', tellState)
   receive('remember', ({ isMove }) => remember(isMove))
   receive('recall', ({ memory }) => recall(memory))
 }

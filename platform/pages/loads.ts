@@ -20,7 +20,7 @@ import {
   replaceEntry,
   withNext,
 } from './history.ts'
-import type { Memory } from './memory.ts'
+import { awaitedFrom, type Memory } from './memory.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import { loadPastWorker } from './reload.ts'
@@ -427,8 +427,9 @@ export class PageLoads {
   async #goOn(way: Way): Promise<void> {
     // The user can have gone on a moment before, and goes on from there.
     while (!this.#residence.running) await this.#residence.page
-    const next = way(this.#residence.history)
-    if (next) this.#residence.restore(next)
+    const { history, running } = this.#residence
+    const next = way(history)
+    if (next) this.#residence.restore(next, awaitedFrom(running, next.activeIndex - history.activeIndex))
     await this.#residence.page
   }
 

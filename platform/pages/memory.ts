@@ -53,6 +53,14 @@ export const withoutTexts = async (memory: Memory | undefined): Memory => {
   return known && { ...known, written: [], storage: {} }
 }
 
+/** What a page that is still loading is to get back, for an entry that lies so many steps from its own. */
+export function awaitedFrom(page: LivePage, steps: number): PageMemory | undefined {
+  const memory = awaited.get(page)
+  const entries = Object.entries(memory?.entries ?? {})
+  const seen = entries.map(([offset, entry]) => [Number(offset) - steps, entry])
+  return memory && { ...memory, entries: Object.fromEntries(seen) }
+}
+
 /** For a page of which no more is known than how far the user has read it. */
 export const scrolledTo = (url: string, y: number): PageMemory => ({
   origin: '',
