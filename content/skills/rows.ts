@@ -104,7 +104,7 @@ function isNameOf(row: Element, control: Element): boolean {
     const its = each.getElementsByTagName(control.localName)[at]
     return its ? ownText(its) : []
   })
-  const isDistinct = names.length > 1 && names.every((name, at) => isName(name) && names.indexOf(name) === at)
+  const isDistinct = names.length > 1 && new Set(names).size === names.length && names.every(isName)
   return isDistinct && (names.length > 2 || names.every(name => name.split(' ').length > 2))
 }
 

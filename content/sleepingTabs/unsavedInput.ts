@@ -67,6 +67,8 @@ const isSeen = ({ field }: Typed) => field.deref()?.checkVisibility() === true
 
 /** What the page has taken away by the user's next step was given up. */
 function forgetGivenUp(): void {
+  // At most keys there is nothing to look for, which would have the page laid out.
+  if (givingUp.length === 0) return
   typed = typed.filter(each => isSeen(each) || !givingUp.includes(each))
   givingUp = []
 }

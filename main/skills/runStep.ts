@@ -47,8 +47,7 @@ async function ask<Name extends keyof SkillPageScript>(
   name: Name,
   ...args: Parameters<SkillPageScript[Name]>
 ): Promise<ReturnType<SkillPageScript[Name]>> {
-  const run = (code: string) => call.runInPage(code)
-  const answer = await callAgainInPage(run, 'skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
+  const answer = await callAgainInPage(call, 'skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
   return answer as ReturnType<SkillPageScript[Name]>
 }
 

@@ -14,12 +14,12 @@ export function callInPage(feature: string, name: string, args: unknown[] = []):
 
 /** Such a call, for which the script is brought only into a page that does not have it yet. */
 export async function callAgainInPage(
-  run: (code: string) => Promise<unknown>,
+  page: { runInPage(code: string): Promise<unknown> },
   ...[feature, name, args = []]: Parameters<typeof callInPage>
 ): Promise<unknown> {
   const [owner] = name.split('.')
-  const answer = await run(
+  const answer = await page.runInPage(
     `typeof ${owner} === 'undefined' ? '${NO_SCRIPT}' : ${name}(...${JSON.stringify(args)})`,
   )
-  return answer === NO_SCRIPT ? run(callInPage(feature, name, args)) : answer
+  return answer === NO_SCRIPT ? page.runInPage(callInPage(feature, name, args)) : answer
 }

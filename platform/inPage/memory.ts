@@ -47,10 +47,11 @@ function defaultOf(field: Field): string {
   return (options.find(option => option.defaultSelected) ?? options[0])?.value ?? ''
 }
 
+const loadType = () => (performance.getEntriesByType('navigation') as PerformanceNavigationTiming[])[0]?.type
+
 /** After "Back" the engine has filled in the fields, which it won't at the next load. */
 function heldByPage(element: Written): string {
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-  return isField(element) && load?.type === 'back_forward' ? defaultOf(element) : textIn(element)
+  return isField(element) && loadType() === 'back_forward' ? defaultOf(element) : textIn(element)
 }
 
 function isKeptOut(element: Written): boolean {
@@ -272,8 +273,7 @@ function recall({ url, written, scroll: [x, y], text: told, entries }: PageMemor
  * the next time. After a step of a script's it holds on to what is in sight.
  */
 function holdOnToPlace(): void {
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-  if (load?.type === 'navigate') return
+  if (loadType() === 'navigate') return
   const step = () => {
     const { scrollX: left, scrollY: top } = window
     scrollTo({ left, top: top - 1, behavior: 'instant' })

@@ -15,8 +15,6 @@ const POLL = 10
 /** After a failure the window may try the address again without HTTPS. */
 const SECOND_TRY = 500
 
-const TOO_LONG = 'The page did not finish loading within 20 seconds.'
-
 const isWeb = (url: string) => /^https?:/.test(url)
 
 /** The browser's own pages and local files have https addresses too, inside the engine. */
@@ -66,6 +64,11 @@ async function followLoad(call: PageCall): Promise<boolean> {
   }
 }
 
+async function awaitLoad(call: PageCall): Promise<void> {
+  if (!(await followLoad(call))) throw new Error('The page did not finish loading within 20 seconds.')
+  await call.settle(5000)
+}
+
 /** Also of a tab that is still empty. */
 function pageOf(tabId: string | undefined): PageView {
   const page = tabId === undefined ? undefined : getView(tabId)
@@ -83,8 +86,7 @@ export async function loadInTab(
   const url = webAddress(address)
   await beforeLeaving(call)
   emit(window, { kind: 'load-url', url, tabId })
-  if (!(await followLoad(call))) throw new Error(TOO_LONG)
-  await call.settle(5000)
+  await awaitLoad(call)
 }
 
 /**
@@ -99,8 +101,7 @@ export async function loadAnewInTab(
   await loadInTab(window, tabId, call, address)
   if (!staysThere) return
   page.reload().catch(swallow)
-  if (!(await followLoad(call))) throw new Error(TOO_LONG)
-  await call.settle(5000)
+  await awaitLoad(call)
 }
 
 export async function navigate(actor: Actor, input: { url: string }): Promise<string> {

@@ -178,8 +178,7 @@ export class PageCall {
     name: Name,
     ...args: Parameters<AgentPageScript[Name]>
   ): Promise<ReturnType<AgentPageScript[Name]>> {
-    const run = (code: string) => this.runInPage(code)
-    const answer = await callAgainInPage(run, 'agent', `${AGENT_PAGE_SCRIPT}.${name}`, args)
+    const answer = await callAgainInPage(this, 'agent', `${AGENT_PAGE_SCRIPT}.${name}`, args)
     return answer as ReturnType<AgentPageScript[Name]>
   }
 
