@@ -72,9 +72,10 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
   function apply(page: PageView): void {
     const host = savedHostOf(page.url)
     const factor = unsavedOf(page).get(placeOf(page)) ?? saved(host) ?? 1
-    if (isSameFactor(page.zoomFactor, factor)) return
+    const isNew = !isSameFactor(page.zoomFactor, factor)
+    // The engine may still have an older one for the host.
     page.zoomFactor = factor
-    if (host) announce(host)
+    if (host && isNew) announce(host)
   }
 
   return {
@@ -82,9 +83,7 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
 
     /** Gives a page the factor of each host that it comes to. */
     follow(page: PageView): void {
-      // A window that a page has opened has its document already, but that may not be known yet.
-      apply(page)
-      for (const arrival of ['document-gone', 'did-navigate'] as const) page.on(arrival, () => apply(page))
+      page.on('did-navigate', () => apply(page))
     },
 
     /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */

@@ -21,7 +21,7 @@ export function relayPageWorld(channel: string): void {
       const state = json.length < MAX_STATE_LENGTH ? json : ''
       const { top = 0 } = document.body?.getBoundingClientRect() ?? {}
       const place: [number, number] = [scrollX * devicePixelRatio, -top * devicePixelRatio]
-      send({ type: 'leavesEntry', key, state, place })
+      send({ type: 'leavesEntry', key, url: location.href, state, place })
     } else if (message.type !== 'media') {
       // Read here, where the page can't pretend it.
       send({ type: 'pageWorld', message, hasGesture: navigator.userActivation.isActive })

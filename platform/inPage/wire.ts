@@ -27,7 +27,7 @@ export type FromFrame =
   /** The page goes to another address, or makes one up, and keeps the present one in the history. */
   | { type: 'addsEntry' }
   /** When the page leaves an entry of its history, and with what it holds. */
-  | ({ type: 'leavesEntry' } & Omit<PageEntry, 'url'>)
+  | ({ type: 'leavesEntry' } & PageEntry)
   | { type: 'heldKey'; held: HeldKey }
   /** The key or text of a program in another page has come here, and was kept from this one. */
   | { type: 'strayKey' }
@@ -196,8 +196,10 @@ export interface PageMemory {
   scroll: [x: number, y: number]
   written: WrittenText[]
   storage: Record<string, string>
-  /** By how far they lie from the present one. */
+  /** By how far they lie from the present one. The page knows only those next to it that are of its own site. */
   entries: Record<number, PageEntry>
+  /** All that the main process knows to have been left, the last one at the end. */
+  left?: PageEntry[]
 }
 
 /** A key press that belongs to the browser. */

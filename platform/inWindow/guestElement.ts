@@ -26,9 +26,6 @@ const whenShown = () =>
     setTimeout(resolve, document.hidden ? 0 : NEXT_STEP_LIMIT)
   })
 
-/** The engine rounds. */
-const SAME_ZOOM = 0.001
-
 /** The element that holds a tab's page. It is never moved: that would load the page anew. */
 export class GuestElement {
   readonly element = document.createElement(GUEST_TAG) as ControlledFrame
@@ -39,9 +36,7 @@ export class GuestElement {
   #watchers = 0
   /** Another page takes the place of this one. */
   #changing: ReturnType<typeof setTimeout> | undefined
-  /** Absent as long as it was never changed. */
-  #zoom: number | undefined
-  #zoomSteps = Promise.resolve()
+  #zoom = 1
   /** Absent as long as nobody wanted to stop them. */
   #runsScripts: boolean | undefined
   /** Takes each listener off again: the engine holds on to an element for as long as anybody listens to it. */
@@ -58,13 +53,8 @@ export class GuestElement {
     this.on('loadstart', ({ isTopLevel }) => isTopLevel && this.#changeWithin(ANSWER_LIMIT))
     this.on('loadcommit', ({ isTopLevel, url }) => {
       if (isTopLevel) this.#changeWithin(FIRST_PICTURE_LIMIT)
-      // The engine forgets the zoom when the page changes to another site, and when its PDF viewer loads into a frame.
-      if (this.#zoom !== undefined && (isTopLevel || url.startsWith(PDF_VIEWER))) this.#zoomAnew(this.#zoom)
-    })
-    // The engine's own zoom of the window takes its pages along.
-    this.on('zoomchange', ({ newZoomFactor }) => {
-      const zoom = this.#zoom ?? 1
-      if (Math.abs(newZoomFactor - zoom) > SAME_ZOOM) this.#stepZoom(() => this.#zoomPage(zoom))
+      // The engine's PDF viewer takes the zoom away when it loads into a frame.
+      if (url.startsWith(PDF_VIEWER)) this.zoomAnew()
     })
   }
 
@@ -192,28 +182,17 @@ export class GuestElement {
     this.cover = page ? coverGuest(this.element, page, refuseQuestions) : undefined
   }
 
+  /** For all pages of the host, as the engine has it: then the next one comes with it, and finds its place again. */
   setZoom(factor: number): void {
     this.#zoom = factor
-    this.#stepZoom(() => this.#zoomPage(factor))
+    this.element.setZoom(factor).catch(() => {})
   }
 
-  #zoomAnew(factor: number): void {
-    this.#stepZoom(async () => {
-      // One that was set just as this page came has gone to its whole site.
-      await this.element.setZoomMode('per-origin')
-      await this.element.setZoom(1)
-      await this.#zoomPage(factor)
-    })
-  }
-
-  /** Each load puts the engine back to a zoom for the whole site, which it writes to the disk. */
-  async #zoomPage(factor: number): Promise<void> {
-    await this.element.setZoomMode('per-view')
-    await this.element.setZoom(factor)
-  }
-
-  #stepZoom(step: () => Promise<void>): void {
-    this.#zoomSteps = this.#zoomSteps.then(step).catch(() => {})
+  zoomAnew(): void {
+    this.element.setZoomMode('per-origin').then(
+      () => this.setZoom(this.#zoom),
+      () => {},
+    )
   }
 
   setRunsScripts(runsScripts: boolean): void {

@@ -138,6 +138,14 @@ export function ownGuests(
     }
   })
 
+  let scale = devicePixelRatio
+  addEventListener('resize', () => {
+    if (devicePixelRatio === scale) return
+    scale = devicePixelRatio
+    // The engine's own zoom of the window takes its pages along.
+    for (const guest of guests.values()) guest.zoomAnew()
+  })
+
   return {
     ...loans,
     async create(id, partition, bounds, address) {
@@ -146,7 +154,6 @@ export function ownGuests(
       guest.element.src = address
       const next = (name: 'loadstart' | 'loadstop') => new Promise(resolve => guest.on(name, resolve))
       await next(isHeld ? 'loadstart' : 'loadstop')
-      guest.element.setZoomMode('per-view')
       // Sites would be told that the browser is a "ControlledFrame". The page loads anew with it.
       guest.element.setClientHintsUABrandEnabled(false)
       if (isHeld) await next('loadstart')

@@ -62,6 +62,13 @@ export function entryOf(url: string, { activeIndex, entries }: NavigationHistory
 }
 
 /**
+ * As a typed address, which is the default, the next one would have the engine forget what was written in the page before,
+ * and how far it was read. Without a page, it would begin in the process of another page of its site, which may hang.
+ */
+export const transitionFrom = (hasPage: boolean): Protocol.Page.TransitionType | undefined =>
+  hasPage ? 'auto_toplevel' : undefined
+
+/**
  * Loads an address as it stands. What becomes of the load is told by the page's events; only a load that the engine
  * did not even begin has none: the answer is false then.
  */
@@ -69,9 +76,7 @@ export async function navigate(guest: Guest, url: string, hasPage = false): Prom
   if (namesReservedHost(url)) return false
   const address = toEngineAddress(url)
   guest.allow(address)
-  // As a typed address, which is the default, it would have the engine forget what was written in the page before. The first
-  // one would begin in the process of another page of its site, which may hang.
-  const transitionType = hasPage ? 'auto_toplevel' : undefined
+  const transitionType = transitionFrom(hasPage)
   const { loaderId, errorText } = await whenActive(() =>
     guest.session.send('Page.navigate', { url: address, transitionType }, LOAD_LIMIT),
   )

@@ -51,6 +51,11 @@ const WITHOUT_HTTPS = new Set([
 /** From the page's history to the one that it has at its next page, if there is one. */
 type Way = (history: NavigationHistory) => NavigationHistory | undefined
 
+const wayBy =
+  (offset: number): Way =>
+  ({ activeIndex, entries }) =>
+    entries[activeIndex + offset] && { activeIndex: activeIndex + offset, entries }
+
 const isForPage = (url: string) => URL.canParse(url) && !isForOtherProgram(url)
 
 /** As the engine asks for an address. */
@@ -379,6 +384,9 @@ export class PageLoads {
     }
     const { guest, navigation, departure } = running
     if (!canEnd(navigation)) return
+    // Of a history that was put back, only the pages before it can be had at once.
+    if (this.#residence.history.activeIndex > 0 && (await this.#isOvertaking(running)))
+      return this.#goOn(wayBy(-1))
     const { nextAddress, isComing } = navigation
     // Too late where the page hangs only in its last words: it goes all the same.
     if (!isComing) this.#departures++
@@ -400,8 +408,7 @@ export class PageLoads {
   async #goTo(offset: number): Promise<void> {
     const running = await this.#residence.page
     if (offset < 0 && (await this.#isHeldUp())) return this.stay()
-    const next: Way = ({ activeIndex, entries }) =>
-      entries[activeIndex + offset] && { activeIndex: activeIndex + offset, entries }
+    const next = wayBy(offset)
     if (await this.#isOvertaking(running)) {
       if (offset < 0) await this.#goOn(next)
       return

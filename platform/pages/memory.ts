@@ -17,17 +17,17 @@ export type Memory = Promise<PageMemory | undefined>
 const awaited = new WeakMap<LivePage, PageMemory>()
 
 /** How each page has left the entries of its history, by their keys. */
-const leftEntries = new WeakMap<Guest, Map<string, Partial<PageEntry>>>()
+const leftEntries = new WeakMap<Guest, Map<string, PageEntry>>()
 
 /** The next document of the page knows only its own entry. */
 export function followEntries({ guest, frames }: LivePage): void {
-  const left = new Map<string, Partial<PageEntry>>()
+  const left = new Map<string, PageEntry>()
   leftEntries.set(guest, left)
   frames.on('message', (message, { isMainFrame }) => {
     if (message.type !== 'leavesEntry' || !isMainFrame) return
-    const { key, state, place } = message
-    left.delete(key)
-    left.set(key, { state, place })
+    const { type: _, ...entry } = message
+    left.delete(entry.key)
+    left.set(entry.key, entry)
     if (left.size > MAX_ENTRIES) left.delete(left.keys().next().value!)
   })
 }
@@ -39,8 +39,11 @@ export async function remember(page: LivePage, isMove = false): Memory {
   const before = awaited.get(page)
   const answer = main && frames.ask(main, { type: 'remember', isMove }, LIMIT).catch(swallow)
   const now = (await answer) as PageMemory | undefined
-  for (const entry of Object.values(now?.entries ?? {}))
-    Object.assign(entry, leftEntries.get(guest)?.get(entry.key))
+  if (now) {
+    const left = leftEntries.get(guest)
+    for (const entry of Object.values(now.entries)) Object.assign(entry, left?.get(entry.key))
+    now.left = [...(left?.values() ?? [])]
+  }
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
   if (now.url !== before.url) return before

@@ -611,7 +611,6 @@ export class PageView extends EventEmitter<PageEvents> {
     if (this.#background) guest.command('setBackground', this.#background)
     if (this.#isMuted) guest.command('setMuted', true)
     if (!this.#runsScripts) this.#scriptsSet = guest.command('setRunsScripts', false)
-    if (this.#zoom !== 1) guest.command('setZoom', this.#zoom)
   }
 
   #command: GuestCall = async (name, ...args) => {

@@ -4,7 +4,7 @@ import { swallow } from '../debug.ts'
 import type { PageEntry, PageMemory } from '../inPage/wire.ts'
 import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import type { Guest } from './guest.ts'
-import { goToEntry, navigate } from './history.ts'
+import { goToEntry, navigate, transitionFrom } from './history.ts'
 import { parsed } from './memory.ts'
 
 /** An old entry costs up to a third of a second to put back. */
@@ -39,15 +39,15 @@ function standIn({ url, title, left }: RestoredEntry): string {
 }
 
 /** The entries around the active one that can be put back, and the place of the active one among them. */
-function restorable({ activeIndex, entries }: NavigationHistory, pageEntries: PageMemory['entries'] = {}) {
+function restorable({ activeIndex, entries }: NavigationHistory, memory: PageMemory | undefined) {
   const kept = entries
     .map((entry, index) => {
-      const before = pageEntries[index - activeIndex]
+      const before = memory?.entries[index - activeIndex]
       return {
         ...entry,
         index,
-        // The tab may have been on its way to another entry.
-        left: before?.url === entry.url ? before : undefined,
+        // The tab may have been on its way to another entry, or this one be of another site.
+        left: before?.url === entry.url ? before : memory?.left?.findLast(({ url }) => url === entry.url),
         isRepeated: withoutFragment(entry.url) === withoutFragment(entries[index - 1]?.url ?? ''),
       }
     })
@@ -70,7 +70,7 @@ export async function restoreHistory(
   beforeLoad: () => void,
 ): Promise<void> {
   const { session } = guest
-  const { activeIndex, entries } = restorable(history, memory?.entries)
+  const { activeIndex, entries } = restorable(history, memory)
   const isLast = activeIndex === entries.length - 1
   const active = entries[activeIndex]!
   let body = ''
@@ -86,14 +86,15 @@ export async function restoreHistory(
     })
   })
 
-  async function visit(entry: RestoredEntry): Promise<void> {
+  async function visit(entry: RestoredEntry, isFirst: boolean): Promise<void> {
     body = standIn(entry)
     // Until then, the end of its loading would pass for that of the next load.
     const isLoaded = session.next('Page.loadEventFired', RESTORE_LIMIT)
     isLoaded.catch(swallow)
     const address = toEngineAddress(entry.url)
     const url = entry.isRepeated ? `${withoutFragment(address)}?` : address
-    const { errorText } = await session.send('Page.navigate', { url }, RESTORE_LIMIT)
+    const transitionType = transitionFrom(!isFirst)
+    const { errorText } = await session.send('Page.navigate', { url, transitionType }, RESTORE_LIMIT)
     if (errorText) throw new Error(`${entry.url} could not be put back: ${errorText}`)
     await isLoaded
   }
@@ -106,12 +107,12 @@ export async function restoreHistory(
     })
   }
 
+  // The last entry needs no stand-in when it is the one to load.
+  const visited = isLast && !active.isRepeated ? entries.slice(0, -1) : entries
   try {
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
-    // The last entry needs no stand-in when it is the one to load.
-    const visited = isLast && !active.isRepeated ? entries.slice(0, -1) : entries
     for (const [index, entry] of visited.entries()) {
-      await visit(entry)
+      await visit(entry, index === 0)
       // Only the empty page that every guest starts on goes.
       if (index === 0) await session.send('Page.resetNavigationHistory')
     }
@@ -123,5 +124,5 @@ export async function restoreHistory(
   beforeLoad()
   if (!isLast) goToEntry(guest, activeIndex - entries.length + 1).catch(swallow)
   else if (active.isRepeated) guest.command('reload')
-  else navigate(guest, active.url).catch(swallow)
+  else navigate(guest, active.url, visited.length > 0).catch(swallow)
 }

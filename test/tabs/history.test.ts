@@ -9,6 +9,10 @@ import { keepTrying } from '../support/wait.ts'
 import { address, browser, open, shownAddress, testInBrowser } from './inBrowser.ts'
 
 const FIELD = '<input id="field">'
+const paragraph = '<p>Some words that wrap, and more of them where the page is zoomed. '.padEnd(
+  900,
+  'Read on. ',
+)
 const pages = {
   one: FIELD,
   two: FIELD,
@@ -23,6 +27,7 @@ const pages = {
   </script>`,
   manual: `<a href="#more" style="position: fixed; inset: 0">More</a>
     <p style="height: 3000px"><p id="more">Words<p style="height: 3000px">`,
+  book: paragraph.repeat(80),
   letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
@@ -92,7 +97,7 @@ test('a reopened one-page app finds what it has noted in its history, also for a
   await showsTabs(browser, '[one]')
 })
 
-test('a tab that is reopened after a step within its page shows the page, and leads back in it', async () => {
+test('a tab that is reopened after a step within its page, or to another site, leads back to where it was', async () => {
   await open('manual')
   await (await browser.findPage('/manual')).evaluate('scrollTo(0, 200)')
   await (await browser.findPage('/manual')).click('a')
@@ -109,13 +114,43 @@ test('a tab that is reopened after a step within its page shows the page, and le
   await showsWords('/manual#more')
   await browser.click('#back-button:enabled')
   await showsWords('/manual')
-  const page = await browser.findPage('/manual')
-  await page.until('scrollY === 200')
+  const isThere = () => browser.findPage('/manual', 'scrollY === 200')
+  await isThere()
+  // The page of another site knows nothing of the one before.
+  await visit(browser, `${address().replace('127.0.0.1', 'localhost')}/two`)
+  await pause(500)
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await showsTabs(browser, 'one', '[two]')
+  await browser.click('#back-button:enabled')
+  await isThere()
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
 })
 
-test('"back" from a reopened page that its server holds up leads to the one before it, and "forward" to it again', async () => {
+test('a zoomed page whose lines wrap is still at its place after a reload, and after "back"', async () => {
+  await open('book')
+  await hasKeyboard(browser, '/book')
+  browser.press('ctrl+plus', 'ctrl+plus')
+  const page = await browser.findPage('/book', 'devicePixelRatio > 1.3')
+  await page.evaluate(`document.querySelectorAll('p')[40].scrollIntoView()`)
+  const isThere = `document.querySelectorAll('p')[40]?.getBoundingClientRect().top`
+  await page.until(`Math.abs(${isThere}) < 2`)
+  // The engine notes the place a moment later.
+  await pause(500)
+  browser.press('F5')
+  await browser.findPage(
+    '/book',
+    `performance.getEntriesByType('navigation')[0].type === 'reload' && Math.abs(${isThere}) < 2`,
+  )
+  await visit(browser, `${address()}/two`)
+  browser.press('alt+Left')
+  await browser.findPage('/book', `Math.abs(${isThere}) < 2`)
+  browser.press('ctrl+0')
+})
+
+test('Back and Escape lead from a reopened page that its server holds up to the one before, and Forward to it again', async () => {
   let isHeldUp = false
   const server = createServer((_request, response) => {
     if (!isHeldUp) response.setHeader('Content-Type', 'text/html').end('<title>third</title>')
@@ -127,19 +162,21 @@ test('"back" from a reopened page that its server holds up leads to the one befo
     await visit(browser, `${address()}/three`)
     await visit(browser, `http://127.0.0.1:${port}/`)
     await showsTabs(browser, 'one', '[third]')
-    await pause(500)
-    isHeldUp = true
-    browser.press('ctrl+w')
-    await showsTabs(browser, '[one]')
-    browser.press('ctrl+shift+t')
-    await showsTabs(browser, 'one', '[third]')
-    // By then the engine has told all that it has to say of the entries.
-    await pause(1000)
-    isHeldUp = false
-    browser.press('alt+Left')
-    await showsTabs(browser, 'one', '[three]')
-    await browser.click('#forward-button:enabled')
-    await showsTabs(browser, 'one', '[third]')
+    for (const key of ['alt+Left', 'Escape']) {
+      await pause(500)
+      isHeldUp = true
+      browser.press('ctrl+w')
+      await showsTabs(browser, '[one]')
+      browser.press('ctrl+shift+t')
+      await showsTabs(browser, 'one', '[third]')
+      // By then the engine has told all that it has to say of the entries.
+      await pause(1000)
+      isHeldUp = false
+      browser.press(key)
+      await showsTabs(browser, 'one', '[three]')
+      await browser.click('#forward-button:enabled')
+      await showsTabs(browser, 'one', '[third]')
+    }
   } finally {
     close()
   }

@@ -6,6 +6,7 @@ import { textsOf } from '../../../platform/extensions/manifest.ts'
 import { matches, wildcards } from '../../../platform/extensions/shared/matchPatterns.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
 import { uiRequest } from '../../agent/uiRequest.ts'
+import { neighbours } from '../../neighbours.ts'
 import { stepBack, stepForward } from '../../tabs/historySteps.ts'
 import { getTabIDFromWebContents, getView, loadInTab } from '../../tabs/viewManager.ts'
 import { asRecord } from '../../util/json.ts'
@@ -147,13 +148,14 @@ async function captureVisibleTab({ ext, win }: Caller, first: unknown, second: u
   return `data:image/jpeg;base64,${jpeg.toString('base64')}`
 }
 
-const ZOOM_SETTINGS = { mode: 'automatic', scope: 'per-tab', defaultZoomFactor: 1 }
+const ZOOM_SETTINGS = { mode: 'automatic', scope: 'per-origin', defaultZoomFactor: 1 }
 
 function setZoom(caller: Caller, ...args: unknown[]): void {
   const tab = tabNamed(caller, args.length > 1 ? args[0] : undefined)
   const [oldZoomFactor, newZoomFactor] = [tab.page.zoomFactor, Number(args.at(-1)) || 1]
   if (newZoomFactor < 0.25 || newZoomFactor > 5) throw new CrxError('Zoom value is out of range.')
   tab.page.zoomFactor = newZoomFactor
+  neighbours.corvSiteZoom?.remember(tab.page)
   emitAll('tabs.onZoomChange', { tabId: tab.id, oldZoomFactor, newZoomFactor, zoomSettings: ZOOM_SETTINGS })
 }
 
