@@ -186,6 +186,11 @@ export interface PageEntry {
   place?: [x: number, y: number] | undefined
 }
 
+export interface FramePlace {
+  url: string
+  scroll: [x: number, y: number]
+}
+
 /** The state of a page in its top frame. */
 export interface PageMemory {
   origin: string
@@ -200,6 +205,7 @@ export interface PageMemory {
   entries: Record<number, PageEntry>
   /** All that the main process knows to have been left, the last one at the end. */
   left?: PageEntry[]
+  framePlaces?: FramePlace[]
 }
 
 /** A key press that belongs to the browser. */

@@ -1,12 +1,14 @@
 import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
-import { type PageEntry, type PageMemory, WORLD } from '../inPage/wire.ts'
-import type { FrameEvents } from './frames.ts'
+import { type FramePlace, type PageEntry, type PageMemory, WORLD } from '../inPage/wire.ts'
+import type { FrameEvents, Frames } from './frames.ts'
 import type { Guest } from './guest.ts'
 import type { LivePage } from './livePage.ts'
 
 /** A busy computer must not cost the user what they have typed. */
 const LIMIT = 2000
+/** An advertisement that hangs must not hold up a tab that moves to another window for longer. */
+const FRAME_LIMIT = 1000
 /** The engine keeps no more entries. */
 const MAX_ENTRIES = 50
 
@@ -32,17 +34,41 @@ export function followEntries({ guest, frames }: LivePage): void {
   })
 }
 
+/** How far the frames in a page are scrolled. */
+async function readFramePlaces(frames: Frames): Promise<FramePlace[]> {
+  const inner = frames.all().filter(({ isMainFrame }) => !isMainFrame)
+  const places = inner.map(async document => {
+    const scroll = await frames.evaluate(document, '[scrollX, scrollY]', FRAME_LIMIT).catch(swallow)
+    return { url: document.url, scroll: (scroll ?? [0, 0]) as FramePlace['scroll'] }
+  })
+  return (await Promise.all(places)).filter(({ scroll }) => scroll.some(Boolean))
+}
+
+function returnFrames(frames: Frames, places: readonly FramePlace[]): void {
+  const awaited = new Set(places)
+  function onCommitted(...[document, , isConnected]: FrameEvents['committed']): void {
+    if (document.isMainFrame) frames.off('committed', onCommitted)
+    const place = [...awaited].find(({ url }) => url === document.url)
+    if (!place || document.isMainFrame) return
+    awaited.delete(place)
+    const scroll = `scrollTo(...${JSON.stringify(place.scroll)})`
+    const atLoad = `document.readyState === 'complete' ? ${scroll} : addEventListener('load', () => ${scroll}, { once: true })`
+    isConnected.then(() => frames.evaluate(document, atLoad)).catch(swallow)
+  }
+  frames.on('committed', onCommitted)
+}
+
 /** What the page holds and a new load would lose; nothing when it does not answer soon. */
 export async function remember(page: LivePage, isMove = false): Memory {
   const { guest, frames } = page
   const { main } = frames
   const before = awaited.get(page)
   const answer = main && frames.ask(main, { type: 'remember', isMove }, LIMIT).catch(swallow)
-  const now = (await answer) as PageMemory | undefined
+  const [now, framePlaces] = await Promise.all([answer as Memory, readFramePlaces(frames)])
   if (now) {
     const left = leftEntries.get(guest)
     for (const entry of Object.values(now.entries)) Object.assign(entry, left?.get(entry.key))
-    now.left = [...(left?.values() ?? [])]
+    Object.assign(now, { framePlaces, left: [...(left?.values() ?? [])] })
   }
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
@@ -82,7 +108,8 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   const { frames } = page
   const { session } = page.guest
   awaited.set(page, memory)
-  const { origin, url, storage, entries } = memory
+  const { origin, url, storage, entries, left = [], framePlaces = [] } = memory
+  for (const entry of left) leftEntries.get(page.guest)?.set(entry.key, entry)
   const state = entries[0]?.state
   const putBack = state ? `history.replaceState(${parsed(state)}, '')` : ''
   // The page's first script may want it.
@@ -97,6 +124,7 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   function onCommitted(...[document, , isConnected]: FrameEvents['committed']): void {
     if (!document.isMainFrame) return
     frames.off('committed', onCommitted)
+    returnFrames(frames, framePlaces)
     const stop = session.on('Page.domContentEventFired', () => {
       stop()
       added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)

@@ -25,6 +25,7 @@ const pages = {
     onpopstate = ({ state }) => show(state)
     show(history.state)
   </script>`,
+  inFrame: '<iframe src="book"></iframe>',
   manual: `<a href="#more" style="position: fixed; inset: 0">More</a>
     <p style="height: 3000px"><p id="more">Words<p style="height: 3000px">`,
   book: paragraph.repeat(80),
@@ -127,6 +128,18 @@ test('a tab that is reopened after a step within its page, or to another site, l
   await isThere()
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')
+})
+
+test('a reopened tab has the frames of its page at their places', async () => {
+  await open('inFrame')
+  await (await browser.findPage('/inFrame', 'frames[0]?.scrollY === 0')).evaluate(
+    'frames[0].scrollTo(0, 700)',
+  )
+  await hasKeyboard(browser, '/inFrame')
+  browser.press('ctrl+w')
+  await showsTabs(browser, '[one]')
+  browser.press('ctrl+shift+t')
+  await browser.findPage('/inFrame', 'frames[0]?.scrollY === 700')
 })
 
 test('a zoomed page whose lines wrap is still at its place after a reload, and after "back"', async () => {
