@@ -27,9 +27,9 @@ export function tellStates(): void {
     send({ type: 'entryState', key, json })
   }
 
-  navigation.addEventListener('navigate', ({ navigationType }) => {
-    // Many a page notes at each turn of the wheel how far it is read.
-    if (navigationType !== 'replace') tell()
+  navigation.addEventListener('navigate', ({ navigationType, destination }) => {
+    // Many a page notes at each turn of the wheel how far it is read. As the page goes, it is asked.
+    if (navigationType !== 'replace' && destination.sameDocument) tell()
   })
   listen(({ type }) => type === 'tellState' && tell())
 }
