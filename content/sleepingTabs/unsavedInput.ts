@@ -1,3 +1,5 @@
+import { hasUnsavedWork } from '../../platform/shared/unsavedWork.ts'
+
 /** Fields of these types hold nothing that the user would miss. */
 const UNIMPORTANT = new Set(['hidden', 'submit', 'button', 'reset', 'image', 'file', 'search'])
 
@@ -22,8 +24,13 @@ function isFieldChanged(field: Element): boolean {
   return field.value !== field.defaultValue
 }
 
+/** Of a drawing, or of what is written in a table, only the page itself knows. */
+const asksBeforeItGoes = () => navigator.userActivation.hasBeenActive && hasUnsavedWork()
+
 const hasUnsavedInput = () =>
-  hasTypedInPage || [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged)
+  hasTypedInPage ||
+  [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged) ||
+  asksBeforeItGoes()
 
 interface Typed {
   field: WeakRef<HTMLElement>

@@ -84,35 +84,6 @@ export type FixedAction = keyof typeof fixed
 /** What every browser has on the same keys; the user can't change them. */
 export const fixedKeyMap: Readonly<Record<FixedAction, Combinations>> = fixed
 
-/**
- * A page may take the keys of these for itself, as an editor does with those for saving and finding: what it opens would
- * else lose the typing to a field or dialog of ours, or to another page. Reserved keys never get to it.
- */
-export const YIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
-  'enterEditMode',
-  'runShortcut',
-  'showTabSearch',
-  'addToFavorites',
-  'showBookmarks',
-  'showHistory',
-  'showPasswords',
-  'showDownloads',
-  'openProfileMenu',
-  'openExtensions',
-  'toggleTasks',
-  'switchToNextTask',
-  'switchToPreviousTask',
-  'toggleAgent',
-  'historyBack',
-  'historyForward',
-  'saveCurrentPage',
-  'print',
-  'findInPage',
-  'zoomIn',
-  'zoomOut',
-  'zoomReset',
-])
-
 /** After these the user types on at once, for the field that they open. */
 export const OPENS_FIELD: ReadonlySet<string> = new Set<Action | FixedAction>([
   'addTab',
@@ -144,6 +115,21 @@ const RESERVED: readonly Action[] = [
   'switchToPreviousTab',
   'quitZuli',
 ]
+
+/** With Enter and Escape a page's fields and dialogs act as well. */
+const UNYIELDING: ReadonlySet<string> = new Set<Action | FixedAction>([
+  ...RESERVED,
+  'completeSearchbar',
+  'followLink',
+  'openTaskManager',
+  'inspectPage',
+])
+
+/**
+ * Whether a page may take the action's keys for itself, as an editor or a terminal does with many: a reload would cost the
+ * user what they have written there, and what opens would take their typing. Reserved keys never get to the page.
+ */
+export const yieldsToPage = (action: string): boolean => !UNYIELDING.has(action)
 
 /** The engine's own, which would close the whole window, or show how the window itself is built. */
 const KEPT_FROM_ENGINE = ['ctrl+f4', ...fixed.inspectPage]

@@ -1,5 +1,5 @@
-import { isTyping, keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
-import { fixedKeyMap, OPENS_FIELD, userKeyMap, YIELDING } from '../../ext/keyMap/keyMap.ts'
+import { keyOf, ownedKeys } from '../../ext/keyMap/combination.ts'
+import { fixedKeyMap, OPENS_FIELD, userKeyMap, yieldsToPage } from '../../ext/keyMap/keyMap.ts'
 import { platform } from '../../platform/index.ts'
 import { settings } from '../settings/settings.ts'
 
@@ -10,10 +10,8 @@ export function initialize(): void {
   settings.listen('keyMap', overrides => {
     const keys = Object.entries({ ...userKeyMap(overrides), ...fixedKeyMap }).flatMap(([action, bound]) => {
       const combinations = [bound].flat()
-      const yields = YIELDING.has(action)
-      const own = yields
-        ? combinations.filter(each => !isTyping(each)).map(each => keyOf(each, isMac))
-        : ownedKeys(combinations, isMac)
+      const yields = yieldsToPage(action)
+      const own = yields ? combinations.map(each => keyOf(each, isMac)) : ownedKeys(combinations, isMac)
       return own.map(key => ({
         ...key,
         ...(yields && { yields }),

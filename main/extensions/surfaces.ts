@@ -20,6 +20,7 @@ import { asRecord } from '../util/json.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
 import { windows } from '../windows/windows.ts'
 import type { Methods } from './api/caller.ts'
+import { selectedTab } from './api/tabList.ts'
 import { type Extension, extensions, loadedExtension, perExtension } from './extension.ts'
 import { addError } from './runState.ts'
 import { engine } from './services.ts'
@@ -285,8 +286,10 @@ export const pageMethods: Methods = {
   'page.close': ({ line }) => ownSurface(line)?.close(),
   'page.escape': ({ line }) => surfaceOf(line)?.kind === 'popup' && surfaceOf(line)?.close(),
   'page.key'({ line }, input) {
+    const { kind, win, page: own } = surfaceOf(line) ?? {}
+    // The browser's shortcuts are meant for the tab behind a popup.
+    const page = kind === 'popup' ? selectedTab(win)?.page : own
     // Keys come only to a page that is shown and has the keyboard.
-    const { page, win } = surfaceOf(line) ?? {}
     if (page?.window && win?.isFocused) page.emit('before-input-event', toKeyInput(input))
   },
   'page.typing'({ line }) {

@@ -3,6 +3,7 @@ import { clamp } from '../../ext/clamp.ts'
 import { isRecord } from '../../messages/define.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
+import { VIEW_SOURCE } from '../../platform/addresses.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { openStore } from '../util/store.ts'
 
@@ -16,7 +17,10 @@ const round = (factor: number) => Math.round(factor * 100) / 100
 const validFactor = (factor: unknown): factor is number =>
   typeof factor === 'number' && factor >= SMALLEST && factor <= LARGEST
 
-const webHostOf = (address: string) => (/^https?:/i.test(address) ? hostOf(address) : '')
+function webHostOf(url: string): string {
+  const address = url.startsWith(VIEW_SOURCE) ? url.slice(VIEW_SOURCE.length) : url
+  return /^https?:/i.test(address) ? hostOf(address) : ''
+}
 
 function savedHostOf(address: string): string | null {
   const host = webHostOf(address)
@@ -43,7 +47,7 @@ function read(stored: unknown): Stored | undefined {
 
 export type HostZoom = ReturnType<typeof keepHostZoom>
 
-/** The engine's zoom belongs to a page and would follow it to the next site. Here it stays with the host. */
+/** The engine knows a host's zoom too, but for the pages of its own that all share one, and only until it ends. */
 export function keepHostZoom(file: string, announce: (host: string) => void) {
   const store = openStore<Stored>({
     file,
@@ -52,26 +56,19 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     onError: error => console.warn('[siteZoom] could not save', error.message),
   })
   const { hosts } = store.value
-  /** Every page that is followed, with the factors that were chosen in it and are not stored. */
-  const unsaved = new Map<PageView, Map<string, number>>()
+  const followed = new Set<PageView>()
+  /** The factors that are not stored, by partition and place. A private tab and the windows that it opens share one. */
+  const unsaved = new Map<string, Map<string, number>>()
 
   const saved = (host: string | null) => (host && Object.hasOwn(hosts, host) ? hosts[host] : undefined)
 
-  function unsavedOf(page: PageView): Map<string, number> {
-    const known = unsaved.get(page)
-    if (known) return known
-    // A private tab and the windows that it opens are one session.
-    const shared = page.isPrivate && [...unsaved].find(([other]) => other.partition === page.partition)
-    const factors = shared ? shared[1] : new Map()
-    unsaved.set(page, factors)
-    page.once('destroyed', () => unsaved.delete(page))
-    return factors
-  }
+  /** The pages that share their zoom with this one, wherever they show the same place. */
+  const sessionOf = ({ partition }: PageView) => [...followed].filter(page => page.partition === partition)
 
   /** Gives a page the factor of the host that it shows now. */
   function apply(page: PageView): void {
     const host = savedHostOf(page.url)
-    const factor = unsavedOf(page).get(placeOf(page)) ?? saved(host) ?? 1
+    const factor = unsaved.get(page.partition)?.get(placeOf(page)) ?? saved(host) ?? 1
     const isNew = !isSameFactor(page.zoomFactor, factor)
     // The engine may still have an older one for the host.
     page.zoomFactor = factor
@@ -83,7 +80,12 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
 
     /** Gives a page the factor of each host that it comes to. */
     follow(page: PageView): void {
+      followed.add(page)
       page.on('did-navigate', () => apply(page))
+      page.once('destroyed', () => {
+        followed.delete(page)
+        if (page.isPrivate && sessionOf(page).length === 0) unsaved.delete(page.partition)
+      })
     },
 
     /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */
@@ -92,14 +94,16 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
       const host = savedHostOf(page.url)
       const place = placeOf(page)
       const factor = clamp(round(page.zoomFactor) || 1, SMALLEST, LARGEST)
-      if (!host || page.partition !== TAB_PARTITION) unsavedOf(page).set(place, factor)
-      else if (factor !== (saved(host) ?? 1)) {
+      if (!host || page.partition !== TAB_PARTITION) {
+        const factors = unsaved.get(page.partition) ?? new Map()
+        unsaved.set(page.partition, factors.set(place, factor))
+      } else if (factor !== (saved(host) ?? 1)) {
         if (factor === 1) delete hosts[host]
         else hosts[host] = factor
         store.save()
       }
-      for (const other of unsaved.keys()) {
-        if (other !== page && other.partition === page.partition && placeOf(other) === place) apply(other)
+      for (const other of sessionOf(page)) {
+        if (other !== page && placeOf(other) === place) apply(other)
       }
       if (host) announce(host)
     },
@@ -107,7 +111,8 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     forgetAll(): void {
       for (const host of Object.keys(hosts)) delete hosts[host]
       store.save()
-      for (const page of unsaved.keys()) apply(page)
+      unsaved.delete(TAB_PARTITION)
+      for (const page of followed) apply(page)
     },
 
     describe(page: PageView): ZoomState {

@@ -35,7 +35,7 @@ const isTopFrame = window === window.top
 keepListeners()
 watchHeldKeys()
 keepFocusOfFrame(shareFocus())
-watchKeys(boundKeys, secret)
+watchKeys(boundKeys, secret, channel)
 keepWheelFromEngine()
 watchContextMenu()
 answerForPasswords()

@@ -3,6 +3,7 @@ import { beginsCharacterEntry, endCharacterEntry } from '../shared/characterEntr
 import {
   afterPage,
   cancelAtEnd,
+  isReserved,
   keepFromEngine,
   keyInputOf,
   plainKey,
@@ -34,7 +35,7 @@ const isCommand = (event: KeyboardEvent) =>
   !writesCharacter(event)
 
 /** Reports each key, and keeps from the engine and the page's fields what the browser has bound. */
-export function watchKeys(atStart: readonly BoundKey[], secret: string): void {
+export function watchKeys(atStart: readonly BoundKey[], secret: string, channel: string): void {
   let boundKeys = atStart
   let lastPress: KeyInput | undefined
   const reservedPresses = watchReservedPresses()
@@ -61,6 +62,25 @@ export function watchKeys(atStart: readonly BoundKey[], secret: string): void {
     if (bound?.opensField) typedAhead.begin()
   }
 
+  /** Calls back after the page, if that has not taken the press for itself. */
+  function unlessTaken(event: KeyboardEvent, callBack: () => void): void {
+    if (!isReserved(event)) {
+      afterPage(event, () => !event.defaultPrevented && callBack())
+      return
+    }
+    const taken = new AbortController()
+    const { signal } = taken
+    addEventListener(`${channel}-taken`, () => taken.abort(), { signal })
+    const end = () => {
+      if (signal.aborted) return
+      taken.abort()
+      callBack()
+    }
+    afterPage(event, end)
+    // For a page that stops the press for all other listeners.
+    setTimeout(end)
+  }
+
   function onKeyDown(event: KeyboardEvent): void {
     if (!isProgramsKey(event)) {
       reservedPresses.endedBy(event)
@@ -69,7 +89,7 @@ export function watchKeys(atStart: readonly BoundKey[], secret: string): void {
     const bound = boundTo(event)
     if (!bound && isForPage(event)) send({ type: 'userActs' })
     if (bound && beginsCharacterEntry(event)) endCharacterEntry(event)
-    if (bound?.yields) afterPage(event, () => !event.defaultPrevented && report(event, bound))
+    if (bound?.yields) unlessTaken(event, () => report(event, bound))
     else report(event, bound)
     if (bound?.isHidden) {
       event.preventDefault()

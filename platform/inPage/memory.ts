@@ -1,5 +1,5 @@
 import { withoutFragment } from '../addresses.ts'
-import { receive, send } from './line.ts'
+import { receive } from './line.ts'
 import { tellState } from './pageWorld.ts'
 import type { PageEntry, PageMemory, WrittenText } from './wire.ts'
 
@@ -130,14 +130,6 @@ function readEntries(): Record<number, PageEntry> {
   )
 }
 
-/** The entries before are still as an earlier load has left them. */
-function passOnEntries(entries: Record<number, PageEntry>): void {
-  for (const [offset, { key, url }] of Object.entries(readEntries())) {
-    const earlier = entries[Number(offset)]
-    if (offset !== '0' && earlier?.url === url) send({ type: 'leavesEntry', ...earlier, key })
-  }
-}
-
 /** What the page says, without what is written in it. */
 function pageText(): string {
   const editors = [...document.querySelectorAll<HTMLElement>('[contenteditable]')]
@@ -230,10 +222,9 @@ function returnTo(x: number, y: number) {
   return { scrollBack, stopLooking }
 }
 
-function recall({ url, written, scroll: [x, y], text: told, entries }: PageMemory): void {
+function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
-  passOnEntries(entries)
   const { href } = location
   const awaited = new Set(written)
   const place = returnTo(x, y)

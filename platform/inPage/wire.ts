@@ -203,8 +203,8 @@ export interface PageMemory {
   storage: Record<string, string>
   /** By how far they lie from the present one. The page knows only those next to it that are of its own site. */
   entries: Record<number, PageEntry>
-  /** All that the main process knows to have been left, the last one at the end. */
-  left?: PageEntry[]
+  /** What the main process knows of the others, the last one that was left at the end. */
+  elsewhere?: PageEntry[]
   framePlaces?: FramePlace[]
 }
 

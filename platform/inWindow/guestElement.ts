@@ -1,3 +1,4 @@
+import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { type ControlledFrame, GUEST_TAG, type GuestElementEvents } from './controlledFrame.ts'
 import { type Cover, coverGuest } from './cover.ts'
 import { unlockPointer } from './pointerLock.ts'
@@ -26,6 +27,9 @@ const whenShown = () =>
     setTimeout(resolve, document.hidden ? 0 : NEXT_STEP_LIMIT)
   })
 
+/** The engine rounds. */
+const SAME_ZOOM = 0.001
+
 /** The element that holds a tab's page. It is never moved: that would load the page anew. */
 export class GuestElement {
   readonly element = document.createElement(GUEST_TAG) as ControlledFrame
@@ -37,6 +41,7 @@ export class GuestElement {
   /** Another page takes the place of this one. */
   #changing: ReturnType<typeof setTimeout> | undefined
   #zoom = 1
+  #zoomMode: Parameters<ControlledFrame['setZoomMode']>[0] = 'per-origin'
   /** Absent as long as nobody wanted to stop them. */
   #runsScripts: boolean | undefined
   /** Takes each listener off again: the engine holds on to an element for as long as anybody listens to it. */
@@ -53,8 +58,10 @@ export class GuestElement {
     this.on('loadstart', ({ isTopLevel }) => isTopLevel && this.#changeWithin(ANSWER_LIMIT))
     this.on('loadcommit', ({ isTopLevel, url }) => {
       if (isTopLevel) this.#changeWithin(FIRST_PICTURE_LIMIT)
+      // They all share a host, and each has a zoom of its own.
+      if (isTopLevel) this.#zoomMode = url.startsWith(ENGINE_ORIGIN) ? 'per-view' : 'per-origin'
       // The engine's PDF viewer takes the zoom away when it loads into a frame.
-      if (url.startsWith(PDF_VIEWER)) this.zoomAnew()
+      if (url.startsWith(PDF_VIEWER)) this.setZoom()
     })
   }
 
@@ -183,16 +190,16 @@ export class GuestElement {
   }
 
   /** For all pages of the host, as the engine has it: then the next one comes with it, and finds its place again. */
-  setZoom(factor: number): void {
+  async setZoom(factor = this.#zoom): Promise<void> {
     this.#zoom = factor
-    this.element.setZoom(factor).catch(() => {})
-  }
-
-  zoomAnew(): void {
-    this.element.setZoomMode('per-origin').then(
-      () => this.setZoom(this.#zoom),
-      () => {},
-    )
+    try {
+      await this.element.setZoomMode(this.#zoomMode)
+      const isNew = Math.abs((await this.element.getZoom()) - this.#zoom) > SAME_ZOOM
+      // The engine would lay out all open pages of the host once more.
+      if (isNew) await this.element.setZoom(this.#zoom)
+    } catch {
+      // The page is gone.
+    }
   }
 
   setRunsScripts(runsScripts: boolean): void {

@@ -143,7 +143,7 @@ export function ownGuests(
     if (devicePixelRatio === scale) return
     scale = devicePixelRatio
     // The engine's own zoom of the window takes its pages along.
-    for (const guest of guests.values()) guest.zoomAnew()
+    for (const guest of guests.values()) guest.setZoom()
   })
 
   return {

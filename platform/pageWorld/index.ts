@@ -3,6 +3,7 @@ import { hideMissingFeatures, hideWindowControls } from './missingFeatures.ts'
 import { mendPermissions } from './permissions.ts'
 import { imitatePointerLock } from './pointerLock.ts'
 import { printWhenShown } from './printing.ts'
+import { noticeTakenReloads } from './reloadKeys.ts'
 import { askForKeysWhenShown } from './securityKeys.ts'
 
 /**
@@ -17,3 +18,4 @@ imitatePointerLock()
 printWhenShown()
 askForKeysWhenShown()
 tellStates()
+noticeTakenReloads()

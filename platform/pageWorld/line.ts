@@ -30,6 +30,9 @@ export function send(message: FromWorld): void {
   if (page) dispatchEvent.call(page, new Message(`${channel}-out`, { detail: stringify(message) }))
 }
 
+/** Heard only by the layer's other script in the same frame. */
+export const tellFrame = (what: string) => dispatchEvent.call(window, new Message(`${channel}-${what}`))
+
 export function listen(listener: (message: ToWorld) => void): () => void {
   if (!page) return () => {}
   const hear = (event: Event) => listener(parse((event as CustomEvent<string>).detail))

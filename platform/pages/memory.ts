@@ -23,15 +23,19 @@ const leftEntries = new WeakMap<Guest, Map<string, PageEntry>>()
 
 /** The next document of the page knows only its own entry. */
 export function followEntries({ guest, frames }: LivePage): void {
-  const left = new Map<string, PageEntry>()
-  leftEntries.set(guest, left)
+  leftEntries.set(guest, new Map())
   frames.on('message', (message, { isMainFrame }) => {
     if (message.type !== 'leavesEntry' || !isMainFrame) return
     const { type: _, ...entry } = message
-    left.delete(entry.key)
-    left.set(entry.key, entry)
-    if (left.size > MAX_ENTRIES) left.delete(left.keys().next().value!)
+    keepLeft(guest, entry)
   })
+}
+
+export function keepLeft(guest: Guest, entry: PageEntry): void {
+  const left = leftEntries.get(guest)
+  left?.delete(entry.key)
+  left?.set(entry.key, entry)
+  if (left && left.size > MAX_ENTRIES) left.delete(left.keys().next().value!)
 }
 
 /** How far the frames in a page are scrolled. */
@@ -66,9 +70,12 @@ export async function remember(page: LivePage, isMove = false): Memory {
   const answer = main && frames.ask(main, { type: 'remember', isMove }, LIMIT).catch(swallow)
   const [now, framePlaces] = await Promise.all([answer as Memory, readFramePlaces(frames)])
   if (now) {
-    const left = leftEntries.get(guest)
-    for (const entry of Object.values(now.entries)) Object.assign(entry, left?.get(entry.key))
-    Object.assign(now, { framePlaces, left: [...(left?.values() ?? [])] })
+    const left = new Map(leftEntries.get(guest))
+    for (const entry of Object.values(now.entries)) {
+      Object.assign(entry, left.get(entry.key))
+      left.delete(entry.key)
+    }
+    Object.assign(now, { framePlaces, elsewhere: [...left.values()] })
   }
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
@@ -108,8 +115,7 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   const { frames } = page
   const { session } = page.guest
   awaited.set(page, memory)
-  const { origin, url, storage, entries, left = [], framePlaces = [] } = memory
-  for (const entry of left) leftEntries.get(page.guest)?.set(entry.key, entry)
+  const { origin, url, storage, entries, framePlaces = [] } = memory
   const state = entries[0]?.state
   const putBack = state ? `history.replaceState(${parsed(state)}, '')` : ''
   // The page's first script may want it.

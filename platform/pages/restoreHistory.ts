@@ -3,9 +3,10 @@ import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageEntry, PageMemory } from '../inPage/wire.ts'
 import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
+import { evaluate } from '../protocol/evaluate.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, navigate, transitionFrom } from './history.ts'
-import { parsed } from './memory.ts'
+import { keepLeft, parsed } from './memory.ts'
 
 /** An old entry costs up to a third of a second to put back. */
 const MAX_RESTORED = 10
@@ -38,19 +39,33 @@ function standIn({ url, title, left }: RestoredEntry): string {
   ).toString('base64')
 }
 
+/** How each entry was left. Of those with the same address on another site, the nearest was left last. */
+function readLeft({ activeIndex, entries }: NavigationHistory, memory: PageMemory | undefined) {
+  const elsewhere = [...(memory?.elsewhere ?? [])]
+  const left: (PageEntry | undefined)[] = []
+  const distance = (index: number) => Math.abs(index - activeIndex)
+  for (const index of [...entries.keys()].sort((a, b) => distance(a) - distance(b))) {
+    const { url } = entries[index]!
+    const own = memory?.entries[index - activeIndex]
+    const last = elsewhere.findLastIndex(entry => entry.url === url)
+    // The tab may have been on its way to another entry.
+    if (own?.url === url) left[index] = own
+    else if (last >= 0) [left[index]] = elsewhere.splice(last, 1)
+  }
+  return left
+}
+
 /** The entries around the active one that can be put back, and the place of the active one among them. */
-function restorable({ activeIndex, entries }: NavigationHistory, memory: PageMemory | undefined) {
+function restorable(history: NavigationHistory, memory: PageMemory | undefined) {
+  const { activeIndex, entries } = history
+  const left = readLeft(history, memory)
   const kept = entries
-    .map((entry, index) => {
-      const before = memory?.entries[index - activeIndex]
-      return {
-        ...entry,
-        index,
-        // The tab may have been on its way to another entry, or this one be of another site.
-        left: before?.url === entry.url ? before : memory?.left?.findLast(({ url }) => url === entry.url),
-        isRepeated: withoutFragment(entry.url) === withoutFragment(entries[index - 1]?.url ?? ''),
-      }
-    })
+    .map((entry, index) => ({
+      ...entry,
+      index,
+      left: left[index],
+      isRepeated: withoutFragment(entry.url) === withoutFragment(entries[index - 1]?.url ?? ''),
+    }))
     .filter(({ url }) => !namesReservedHost(url))
     .filter(({ url, index }) => index === activeIndex || CAN_STAND_IN.test(toEngineAddress(url)))
   const active = kept.findIndex(({ index }) => index === activeIndex)
@@ -97,6 +112,9 @@ export async function restoreHistory(
     const { errorText } = await session.send('Page.navigate', { url, transitionType }, RESTORE_LIMIT)
     if (errorText) throw new Error(`${entry.url} could not be put back: ${errorText}`)
     await isLoaded
+    if (!entry.left) return
+    const key = await evaluate(session, { expression: 'navigation.currentEntry?.key' }, RESTORE_LIMIT)
+    keepLeft(guest, { ...entry.left, key: String(key) })
   }
 
   async function passAgain(): Promise<void> {

@@ -124,14 +124,17 @@ export function afterPage(event: Event, callBack: () => void): void {
 /** The engine takes a cancelled input for done. */
 export const cancelAtEnd = (event: Event): void => afterPage(event, () => event.preventDefault())
 
+/** Cancelled before the page sees it. */
+export const isReserved = (event: KeyboardEvent): boolean => isIn(reserved, event)
+
 export const isEngineKey = (event: KeyboardEvent): boolean =>
-  isIn(reserved, event) || (isIn(commands, event) && !belongsToEditor(event))
+  isReserved(event) || (isIn(commands, event) && !belongsToEditor(event))
 
 /** Whether the engine's command for the keys is one for its own window, where a page has that to itself. */
 export const isWithinWindow = (event: KeyboardEvent): boolean => isIn(withinWindow, event)
 
 /** Call it for a press before the page sees it. One that the browser has bound is kept from the page's fields too. */
 export function keepFromEngine(event: KeyboardEvent, isBound = false): void {
-  if (isIn(reserved, event)) event.preventDefault()
+  if (isReserved(event)) event.preventDefault()
   else if (isBound || isEngineKey(event)) cancelAtEnd(event)
 }

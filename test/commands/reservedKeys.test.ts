@@ -17,7 +17,7 @@ const pages: Record<string, string> = {
   // Still busy as the next page is there to take its place.
   departing: `<p ${FILLING} onclick="location = 'plain'; setTimeout(() => { for (const end = Date.now() + 700; Date.now() < end; ); }, 50)">text</p>`,
   greedy: `<p ${FILLING}>text</p><script>addEventListener('keydown', event => { event.stopImmediatePropagation(); globalThis.last = event.key }, true)</script>`,
-  editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && 'fk'.includes(event.key)) { event.preventDefault(); value += event.key.toUpperCase() }"></textarea>`,
+  editor: `<textarea ${FILLING} onkeydown="if (event.ctrlKey && 'fkr'.includes(event.key)) { event.preventDefault(); value += event.key.toUpperCase() }"></textarea>`,
   // Holds up all that follows the Control key until the server lets it go. Requests for one address wait for each other,
   // also for that of a tab that has just been closed.
   busy: `<textarea ${FILLING}></textarea><script>
@@ -199,7 +199,9 @@ test('an editor that takes Ctrl+F and Ctrl+K for itself gets the letters after t
   browser.type('x')
   browser.press('ctrl+k')
   browser.type('y')
-  await page.until(`document.querySelector('textarea').value === 'FxKy'`)
+  browser.press('ctrl+r')
+  browser.type('z')
+  await page.until(`document.querySelector('textarea').value === 'FxKyRz'`)
   assert.equal(await browser.evaluate(`document.getElementById('findinpage-bar').hidden`), true)
   await closeTab()
 })

@@ -22,6 +22,7 @@ const pages = {
     contentDocument.write('<body contenteditable style="height: 100vh">')
     contentDocument.close()
   </script>`,
+  drawing: `<p ${FILLING}><script>onpointerdown = () => { onbeforeunload = event => event.preventDefault() }</script>`,
   order: '<form method="post" action="receipt"><button>Pay</button></form>',
 }
 
@@ -94,6 +95,8 @@ test("tabs sleep when the user asks for it, but for those that hold something ty
   await editor.until('contentDocument.hasFocus()')
   browser.type('hello')
   await editor.until(`contentDocument.body.textContent === 'hello'`)
+  await open('drawing')
+  await (await browser.findPage('/drawing')).click('p')
   await open('order')
   await (await browser.findPage('/order')).click('button')
   await browser.until(`document.querySelector('${tab('receipt')}.active')`)
@@ -101,10 +104,12 @@ test("tabs sleep when the user asks for it, but for those that hold something ty
 
   assert.equal(
     await putOthersToSleep(),
-    'Put 2 tabs to sleep (3 kept awake: unsaved input x2, shows a form result).',
+    'Put 2 tabs to sleep (4 kept awake: unsaved input x3, shows a form result).',
   )
-  const asleep = await Promise.all(['story', 'choice', 'letter', 'editor', 'receipt', 'last'].map(isAsleep))
-  assert.deepEqual(asleep, [true, true, false, false, false, false])
+  const asleep = await Promise.all(
+    ['story', 'choice', 'letter', 'editor', 'drawing', 'receipt', 'last'].map(isAsleep),
+  )
+  assert.deepEqual(asleep, [true, true, false, false, false, false, false])
 })
 
 test('a tab wakes where it was scrolled to, and the way back is there', async () => {

@@ -68,7 +68,8 @@ function followFocus(): void {
   const isPointedAt = document.querySelector('#toolbar:hover, .ext-popup:hover') !== null
   const isUnmeant = activeElement === document.body || (webviews.isPage(activeElement) && isPointedAt)
   if (activeElement === frame && document.hasFocus()) shown.misses = 0
-  else if (isUnmeant || performance.now() - since < JUST_SHOWN) takeKeyboard(frame)
+  else if (isUnmeant || (webviews.isPage(activeElement) && performance.now() - since < JUST_SHOWN))
+    takeKeyboard(frame)
   else if (++shown.misses < MAX_MISSES) return
   else if (activeElement !== frame) close()
   else {

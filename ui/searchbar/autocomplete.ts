@@ -50,7 +50,16 @@ export function autocompleteURL(input: HTMLInputElement, address: string): 1 | 0
     ? [host, bareHost].map(name => [name, siteAddress(name)])
     : []
 
-  const completion = autocomplete(input, [...sites, [urlParser.basicURL(address), href], [address, href]])
+  const page = urlParser.basicURL(`${protocol}//${host}${pathname}`)
+  // The address is whole, and the page with it need not be in the history.
+  const isWhole =
+    pathname !== '/' && urlParser.basicURL(typedText(input)).toLowerCase() === page.toLowerCase()
+  const pages: Candidate[] = [
+    [urlParser.basicURL(address), href],
+    [address, href],
+  ]
+
+  const completion = autocomplete(input, isWhole && search + hash ? [] : [...sites, ...pages])
   if (!completion.valid) return -1
   return completion.matchIndex < sites.length && pathname + search + hash !== '/' ? 0 : 1
 }

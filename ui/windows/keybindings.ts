@@ -45,7 +45,9 @@ const isTakenInPage = (combination: string) => `(() => {
   let element = document.activeElement
   while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
   const fields = '${isFormatting(combination) ? '' : 'input, '}textarea, iframe, frame'
-  return element?.isContentEditable || Boolean(element?.matches(fields))
+  // A component that shows nobody what is inside it can hold a field.
+  const isClosed = element?.localName.includes('-') && !element.shadowRoot
+  return Boolean(element?.isContentEditable || element?.editContext || isClosed || element?.matches(fields))
 })()`
 
 /** A reserved press that has not come by then was not for this window. */
