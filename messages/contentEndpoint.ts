@@ -15,6 +15,8 @@ export interface ContentEndpoint {
   answer<Name extends keyof FrameQuestions>(name: Name, answer: () => FrameQuestions[Name]): void
   /** Whether an event comes of the user's own input, and not of a script or of a program that works in the page. */
   isUsersDoing(event: Event): boolean
+  /** Whether the page would have the user asked before it goes. */
+  hasUnsavedWork(): boolean
   readonly isTopFrame: boolean
   /** The frame shows one of the browser's own pages. */
   readonly isInternal: boolean

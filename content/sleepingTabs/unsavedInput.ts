@@ -1,5 +1,3 @@
-import { hasUnsavedWork } from '../../platform/shared/unsavedWork.ts'
-
 /** Fields of these types hold nothing that the user would miss. */
 const UNIMPORTANT = new Set(['hidden', 'submit', 'button', 'reset', 'image', 'file', 'search'])
 
@@ -24,13 +22,11 @@ function isFieldChanged(field: Element): boolean {
   return field.value !== field.defaultValue
 }
 
-/** Of a drawing, or of what is written in a table, only the page itself knows. */
-const asksBeforeItGoes = () => navigator.userActivation.hasBeenActive && hasUnsavedWork()
-
 const hasUnsavedInput = () =>
   hasTypedInPage ||
   [...document.querySelectorAll('input, textarea, select')].some(isFieldChanged) ||
-  asksBeforeItGoes()
+  // Of a drawing only the page itself knows.
+  corvellaPage.hasUnsavedWork()
 
 interface Typed {
   field: WeakRef<HTMLElement>

@@ -1,6 +1,7 @@
 import { timeOf } from '../shared/engineKeys.ts'
 import { ENGINE_ORIGIN } from '../shared/origin.ts'
 import { COMPOSITION } from '../shared/typing.ts'
+import { hasUnsavedWork } from '../shared/unsavedWork.ts'
 import { watchContextMenu } from './contextMenu.ts'
 import { followDrags } from './drags.ts'
 import { tellOfFirstElement } from './firstElement.ts'
@@ -105,6 +106,7 @@ Object.defineProperty(globalThis, 'corvellaPage', {
     isTopFrame,
     isInternal: location.origin === ENGINE_ORIGIN,
     isUsersDoing,
+    hasUnsavedWork: () => navigator.userActivation.hasBeenActive && hasUnsavedWork(),
     send(name: string, data?: unknown) {
       send({ type: 'message', name, data, origin: self.origin })
     },

@@ -94,8 +94,10 @@ export function hearNetwork(
     tell({ kind: 'ended', id, time: timestamp * 1000, bytes: Math.round(encodedDataLength) }),
   )
   session.on('Network.loadingFailed', ({ requestId: id, timestamp, canceled, ...reasons }) => {
-    const errorText = reasons.errorText || (canceled ? 'canceled' : 'failed')
-    const blockedReason = reasons.blockedReason ?? reasons.corsErrorStatus?.corsError ?? ''
+    // Of what we stop ourselves the engine says that its developer tools did it.
+    const errorText = reasons.errorText.replace('.Inspector', '') || (canceled ? 'canceled' : 'failed')
+    const isOurs = reasons.blockedReason === 'inspector'
+    const blockedReason = isOurs ? '' : (reasons.blockedReason ?? reasons.corsErrorStatus?.corsError ?? '')
     // The frame keeps its document when the answer is a file to store, or empty.
     const bringsNoDocument = errorText === 'net::ERR_ABORTED' && isAnsweredAlone(id)
     if (!bringsNoDocument) tell({ kind: 'failed', id, errorText, blockedReason })

@@ -66,6 +66,14 @@ test('the keys of text editing stay with a field, and act outside of it', async 
   browser.press('ctrl+End', 'ctrl+Left')
   browser.type('and ')
   await page.until(`document.querySelector('textarea').value === 'one and two'`)
+  // Many editors write into what is no field.
+  await page.evaluate(`{
+    const canvas = document.body.appendChild(document.createElement('canvas'))
+    Object.assign(canvas, { editContext: new EditContext(), onkeyup: ({ key }) => { document.title = key } }).focus()
+  }`)
+  browser.press('ctrl+Left', 'End')
+  await tabsAre('End')
+  await page.evaluate(`document.title = 'text'`)
   await page.click('p')
   browser.press('ctrl+Left')
   await tabsAre('next')

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
-import { visit } from '../support/tabs.ts'
+import { openTab, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { hasFocus, open, openWeb, PRIVATE_TAB, readStored, temporaryFolder, type Web } from './support.ts'
 
@@ -46,6 +46,25 @@ test("a tab's zoom is its host's: other tabs follow, and a link to another host 
   await isAt(second, 100)
   await showsMagnifier('')
   await isAt(first, 140)
+})
+
+test("the source of a page has its host's zoom, and each page of the browser's own another one", async () => {
+  const page = await browser.findPage('/first')
+  await browser.click('.tab-item[title*="first"]')
+  await isAt(page, 140)
+  browser.press('ctrl+u')
+  await browser.until(`document.querySelectorAll('.tab-item').length === 4`)
+  await showsMagnifier('Zoom: 140% for docs.localhost')
+  await isAt(page, 140)
+  browser.press('ctrl+w')
+  browser.press('ctrl+comma')
+  const settings = await browser.findPage('settings/index.html', 'document.hasFocus()')
+  browser.press('ctrl+plus')
+  await isAt(settings, 120)
+  // A server that is down, whose error page is another one of the browser's.
+  await openTab(browser, '127.0.0.1:9')
+  await browser.until(`document.querySelector('.tab-item.active').title.startsWith('An error')`)
+  await isAt(settings, 120)
 })
 
 test('a link that opens a new tab shows it with the zoom of its host', async () => {

@@ -130,7 +130,7 @@ test('a tab that another window shows stays awake', async () => {
   await browser.until(`document.body.classList.contains('focused')`)
   assert.equal(
     await putOthersToSleep(),
-    'Put 1 tab to sleep (3 kept awake: unsaved input x2, shows a form result).',
+    'Put 1 tab to sleep (4 kept awake: unsaved input x3, shows a form result).',
   )
   await (await browser.findPage('/shown')).until('true')
 })

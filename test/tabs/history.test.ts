@@ -83,15 +83,22 @@ test('a reopened one-page app finds what it has noted in its history, also for a
     await (await browser.findPage('/app')).click('button')
     await showsTabs(browser, 'one', `[${next}]`)
   }
-  for (const _ of ['a load', 'another load']) {
+  async function reopen(title: string): Promise<void> {
     // The program looks at a page's history only when that has been at rest for a moment.
     await pause(500)
     browser.press('ctrl+w')
     await showsTabs(browser, '[one]')
     browser.press('ctrl+shift+t')
-    await showsTabs(browser, 'one', '[step 3]')
+    await showsTabs(browser, 'one', title)
     await browser.until(`!document.getElementById('back-button').disabled`)
   }
+  await reopen('[step 3]')
+  await reopen('[step 3]')
+  // The page of another site knows nothing of the ones before.
+  await visit(browser, `${address().replace('127.0.0.1', 'localhost')}/two`)
+  await reopen('[two]')
+  await browser.click('#back-button:enabled')
+  await showsTabs(browser, 'one', '[step 3]')
   await browser.click('#back-button:enabled')
   await showsTabs(browser, 'one', '[step 2]')
   browser.press('ctrl+w')
