@@ -111,11 +111,19 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
     return dialog.querySelector<HTMLElement>('[autofocus]') ?? dialog
   }
 
-  addEventListener('focusin', ({ target }) => {
-    if (!(target instanceof HTMLElement) || isGuest(target)) return
-    owner = target
+  function takes(element: EventTarget | null): void {
+    if (!(element instanceof HTMLElement) || isGuest(element)) return
+    owner = element
     expectLateMoves()
-  })
+  }
+
+  addEventListener('focusin', ({ target }) => takes(target))
+  // While a guest has the keyboard, no event tells of this before the engine has moved it.
+  const { focus } = HTMLElement.prototype
+  HTMLElement.prototype.focus = function (options) {
+    if (isGuest(document.activeElement)) takes(this)
+    focus.call(this, options)
+  }
   addEventListener('blur', () => {
     if ((answer || modalDialog()) && isGuest(document.activeElement)) returnSoon()
   })

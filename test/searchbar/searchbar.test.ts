@@ -112,6 +112,12 @@ test('an address is completed only until it is typed in whole', async () => {
   await fieldHolds('fruit.test/list')
   browser.type('/')
   await fieldHolds('fruit.test/list/')
+  browser.press('ctrl+a')
+  browser.type('example.com/wat')
+  await fieldHolds('example.com/watch?v=1')
+  browser.type('ch')
+  await shows('example.com/watch', 'example.com/watch one', 'example.com/watch two')
+  await fieldHolds('example.com/watch')
 })
 
 test('a deletion is not undone by a completion', async () => {

@@ -176,7 +176,9 @@ function openTyped(event: KeyboardEvent): void {
 function typeThroughCompletion(event: KeyboardEvent): void {
   const { selectionStart, selectionEnd, value } = input
   if (selectionStart === null || selectionEnd !== value.length || shownCompletion() === undefined) return
-  if (event.key !== value[selectionStart]) return
+  // Before its parameters an address is whole, and may be meant without them.
+  const isEndOfPath = /^[?#]/.test(value.slice(selectionStart + 1))
+  if (event.key !== value[selectionStart] || isEndOfPath) return
   event.preventDefault()
   input.setSelectionRange(selectionStart + 1, value.length)
   searchbar.showResults(value.slice(0, selectionStart + 1))
