@@ -47,7 +47,7 @@ function read(stored: unknown): Stored | undefined {
 
 export type HostZoom = ReturnType<typeof keepHostZoom>
 
-/** The engine knows a host's zoom too, but for the pages of its own that all share one, and only until it ends. */
+/** The engine forgets the zoom of each host when it ends, and has only one for all of the browser's own pages. */
 export function keepHostZoom(file: string, announce: (host: string) => void) {
   const store = openStore<Stored>({
     file,
@@ -56,6 +56,8 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     onError: error => console.warn('[siteZoom] could not save', error.message),
   })
   const { hosts } = store.value
+  /** Until then, no page has to be told. */
+  let hasZoomed = false
   const followed = new Set<PageView>()
   /** The factors that are not stored, by partition and place. A private tab and the windows that it opens share one. */
   const unsaved = new Map<string, Map<string, number>>()
@@ -70,8 +72,9 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     const host = savedHostOf(page.url)
     const factor = unsaved.get(page.partition)?.get(placeOf(page)) ?? saved(host) ?? 1
     const isNew = !isSameFactor(page.zoomFactor, factor)
+    hasZoomed ||= isNew
     // The engine may still have an older one for the host.
-    page.zoomFactor = factor
+    if (hasZoomed) page.zoomFactor = factor
     if (host && isNew) announce(host)
   }
 
@@ -91,6 +94,7 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     /** Takes a page's new factor for its host, and passes it on to the partition's other pages of that host. */
     remember(page: PageView): void {
       if (page.isDestroyed) return
+      hasZoomed = true
       const host = savedHostOf(page.url)
       const place = placeOf(page)
       const factor = clamp(round(page.zoomFactor) || 1, SMALLEST, LARGEST)
