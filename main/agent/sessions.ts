@@ -17,6 +17,8 @@ export interface AgentSession {
   tabId?: string | undefined
   /** The tab whose page opened that one meanwhile. */
   openerTabId?: string | undefined
+  /** The last task was given in a private tab. */
+  isPrivate?: boolean
   /** The conversation with the Claude API, and the model that wrote it. */
   messages: BetaMessageParam[]
   claudeModelId?: string
@@ -91,11 +93,22 @@ export const emitError = (window: NativeWindow, error: AgentError): void =>
 export const stopTask = (window: NativeWindow): void => sessions.get(window)?.abort?.abort()
 
 /** A run that is still winding down writes to the lists that it began with. */
+const forget = (session: AgentSession) =>
+  Object.assign(session, { messages: [], otherMessages: [], ccSessionId: null })
+
 export function resetConversation(window: NativeWindow): void {
   stopTask(window)
   const session = sessions.get(window)
-  if (!session) return
-  Object.assign(session, { messages: [], otherMessages: [], ccSessionId: null, isForgotten: true })
+  if (session) forget(session).isForgotten = true
+}
+
+/** What was said and read in a private tab goes to no model with a task elsewhere. */
+export function beginInTab({ session, emit }: Run, isPrivate: boolean): void {
+  if (session.isPrivate && !isPrivate) {
+    forget(session)
+    emit({ kind: 'note', message: 'A new conversation: what was said in the private tab stays there.' })
+  }
+  session.isPrivate = isPrivate
 }
 
 /** Does the work as the window's one task, or nothing when it has one already. It is claimed before any wait. */

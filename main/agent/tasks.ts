@@ -1,9 +1,10 @@
 import type { AgentEngine, AgentTask } from '../../messages/agent.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
+import { getView } from '../tabs/viewManager.ts'
 import { getEngine, privateMode } from './engineChoice.ts'
 import { validImages } from './images.ts'
-import { type Engine, runAlone } from './sessions.ts'
+import { beginInTab, type Engine, runAlone } from './sessions.ts'
 import { workingTabId } from './tools/selectedTab.ts'
 
 const PRIVATE_MODE =
@@ -28,7 +29,8 @@ const engines: Record<AgentEngine, () => Promise<Engine>> = {
 export function startTask(window: NativeWindow, text: string, images: string[] = []): Promise<void> {
   return runAlone(window, async run => {
     // The user may be in another tab before the engine has begun.
-    workingTabId(run)
+    const tabId = workingTabId(run)
+    beginInTab(run, tabId !== undefined && getView(tabId)?.isPrivate === true)
     const chosen = getEngine()
     if (privateMode() && chosen !== 'other') {
       run.emit({ kind: 'error', message: PRIVATE_MODE })

@@ -11,7 +11,7 @@ import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
 import { serviceAddress } from '../util/serviceAddress.ts'
 import { outwaitTyping } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
-import { domainOf, hostOfDocument } from './hosts.ts'
+import { hostOfDocument, placeOfLogins } from './hosts.ts'
 import type { PasswordManager } from './manager.ts'
 import { rememberPassword } from './redaction.ts'
 import { activeManagerName, loadManager } from './registry.ts'
@@ -38,28 +38,31 @@ export function unlock(
   return outcome
 }
 
+interface Asker {
+  hostname: string
+  place: string
+  window: NativeWindow
+}
+
 /** Nothing while the manager stays locked. An automatic request opens no dialog: it has no `openLock`. */
 async function getLogins(
   manager: PasswordManager,
-  hostname: string,
+  { hostname, place }: Asker,
   openLock?: () => Promise<boolean>,
 ): Promise<Login[] | undefined> {
   const auto = !openLock
   if ((auto && !manager.isUnlocked()) || !(await manager.checkIfConfigured())) return undefined
-  const logins = await manager.getSuggestions(hostname, auto)
+  const logins = await manager.getSuggestions(hostname, auto, place)
   if (logins || auto) return logins
-  return (await openLock()) ? manager.getSuggestions(hostname, auto) : undefined
+  return (await openLock()) ? manager.getSuggestions(hostname, auto, place) : undefined
 }
 
 /** Who asks, as far as it is a site in a tab. What the frame says about itself is never used. */
-function askerOf({
-  page,
-  frameURL,
-  frameOrigin,
-}: FrameSender): { hostname: string; window: NativeWindow } | undefined {
+function askerOf({ page, frameURL, frameOrigin }: FrameSender): Asker | undefined {
   const hostname = hostOfDocument(frameURL, frameOrigin)
+  const place = placeOfLogins(frameURL)
   const window = getTabIDFromWebContents(page) === undefined ? undefined : listenerOf(page)
-  return hostname && window ? { hostname, window } : undefined
+  return hostname && place && window ? { hostname, place, window } : undefined
 }
 
 /** A login has no scheme, and anybody on the way can forge a host's http page. */
@@ -83,7 +86,7 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
       await outwaitTyping(window)
       return unlock(manager, window, (await sinceTyping(window)) < WRITING_IS_OVER)
     }
-    const logins = await getLogins(manager, hostname, auto ? undefined : openLock)
+    const logins = await getLogins(manager, asker, auto ? undefined : openLock)
     if (!logins) return 0
     const named = logins.filter(login => login.username === username)
     const credentials = (named.length > 0 ? named : logins).map(login => ({
@@ -146,13 +149,13 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   const asker = askerOf(sender)
   if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
   const { username, password } = data
-  const domain = domainOf(asker.hostname)
+  const domain = asker.place
   if (typeof username !== 'string' || typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
-    const saved = await getLogins(await loadManager(BUILT_IN), asker.hostname)
+    const saved = await getLogins(await loadManager(BUILT_IN), asker)
     if (saved?.some(login => login.username === username && login.password === password)) return
     asker.window.send('offerToSavePassword', { domain, username, password })
   } catch (error) {

@@ -1,6 +1,6 @@
 import Papa from 'papaparse'
 import type { Credential } from '../../messages/passwords.ts'
-import { domainOfAddress } from './hosts.ts'
+import { placeOfLogins } from './hosts.ts'
 
 const columnName = (header: string) => header.toLowerCase().replace(/["']/g, '').trim()
 
@@ -22,7 +22,7 @@ export function readCredentials(text: string): Credential[] {
     throw new Error('This file has a quotation mark that is never closed. Nothing was imported.')
   }
   return data.flatMap(({ url, username = '', password }) => {
-    const domain = domainOfAddress(url)
+    const domain = placeOfLogins(url)
     // A row without a password would wipe the saved one.
     return domain && password ? [{ domain, username, password }] : []
   })

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { domainOfAddress, hostOfDocument } from './hosts.ts'
+import { domainOfAddress, hostOfDocument, placeOfLogins } from './hosts.ts'
 
 test('a stored address gives a domain only when it is one of the web', () => {
   const cases: [unknown, string | undefined][] = [
@@ -32,4 +32,15 @@ test('a document has a host only when it is the site that its address names', ()
     ['file:///login.html', 'null', undefined],
   ]
   for (const [address, origin, host] of cases) assert.equal(hostOfDocument(address, origin), host, address)
+})
+
+test('each port of this computer has logins of its own, and all those of another host belong together', () => {
+  const cases = {
+    'http://localhost:3000/login': 'localhost:3000',
+    'http://127.0.0.1:5173': '127.0.0.1:5173',
+    'http://[::1]:8080/': '[::1]:8080',
+    'http://localhost/': 'localhost',
+    'https://www.example.com:8443/login': 'example.com',
+  }
+  for (const [address, place] of Object.entries(cases)) assert.equal(placeOfLogins(address), place)
 })

@@ -31,9 +31,11 @@ export const keychain: PasswordManager = {
   checkIfConfigured: async () => true,
   isUnlocked: () => corvellaPasswordPin.unlocked,
   unlock: (window, isUnexpected = false) => window.ask('askForPin', { isUnexpected }).catch(() => false),
-  async getSuggestions(hostname) {
-    const domain = domainOf(hostname)
-    return (await getAllCredentials())?.filter(credential => credential.domain === domain)
+  async getSuggestions(hostname, _auto, place) {
+    const credentials = await getAllCredentials()
+    const own = credentials?.filter(({ domain }) => domain === place)
+    // Those of all ports of this computer were once kept as one.
+    return own?.length === 0 ? credentials?.filter(({ domain }) => domain === domainOf(hostname)) : own
   },
 }
 

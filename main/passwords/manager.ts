@@ -15,7 +15,7 @@ export interface PasswordManager {
   /** Asks the user in a window until it is open; false when they give up. */
   unlock(window: NativeWindow, isUnexpected?: boolean): Promise<boolean>
   /** The logins for a frame's full host name; nothing when it turns out to be locked. Opens no dialog. */
-  getSuggestions(hostname: string, auto: boolean): Promise<Login[] | undefined>
+  getSuggestions(hostname: string, auto: boolean, place: string): Promise<Login[] | undefined>
 }
 
 /** What was typed for the chosen manager, by field id; nothing after a cancel. */

@@ -1,4 +1,4 @@
-const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
+export const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 export const isThisComputer = (host: string): boolean =>
   LOCAL_HOSTS.includes(host) || host.endsWith('.localhost')

@@ -6,6 +6,7 @@ import sharp from 'sharp'
 import { type Browser, keepTrying, startBrowser } from '../support/browser.ts'
 import { blocksOf, CLAUDE_KEY, type Claude, refuse, sendEvent, startClaude } from '../support/claude.ts'
 import type { Turn } from '../support/modelPlan.ts'
+import { IS_EDITING, visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import { clickButton, entries, IN_COMPOSER, IS_RUNNING, runTask, sendTask, watchTask } from './panel.ts'
 import { openShop, SHOP_ANSWER, type Shop, shopping } from './shop.ts'
@@ -225,6 +226,18 @@ test('in Private mode nothing goes to Claude', async () => {
   assert.match((await entries(browser)).at(-1)!, /^error: Private mode is on: /)
   assert.deepEqual(claude.requests, [])
   await setPrivate(false)
+})
+
+test('what was said in a private tab goes to no model with a task elsewhere', async () => {
+  browser.press('ctrl+shift+p')
+  await browser.until(`${IS_EDITING} && document.querySelector('.tab-item.active .icon-tab-is-private')`)
+  await visit(browser, `${shop.address}/`)
+  await runTask(browser, 'my secret')
+  await runTask(browser, 'and more')
+  assert.match(JSON.stringify(lastMessages()), /my secret/)
+  browser.press('ctrl+w')
+  await runTask(browser, 'something else')
+  assert.doesNotMatch(JSON.stringify(lastMessages()), /secret|and more/)
 })
 
 test('two windows run side by side, and closing one ends its run only', async () => {

@@ -62,3 +62,28 @@ test('a right click on the pill at rest offers to paste', async () => {
   await browser.click('#omnibox', 3)
   assert.ok((await menuItems(browser)).some(item => /^Paste and Go/i.test(item)))
 })
+
+test('clicks in one place close one tab after another, and the last ones too', async () => {
+  const last = `.tab-item:last-child`
+  const count = () => browser.evaluate<number>(`document.querySelectorAll('.tab-item').length`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.menu')`)
+  // Their widths depend on their number only while they fill the strip.
+  await browser.evaluate(`document.querySelectorAll('.tab-item:nth-child(n + 16)').forEach(tab =>
+    tab.dispatchEvent(new MouseEvent('auxclick', { button: 1 })))`)
+  await browser.until(`document.querySelectorAll('.tab-item').length === 15`)
+  for (const [from, left] of [
+    ['.tab-item:nth-child(9)', 10],
+    [last, 6],
+  ] as const) {
+    await browser.click(from)
+    await browser.until(`document.querySelector('${from}.active')`)
+    await browser.click(`${from} .tab-close-button`)
+    while ((await count()) > left) {
+      const before = await count()
+      await browser.until(`document.querySelector('.tab-close-button:hover')`)
+      xdotool('click', 1)
+      await browser.until(`document.querySelectorAll('.tab-item').length < ${before}`)
+    }
+  }
+})

@@ -38,6 +38,14 @@ const events = createEmitter<TabBarEvents>()
 const scrollToActiveTab = () =>
   containerInner.querySelector('.tab-item.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
+/** The next tab comes under the pointer, so that it can be closed with another click. The last one has to grow for that. */
+function keepWidths(closing: HTMLElement): void {
+  containerInner.style.setProperty('--kept-width', `${closing.getBoundingClientRect().width}px`)
+  containerInner.classList.toggle('keeps-widths', closing.nextElementSibling !== null)
+}
+
+const letWidthsGo = () => containerInner.classList.remove('keeps-widths')
+
 /** The tabs of the shown task. The strip only reports what the user wants of a tab; others do it. */
 export const tabBar = {
   navBar,
@@ -66,6 +74,7 @@ export const tabBar = {
     const close = () => events.emit('tab-closed', tab.id)
     element.querySelector('.tab-close-button')?.addEventListener('click', event => {
       event.stopPropagation()
+      keepWidths(element)
       close()
     })
     element.addEventListener('click', () => {
@@ -97,6 +106,7 @@ export const tabBar = {
   addTab(tabId: string): void {
     const tab = tabs.get(tabId)
     if (!tab) return
+    letWidthsGo()
     const element = tabBar.createTab(tab)
     containerInner.insertBefore(element, containerInner.children[tabs.getIndex(tabId)] ?? null)
     tabElementMap.set(tabId, element)
@@ -136,6 +146,7 @@ export const tabBar = {
     tabBar.initializeTabDragging()
     moveWithKeys(containerInner)
     scrollWithWheel(containerInner)
+    navBar.addEventListener('mouseleave', letWidthsGo)
 
     webviews.bindEvent('did-start-loading', tabId => showLoading(tabId, true))
     webviews.bindEvent('did-stop-loading', tabId => showLoading(tabId, false))
