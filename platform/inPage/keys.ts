@@ -68,6 +68,7 @@ export function watchKeys(atStart: readonly BoundKey[], secret: string, channel:
       afterPage(event, () => !event.defaultPrevented && callBack())
       return
     }
+    dispatchEvent(new Event(`${channel}-reloadKey`))
     const taken = new AbortController()
     const { signal } = taken
     addEventListener(`${channel}-taken`, () => taken.abort(), { signal })

@@ -30,8 +30,11 @@ export function send(message: FromWorld): void {
   if (page) dispatchEvent.call(page, new Message(`${channel}-out`, { detail: stringify(message) }))
 }
 
-/** Heard only by the layer's other script in the same frame. */
+/** To the layer's other script in the same frame. */
 export const tellFrame = (what: string) => dispatchEvent.call(window, new Message(`${channel}-${what}`))
+
+export const hearFrame = (what: string, listener: () => void): void =>
+  addEventListener.call(window, `${channel}-${what}`, listener)
 
 export function listen(listener: (message: ToWorld) => void): () => void {
   if (!page) return () => {}

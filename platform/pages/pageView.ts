@@ -474,6 +474,10 @@ export class PageView extends EventEmitter<PageEvents> {
     return frames.askAll({ type: 'question', name }, limit)
   }
 
+  get holdsText(): boolean {
+    return this.#residence.holdsText
+  }
+
   /** The same text with a direction goes on to the next match. Raises "found-in-page". */
   async findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): Promise<void> {
     const { find, navigation } = await this.#residence.page
@@ -586,6 +590,11 @@ export class PageView extends EventEmitter<PageEvents> {
   set zoomFactor(factor: number) {
     this.#zoom = factor
     this.#command('setZoom', factor)
+  }
+
+  /** For the first picture of a page that is on its way, if it comes from this host. */
+  expectZoom(host: string, factor: number): void {
+    this.#command('expectZoom', host, factor)
   }
 
   /** The window is about to close. What a new load would lose is kept for the next one that shows the page. */

@@ -61,6 +61,11 @@ export class Residence {
     return this.#opening !== undefined
   }
 
+  /** While no window shows the page: whether the user has written something there, which comes back with it. */
+  get holdsText(): boolean {
+    return (this.#memory?.written.length ?? 0) > 0
+  }
+
   isIn(window: NativeWindow): boolean {
     return this.isOpen && this.#window === window
   }

@@ -139,9 +139,9 @@ test('a tab that is reopened after a step within its page, or to another site, l
 
 test('a reopened tab has the frames of its page at their places', async () => {
   await open('inFrame')
-  await (await browser.findPage('/inFrame', 'frames[0]?.scrollY === 0')).evaluate(
-    'frames[0].scrollTo(0, 700)',
-  )
+  const page = await browser.findPage('/inFrame', `frames[0]?.document.readyState === 'complete'`)
+  await page.until(`frames[0].document.querySelectorAll('p').length === 80`)
+  await page.evaluate('frames[0].scrollTo(0, 700)')
   await hasKeyboard(browser, '/inFrame')
   browser.press('ctrl+w')
   await showsTabs(browser, '[one]')

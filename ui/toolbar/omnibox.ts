@@ -19,6 +19,9 @@ interface Shown {
   isSite?: boolean
 }
 
+/** In pixels; less is the tremor of a click. */
+const LEAST_DRAG = 4
+
 const EMPTY: Shown = { icon: 'carbon:search', host: '', path: 'Search the web or type a URL' }
 const SITES: Partial<Record<string, Pick<Shown, 'icon' | 'tooltip'>>> = {
   'https:': { icon: 'carbon:locked', tooltip: 'Connection is secure' },
@@ -41,11 +44,41 @@ function describe(address: string): Shown {
   return { ...site, isSite: true, host: withoutWww(url.host), path: rest === '/' ? '' : rest }
 }
 
+/** How much of the shown address lies before a place on the screen. */
+function lengthBefore({ clientX, clientY }: MouseEvent): number | undefined {
+  const { offsetNode, offset = 0 } = document.caretPositionFromPoint(clientX, clientY) ?? {}
+  if (!offsetNode || !(host.contains(offsetNode) || path.contains(offsetNode))) return undefined
+  return path.contains(offsetNode) ? (host.textContent?.length ?? 0) + offset : offset
+}
+
+/** The press was on the address at rest, and the field that has taken its place knows nothing of it. */
+function selectByDrag(press: MouseEvent, anchor: number): void {
+  const { input } = tabEditor
+  const drag = new AbortController()
+  const { signal } = drag
+  const end = () => drag.abort()
+  addEventListener(
+    'mousemove',
+    ({ clientX, buttons }) => {
+      if (!(buttons & 1)) end()
+      else if (Math.abs(clientX - press.clientX) >= LEAST_DRAG) {
+        const { offset = anchor } = document.caretPositionFromPoint(clientX, press.clientY) ?? {}
+        input.setSelectionRange(Math.min(anchor, offset), Math.max(anchor, offset))
+      }
+    },
+    { signal },
+  )
+  addEventListener('mouseup', end, { signal })
+}
+
 function onPress(event: MouseEvent): void {
   // The buttons at a mouse's side go back and forward, here as everywhere.
   if (event.button > 2 || tabEditor.isShown) return
   event.preventDefault()
+  const before = event.button === 0 ? lengthBefore(event) : undefined
+  const start = host.textContent ?? ''
   omnibox.edit()
+  if (before !== undefined) selectByDrag(event, tabEditor.input.value.indexOf(start) + before)
 }
 
 /** A link or a file opens. A text is for the user to finish; the open field takes one by itself. */
