@@ -28,7 +28,7 @@ function savedHostOf(address: string): string | null {
 }
 
 /** What a page shares its zoom by: its host, and without one its address. */
-const placeOf = (url: string) => webHostOf(url) || withoutFragment(url)
+const placeOf = ({ url }: PageView) => webHostOf(url) || withoutFragment(url)
 
 interface Stored {
   version: 1
@@ -67,13 +67,10 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
   /** The pages that share their zoom with this one, wherever they show the same place. */
   const sessionOf = ({ partition }: PageView) => [...followed].filter(page => page.partition === partition)
 
-  const factorAt = (url: string, { partition }: PageView) =>
-    unsaved.get(partition)?.get(placeOf(url)) ?? saved(savedHostOf(url)) ?? 1
-
   /** Gives a page the factor of the host that it shows now. */
   function apply(page: PageView): void {
     const host = savedHostOf(page.url)
-    const factor = factorAt(page.url, page)
+    const factor = unsaved.get(page.partition)?.get(placeOf(page)) ?? saved(host) ?? 1
     const isNew = !isSameFactor(page.zoomFactor, factor)
     hasZoomed ||= isNew
     // The engine may still have an older one for the host.
@@ -87,10 +84,6 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
     /** Gives a page the factor of each host that it comes to. */
     follow(page: PageView): void {
       followed.add(page)
-      page.on('did-start-navigation', (url, isInPlace, isMainFrame) => {
-        const factor = factorAt(url, page)
-        if (isMainFrame && !isInPlace && factor !== 1) page.expectZoom(webHostOf(url), factor)
-      })
       page.on('did-navigate', () => apply(page))
       page.once('destroyed', () => {
         followed.delete(page)
@@ -103,7 +96,7 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
       if (page.isDestroyed) return
       hasZoomed = true
       const host = savedHostOf(page.url)
-      const place = placeOf(page.url)
+      const place = placeOf(page)
       const factor = clamp(round(page.zoomFactor) || 1, SMALLEST, LARGEST)
       if (!host || page.partition !== TAB_PARTITION) {
         const factors = unsaved.get(page.partition) ?? new Map()
@@ -114,7 +107,7 @@ export function keepHostZoom(file: string, announce: (host: string) => void) {
         store.save()
       }
       for (const other of sessionOf(page)) {
-        if (other !== page && placeOf(other.url) === place) apply(other)
+        if (other !== page && placeOf(other) === place) apply(other)
       }
       if (host) announce(host)
     },

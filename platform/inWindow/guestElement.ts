@@ -41,8 +41,6 @@ export class GuestElement {
   /** Another page takes the place of this one. */
   #changing: ReturnType<typeof setTimeout> | undefined
   #zoom = 1
-  /** The zoom of a page that is on its way. */
-  #expected: { host: string; factor: number } | undefined
   #zoomMode: Parameters<ControlledFrame['setZoomMode']>[0] = 'per-origin'
   /** Absent as long as nobody wanted to stop them. */
   #runsScripts: boolean | undefined
@@ -62,8 +60,6 @@ export class GuestElement {
       if (isTopLevel) this.#changeWithin(FIRST_PICTURE_LIMIT)
       // They all share a host, and each has a zoom of its own.
       if (isTopLevel) this.#zoomMode = url.startsWith(ENGINE_ORIGIN) ? 'per-view' : 'per-origin'
-      if (isTopLevel && URL.parse(url)?.hostname === this.#expected?.host)
-        this.setZoom(this.#expected?.factor)
       // The engine's PDF viewer takes the zoom away when it loads into a frame.
       if (url.startsWith(PDF_VIEWER)) this.setZoom()
     })
@@ -191,10 +187,6 @@ export class GuestElement {
   ): void {
     this.cover?.remove()
     this.cover = page ? coverGuest(this.element, page, refuseQuestions) : undefined
-  }
-
-  expectZoom(host: string, factor: number): void {
-    this.#expected = { host, factor }
   }
 
   /** For all pages of the host, as the engine has it: then the next one comes with it, and finds its place again. */

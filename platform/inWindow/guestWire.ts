@@ -79,7 +79,6 @@ export interface ElementCommands {
   reload(id: string): void
   stop(id: string): void
   setZoom(id: string, factor: number): void
-  expectZoom(id: string, host: string, factor: number): void
   setMuted(id: string, isMuted: boolean): void
   /** Whether scripts of web pages run, from the next load on. */
   setRunsScripts(id: string, runsScripts: boolean): void

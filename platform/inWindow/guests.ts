@@ -236,7 +236,6 @@ export function ownGuests(
     reload: id => elementOf(id)?.reload(),
     stop: id => elementOf(id)?.stop(),
     setZoom: (id, factor) => void guests.get(id)?.setZoom(factor),
-    expectZoom: (id, host, factor) => guests.get(id)?.expectZoom(host, factor),
     setMuted: (id, isMuted) => elementOf(id)?.setAudioMuted(isMuted),
     setRunsScripts: (id, runsScripts) => guests.get(id)?.setRunsScripts(runsScripts),
     async runNothing(id) {

@@ -592,11 +592,6 @@ export class PageView extends EventEmitter<PageEvents> {
     this.#command('setZoom', factor)
   }
 
-  /** For the first picture of a page that is on its way, if it comes from this host. */
-  expectZoom(host: string, factor: number): void {
-    this.#command('expectZoom', host, factor)
-  }
-
   /** The window is about to close. What a new load would lose is kept for the next one that shows the page. */
   async leave(window: NativeWindow, mayComeBack: boolean): Promise<void> {
     if (this.#residence.isIn(window)) await this.#residence.leave(mayComeBack)
