@@ -7,7 +7,8 @@ import { hearFrame, tellFrame } from './line.ts'
  */
 export function noticeTakenReloads(): void {
   function follow(event: KeyboardEvent): void {
-    if (event.key === 'F5' || /^r$/i.test(event.key)) event.preventDefault = () => tellFrame('taken')
+    const isReload = event.key === 'F5' || ((event.ctrlKey || event.metaKey) && /^r$/i.test(event.key))
+    if (isReload) event.preventDefault = () => tellFrame('taken')
   }
   hearFrame('reloadKey', () => document.addEventListener('keydown', follow, { capture: true, once: true }))
 }

@@ -9,7 +9,7 @@ import { removeFolder } from '../../main/util/removeFolder.ts'
 import { findChromium } from '../../platform/engine/executable.ts'
 import { type Browser, freePort, keepTrying, startBrowser, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { editAddress, openTab, typeAddress } from '../support/tabs.ts'
+import { editAddress, openTab, typeAddress, visit } from '../support/tabs.ts'
 import { nextEvent } from '../support/wait.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'corvella-address-'))
@@ -457,4 +457,11 @@ test('a host that is longer than the bar shows its end, which says whose site it
     const bar = document.getElementById('omnibox-display').getBoundingClientRect()
     left < bar.left && right <= bar.right + 1
   }`)
+})
+
+test('a drag over the address at rest selects the part that it goes over', async () => {
+  await visit(browser, `127.0.0.1:${port}/some/way/to/the/page`)
+  await browser.drag('#omnibox-host', '#omnibox-path', 8)
+  await browser.until(`/^[\\d.]*:${port}\\/s/.test(${selectedText})`)
+  browser.press('Escape')
 })
