@@ -1,5 +1,8 @@
 export const VIEW_SOURCE = 'view-source:'
 
+export const withoutViewSource = (url: string): string =>
+  url.startsWith(VIEW_SOURCE) ? url.slice(VIEW_SOURCE.length) : url
+
 export const withoutFragment = (url: string): string => url.replace(/#.*/s, '')
 
 /** Schemes that the browser knows, though it may refuse them. */

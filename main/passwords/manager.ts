@@ -14,7 +14,10 @@ export interface PasswordManager {
   isUnlocked(): boolean
   /** Asks the user in a window until it is open; false when they give up. */
   unlock(window: NativeWindow, isUnexpected?: boolean): Promise<boolean>
-  /** The logins for a frame's full host name; nothing when it turns out to be locked. Opens no dialog. */
+  /**
+   * The logins for a frame's full host name; nothing when it turns out to be locked. Opens no dialog. `place` is where our
+   * own manager keeps them.
+   */
   getSuggestions(hostname: string, auto: boolean, place: string): Promise<Login[] | undefined>
 }
 

@@ -3,7 +3,7 @@ import { clamp } from '../../ext/clamp.ts'
 import { isRecord } from '../../messages/define.ts'
 import { isSameFactor, type ZoomState } from '../../messages/sites/zoom.ts'
 import { TAB_PARTITION } from '../../messages/tabs/pages.ts'
-import { VIEW_SOURCE } from '../../platform/addresses.ts'
+import { withoutViewSource } from '../../platform/addresses.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { openStore } from '../util/store.ts'
 
@@ -18,7 +18,7 @@ const validFactor = (factor: unknown): factor is number =>
   typeof factor === 'number' && factor >= SMALLEST && factor <= LARGEST
 
 function webHostOf(url: string): string {
-  const address = url.startsWith(VIEW_SOURCE) ? url.slice(VIEW_SOURCE.length) : url
+  const address = withoutViewSource(url)
   return /^https?:/i.test(address) ? hostOf(address) : ''
 }
 

@@ -81,11 +81,12 @@ export function initialize(): void {
   })
   handle('tabs:has-unsaved-input', async id => {
     const page = getView(id)
-    if (page && hasUnsavedFile(page)) return true
+    if (!page) return false
+    if (hasUnsavedFile(page)) return true
     // Its window is closed, and no frame there to ask.
-    if (page && !page.live) return page.holdsText
-    const answers = await page?.askFrames('hasUnsavedInput')
-    return answers?.some(answer => answer !== false) ?? false
+    if (!page.live) return page.holdsText
+    const answers = await page.askFrames('hasUnsavedInput')
+    return answers.some(answer => answer !== false)
   })
   handle('tabs:sleep-prepare', prepare)
   handle('mayMoveTab', mayMoveTab)

@@ -21,8 +21,8 @@ export interface ControlledFrame extends HTMLElement {
   executeScript(details: object): Promise<unknown>
   reload(): void
   stop(): void
-  getZoom(): Promise<number>
   setZoom(factor: number): Promise<void>
+  getZoom(): Promise<number>
   setZoomMode(mode: 'per-origin' | 'per-view' | 'disabled'): Promise<void>
   setAudioMuted(isMuted: boolean): void
   setClientHintsUABrandEnabled(isEnabled: boolean): void

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ABORTED } from '../../messages/tabs/pageEvents.ts'
 import type { NavigationHistory } from '../../messages/tabs/pages.ts'
-import { isForOtherProgram, isScript, VIEW_SOURCE, withoutFragment } from '../addresses.ts'
+import { isForOtherProgram, isScript, withoutFragment, withoutViewSource } from '../addresses.ts'
 import { swallow } from '../debug.ts'
 import type { PageMemory } from '../inPage/wire.ts'
 import type { PageRequest } from '../requests.ts'
@@ -60,7 +60,7 @@ const isForPage = (url: string) => URL.canParse(url) && !isForOtherProgram(url)
 
 /** As the engine asks for an address. */
 function requested(url: string): string {
-  const address = url.startsWith(VIEW_SOURCE) ? url.slice(VIEW_SOURCE.length) : url
+  const address = withoutViewSource(url)
   return URL.canParse(address) ? withoutFragment(new URL(address).href) : address
 }
 

@@ -49,12 +49,15 @@ async function readFramePlaces(frames: Frames): Promise<FramePlace[]> {
 }
 
 function returnFrames(frames: Frames, places: readonly FramePlace[]): void {
-  const awaited = new Set(places)
+  const missing = new Set(places)
   function onCommitted(...[document, , isConnected]: FrameEvents['committed']): void {
-    if (document.isMainFrame) frames.off('committed', onCommitted)
-    const place = [...awaited].find(({ url }) => url === document.url)
-    if (!place || document.isMainFrame) return
-    awaited.delete(place)
+    if (document.isMainFrame) {
+      frames.off('committed', onCommitted)
+      return
+    }
+    const place = [...missing].find(({ url }) => url === document.url)
+    if (!place) return
+    missing.delete(place)
     const scroll = `scrollTo(...${JSON.stringify(place.scroll)})`
     const atLoad = `document.readyState === 'complete' ? ${scroll} : addEventListener('load', () => ${scroll}, { once: true })`
     isConnected.then(() => frames.evaluate(document, atLoad)).catch(swallow)
@@ -115,7 +118,9 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
   const { frames } = page
   const { session } = page.guest
   awaited.set(page, memory)
-  const { origin, url, storage, entries, framePlaces = [] } = memory
+  // What the pages of other sites have left is no business of this one's.
+  const { elsewhere: _, framePlaces = [], ...own } = memory
+  const { origin, url, storage, entries } = own
   const state = entries[0]?.state
   const putBack = state ? `history.replaceState(${parsed(state)}, '')` : ''
   // The page's first script may want it.
@@ -135,7 +140,7 @@ export function recallAtLoad(page: LivePage, memory: PageMemory): void {
       stop()
       added.then(script => session.send('Page.removeScriptToEvaluateOnNewDocument', script)).catch(swallow)
       isConnected
-        .then(() => frames.send(document, { type: 'recall', memory }), swallow)
+        .then(() => frames.send(document, { type: 'recall', memory: own }), swallow)
         .finally(() => awaited.delete(page))
     })
   }

@@ -66,10 +66,11 @@ function followFocus(): void {
   const { activeElement } = document
   // With the pointer still here, nobody has pressed in the page.
   const isPointedAt = document.querySelector('#toolbar:hover, .ext-popup:hover') !== null
-  const isUnmeant = activeElement === document.body || (webviews.isPage(activeElement) && isPointedAt)
+  const isEarly = performance.now() - since < JUST_SHOWN
+  const isUnmeant =
+    activeElement === document.body || (webviews.isPage(activeElement) && (isPointedAt || isEarly))
   if (activeElement === frame && document.hasFocus()) shown.misses = 0
-  else if (isUnmeant || (webviews.isPage(activeElement) && performance.now() - since < JUST_SHOWN))
-    takeKeyboard(frame)
+  else if (isUnmeant) takeKeyboard(frame)
   else if (++shown.misses < MAX_MISSES) return
   else if (activeElement !== frame) close()
   else {
