@@ -89,6 +89,8 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     // A guest that goes to the engine's own store of extensions ends the whole engine.
     '--apps-gallery-url=https://store.invalid/',
     `--unsafely-treat-insecure-origin-as-secure=*.${LOCAL_PAGES}`,
+    // A developer's own server rarely has a certificate that others vouch for.
+    '--allow-insecure-localhost',
     // A page would get no keys until it has painted, and each would run one of Chromium's own commands.
     '--allow-pre-commit-input',
     // A pinch inside a page would zoom the whole window.

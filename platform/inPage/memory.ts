@@ -1,6 +1,7 @@
 import { withoutFragment } from '../addresses.ts'
 import { receive } from './line.ts'
 import { tellState } from './pageWorld.ts'
+import { scrollTopFor, type TextInSight, textInSight } from './textInSight.ts'
 import type { PageEntry, PageMemory, WrittenText } from './wire.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -142,6 +143,7 @@ const remember = (isMove: boolean): PageMemory => ({
   ...(isMove && { text: pageText() }),
   url: withoutFragment(location.href),
   scroll: [scrollX, scrollY],
+  inSight: textInSight(),
   written: readWritten(),
   storage: readStorage(),
   entries: readEntries(),
@@ -190,12 +192,14 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
 }
 
 /** Scrolls to where the user was, also in a page that only grows there, until they do anything themselves. */
-function returnTo(x: number, y: number) {
+function returnTo([x, lastTop]: PageMemory['scroll'], inSight: TextInSight | undefined) {
   const { href } = location
-  let isThere = x === 0 && y === 0
+  let isThere = x === 0 && lastTop === 0
+  const top = () => (inSight && scrollTopFor(inSight)) ?? lastTop
   const scrollBack = () => {
     // The user may have gone on within the page.
     if (isThere || hasMoved || location.href !== href) return
+    const y = top()
     scrollTo({ left: x, top: y, behavior: 'instant' })
     // Pictures can still come in above.
     isThere = document.readyState === 'complete' && Math.abs(scrollY - y) < 2
@@ -203,7 +207,7 @@ function returnTo(x: number, y: number) {
   // Before content that comes late is seen, or the user would click what then moves away.
   const growth = new ResizeObserver(() => {
     // A list that is always drawn with its end in sight doesn't hear that the user comes there for the next part.
-    const isWithin = document.documentElement.scrollHeight - 2 * innerHeight >= y
+    const isWithin = document.documentElement.scrollHeight - 2 * innerHeight >= top()
     if (isWithin) scrollBack()
     else requestAnimationFrame(scrollBack)
   })
@@ -222,12 +226,12 @@ function returnTo(x: number, y: number) {
   return { scrollBack, stopLooking }
 }
 
-function recall({ url, written, scroll: [x, y], text: told }: PageMemory): void {
+function recall({ url, written, scroll, inSight, text: told }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
   const { href } = location
   const awaited = new Set(written)
-  const place = returnTo(x, y)
+  const place = returnTo(scroll, inSight)
   const tryAgain = (isLast: boolean) => {
     if (isLast) setTimeout(place.stopLooking, GROWTH_LIMIT)
     if (location.href !== href) return

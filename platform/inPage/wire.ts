@@ -1,6 +1,7 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
 import type { FromWorld, ToWorld } from '../pageWorld/wire.ts'
 import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
+import type { TextInSight } from './textInSight.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
 
@@ -199,6 +200,7 @@ export interface PageMemory {
   /** What the page said when it moved to another window: only the very same one may get its texts back. */
   text?: string
   scroll: [x: number, y: number]
+  inSight?: TextInSight | undefined
   written: WrittenText[]
   storage: Record<string, string>
   /** By how far they lie from the present one. The page knows only those next to it that are of its own site. */

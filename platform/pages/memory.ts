@@ -83,7 +83,8 @@ export async function remember(page: LivePage, isMove = false): Memory {
   if (!before || !now) return before ?? now
   // The user may write where the page is already there.
   if (now.url !== before.url) return before
-  return { ...now, scroll: before.scroll, written: [...now.written, ...before.written] }
+  const { scroll, inSight, written } = before
+  return { ...now, scroll, inSight, written: [...now.written, ...written] }
 }
 
 /** What stays true of a page's history, whatever the page holds by then. */

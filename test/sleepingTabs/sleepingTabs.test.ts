@@ -3,10 +3,12 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
+import { becomes } from '../support/wait.ts'
 
 const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 
 const pages = {
+  book: `<p>${'Once upon a time there was a browser. '.repeat(30)}`.repeat(80),
   story: '<p>Once upon a time</p><div style="height: 5000px"></div>',
   choice:
     '<select><option>one<option>two</select><input type="password"><iframe sandbox src="form"></iframe>',
@@ -118,6 +120,19 @@ test('a tab wakes where it was scrolled to, and the way back is there', async ()
   await story.until('scrollY > 1000')
   await browser.click('#back-button')
   await browser.until(`document.querySelector('${tab('start')}.active')`)
+})
+
+test('a tab wakes at what was read in it, also where its site is zoomed in another tab meanwhile', async () => {
+  await open('book')
+  const asleep = await browser.findPage('/book')
+  await asleep.evaluate(`document.querySelectorAll('p')[40].scrollIntoView()`)
+  await open('last')
+  await putOthersToSleep()
+  await becomes(() => isAsleep('book'), true)
+  browser.press('ctrl+plus', 'ctrl+plus')
+  await browser.click(tab('book'))
+  const book = await browser.findPage('/book', 'devicePixelRatio > 1.3')
+  await book.until(`Math.abs(document.querySelectorAll('p')[40].getBoundingClientRect().top) < 30`)
 })
 
 test('a tab that another window shows stays awake', async () => {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
@@ -31,6 +33,25 @@ after(async () => {
 test('a missing file says so', async () => {
   await typeAddress(browser, 'file:///no/such/page.html')
   await showsTabs(browser, '[File not found]')
+})
+
+test("a developer's own server on this computer needs no certificate that others vouch for", async () => {
+  const [keyFile, certificate] = ['key.pem', 'certificate.pem'].map(name => join(browser.userDataPath, name))
+  const request = ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=example.com', '-days', '2']
+  execFileSync('openssl', [...request, '-keyout', keyFile!, '-out', certificate!], { stdio: 'ignore' })
+  const files = { key: readFileSync(keyFile!), cert: readFileSync(certificate!) }
+  const { port, close } = await listen(
+    createSecureServer(files, ({ url }, response) => {
+      const page = `<title>own</title><script>fetch('data').then(() => { document.title += ' site' })</script>`
+      response.setHeader('Content-Type', 'text/html').end(url === '/' ? page : '')
+    }),
+  )
+  await typeAddress(browser, `https://localhost:${port}`)
+  await showsTabs(browser, '[own site]')
+  // It leads to this computer, and yet is no name of it.
+  await typeAddress(browser, `https://0.0.0.0:${port}`)
+  await showsTabs(browser, '[This website is not available]')
+  close()
 })
 
 test('a page comes back after its server was away, where its worker leaves loads to the network', async () => {

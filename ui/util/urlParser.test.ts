@@ -21,7 +21,6 @@ const addresses: Record<string, string> = {
   'http://example.com/a': 'https://example.com/a',
   'https://example.com': 'https://example.com',
   'file:///home/a.html': 'file:///home/a.html',
-  '/home/ada/ä.html': 'file:///home/ada/%C3%A4.html',
   'blob:https://example.com/1': 'blob:https://example.com/1',
 
   'foo.co.za': 'https://foo.co.za',
@@ -52,7 +51,6 @@ const addresses: Record<string, string> = {
 }
 
 const searches = [
-  '/shrug',
   'foo bar',
   'what is example.com',
   'example.com foo',

@@ -4,7 +4,6 @@ import { withoutWww } from '../../ext/addresses.ts'
 import { fillInWords } from '../../ext/searchEngines/searchEngines.ts'
 import { isLocalHost, isTopSite, validateDomain } from './domains.ts'
 import { searchEngine } from './searchEngine.ts'
-import { platformType } from './windowState.ts'
 
 const protocolRegex = /^[a-z][a-z\d+\-.]*:\/\//
 const removeProtocolRegex = /^(?:https?|file):\/\//i
@@ -89,8 +88,6 @@ const isDomainAddress = (text: string): boolean =>
   (hasLogin(text) || validateDomain(getDomain(text))) &&
   URL.canParse(`http://${text}`)
 
-const PATH = /^\/[^\s/]+\/\S*$/
-
 interface AddressRule {
   takes(text: string): boolean
   address(text: string): string
@@ -111,11 +108,6 @@ const addressRules: readonly AddressRule[] = [
     address: text => upgradeToHTTPS(text.slice('http://'.length)),
   },
   { takes: isURL, address: text => text },
-  // No search may get the names of the user's folders.
-  {
-    takes: text => PATH.test(text) && platformType !== 'windows',
-    address: text => `file://${encodeURI(text)}`,
-  },
   { takes: isDevelopmentAddress, address: text => `http://${text}` },
   { takes: isDomainAddress, address: upgradeToHTTPS },
 ]
