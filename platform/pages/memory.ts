@@ -65,22 +65,23 @@ function returnFrames(frames: Frames, places: readonly FramePlace[]): void {
   frames.on('committed', onCommitted)
 }
 
-/** What the page holds and a new load would lose; nothing when it does not answer soon. */
+const UNKNOWN: PageMemory = { origin: '', url: '', scroll: [0, 0], written: [], storage: {}, entries: {} }
+
+/** What the page holds and a new load would lose. One that does not answer soon keeps its way back alone. */
 export async function remember(page: LivePage, isMove = false): Memory {
   const { guest, frames } = page
   const { main } = frames
   const before = awaited.get(page)
   const answer = main && frames.ask(main, { type: 'remember', isMove }, LIMIT).catch(swallow)
-  const [now, framePlaces] = await Promise.all([answer as Memory, readFramePlaces(frames)])
-  if (now) {
-    const left = new Map(leftEntries.get(guest))
-    for (const entry of Object.values(now.entries)) {
-      Object.assign(entry, left.get(entry.key))
-      left.delete(entry.key)
-    }
-    Object.assign(now, { framePlaces, elsewhere: [...left.values()] })
+  const [told, framePlaces] = await Promise.all([answer as Memory, readFramePlaces(frames)])
+  const left = new Map(leftEntries.get(guest))
+  if (!told) return before ?? (left.size > 0 ? { ...UNKNOWN, elsewhere: [...left.values()] } : undefined)
+  for (const entry of Object.values(told.entries)) {
+    Object.assign(entry, left.get(entry.key))
+    left.delete(entry.key)
   }
-  if (!before || !now) return before ?? now
+  const now = { ...told, framePlaces, elsewhere: [...left.values()] }
+  if (!before) return now
   // The user may write where the page is already there.
   if (now.url !== before.url) return before
   const { scroll, inSight, written } = before
@@ -103,12 +104,9 @@ export function awaitedFrom(page: LivePage, steps: number): PageMemory | undefin
 
 /** For a page of which no more is known than how far the user has read it. */
 export const scrolledTo = (url: string, y: number): PageMemory => ({
-  origin: '',
+  ...UNKNOWN,
   url: withoutFragment(url),
   scroll: [0, y],
-  written: [],
-  storage: {},
-  entries: {},
 })
 
 /** A value of a script that the page runs. */
