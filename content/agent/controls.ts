@@ -1,3 +1,4 @@
+import { writeText } from '../../ext/writeText.ts'
 import type { TypingFault } from '../../messages/agent.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -64,7 +65,7 @@ export function typeInto(element: HTMLElement, text: string, adds?: 'before' | '
   else if (adds === 'after') getSelection()?.collapseToEnd()
   else if (adds) getSelection()?.collapseToStart()
   if (document.activeElement !== target) return 'no-focus'
-  const isInserted = document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
+  const isInserted = writeText(text)
   const isLost = target instanceof HTMLInputElement && target.type === 'number' && target.value === ''
   return text !== '' && (!isInserted || isLost) ? 'refused' : null
 }

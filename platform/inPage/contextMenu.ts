@@ -142,7 +142,12 @@ export function watchContextMenu(): void {
   receive('replaceWord', ({ word: text }) => {
     field?.focus()
     word?.select()
+    // An editor with a document of its own writes there itself.
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/plain', text)
+    const kind = { inputType: 'insertReplacementText', data: text, dataTransfer }
+    const change = new InputEvent('beforeinput', { ...kind, bubbles: true, cancelable: true, composed: true })
     // The old way of editing is the only one that the page notices and the user can undo.
-    document.execCommand('insertText', false, text)
+    if (field?.dispatchEvent(change)) document.execCommand('insertText', false, text)
   })
 }

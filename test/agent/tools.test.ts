@@ -31,6 +31,12 @@ const PAGES = {
     <button aria-label="Tiny" style="all: unset; position: absolute; left: 333px; top: 2222px; width: 6px; height: 6px"
       onclick="log.push(event.isTrusted)"></button>
     <button onclick="alert('Hello')">Alert</button><script>log = []</script>`,
+  editors: `<p id="model" contenteditable aria-label="Model">old</p><p id="older" contenteditable aria-label="Older">old</p><script>
+    const draw = (event, text) => { event.preventDefault(); event.target.textContent = texts[event.target.id] = text }
+    texts = {}
+    model.addEventListener('beforeinput', event => draw(event, event.data ?? ''))
+    older.addEventListener('textInput', event => draw(event, event.data))
+    older.onkeydown = event => event.key === 'Backspace' && draw(event, '')</script>`,
   logs: `<script>for (let i = 0; i < 2000; i++) console.log('line ' + i)
     console.debug('__CORV_REC_secret'); console.warn('careful'); missing()</script>`,
   copied: `<button onclick="pressed = this.textContent">Delete 1</button>`,
@@ -392,6 +398,14 @@ test('a task leaves alone the tab that the user goes to, but follows its page to
   await browser.tool('endTask')
   await browser.tool('beginTask')
   await answers([['read_page', {}, /Title: opening/]])
+})
+
+test('an editor that keeps its text itself hears of what is typed and taken away there', async () => {
+  const { id, evaluate } = await open('editors')
+  for (const text of ['new', '']) {
+    for (const label of ['Model', 'Older']) await answers([['type_text', { id: id(label), text }, /^Typed/]])
+    assert.deepEqual(await evaluate('texts'), { model: text, older: text })
+  }
 })
 
 test('a call stays with its tab when another is selected, and ends when the tab crashes or closes', async () => {
