@@ -1,7 +1,8 @@
 import { withoutFragment } from '../addresses.ts'
-import { receive } from './line.ts'
+import { receive, send } from './line.ts'
 import { tellState } from './pageWorld.ts'
-import { scrollTopFor, type TextInSight, textInSight } from './textInSight.ts'
+import { readingPlace, returnTo, watchReading } from './readingPlace.ts'
+import { whileLoading } from './tries.ts'
 import type { PageEntry, PageMemory, WrittenText } from './wire.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -11,13 +12,7 @@ type Written = Field | HTMLElement
 const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden])'
 const SECRET = /^off$|password|one-time-code|^cc-/
 const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
-/** A script may fill in fields after the load. */
-const TRIES = [0, 250, 750, 1500]
 const BUTTON = 'button, [type=submit], [type=button], [role=button]'
-const MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown']
-/** A long list brings each of its next parts only when its end is in sight. */
-const GROWTH_LIMIT = 10_000
-const LOOK_PAUSE = 250
 
 /** What the user has written in. */
 const edited = new WeakSet<EventTarget>()
@@ -25,8 +20,6 @@ const edited = new WeakSet<EventTarget>()
 const before = new WeakMap<EventTarget, string>()
 /** What came with the page's HTML. A script can draw the like for another person, customer or step. */
 const fromHTML = new WeakSet<Written>()
-/** The user may have begun to read before the rest of the page has come. */
-let hasMoved = false
 /** Many a page shows a password. */
 const secret = new WeakSet<EventTarget>()
 
@@ -142,8 +135,7 @@ const remember = (isMove: boolean): PageMemory => ({
   origin: location.origin,
   ...(isMove && { text: pageText() }),
   url: withoutFragment(location.href),
-  scroll: [scrollX, scrollY],
-  inSight: textInSight(),
+  place: readingPlace(),
   written: readWritten(),
   storage: readStorage(),
   entries: readEntries(),
@@ -191,49 +183,13 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
   }
 }
 
-/** Scrolls to where the user was, also in a page that only grows there, until they do anything themselves. */
-function returnTo([x, lastTop]: PageMemory['scroll'], inSight: TextInSight | undefined) {
-  const { href } = location
-  let isThere = x === 0 && lastTop === 0
-  const top = () => (inSight && scrollTopFor(inSight)) ?? lastTop
-  const scrollBack = () => {
-    // The user may have gone on within the page.
-    if (isThere || hasMoved || location.href !== href) return
-    const y = top()
-    scrollTo({ left: x, top: y, behavior: 'instant' })
-    // Pictures can still come in above.
-    isThere = document.readyState === 'complete' && Math.abs(scrollY - y) < 2
-  }
-  // Before content that comes late is seen, or the user would click what then moves away.
-  const growth = new ResizeObserver(() => {
-    // A list that is always drawn with its end in sight doesn't hear that the user comes there for the next part.
-    const isWithin = document.documentElement.scrollHeight - 2 * innerHeight >= top()
-    if (isWithin) scrollBack()
-    else requestAnimationFrame(scrollBack)
-  })
-  for (const part of [document.documentElement, document.body]) if (part) growth.observe(part)
-  let height = 0
-  // A page can also grow within parts that keep their height.
-  const look = setInterval(() => {
-    const { scrollHeight } = document.documentElement
-    if (scrollHeight !== height) scrollBack()
-    height = scrollHeight
-  }, LOOK_PAUSE)
-  const stopLooking = () => {
-    growth.disconnect()
-    clearInterval(look)
-  }
-  return { scrollBack, stopLooking }
-}
-
-function recall({ url, written, scroll, inSight, text: told }: PageMemory): void {
+function recall({ url, written, place, text: told }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
   const { href } = location
   const awaited = new Set(written)
-  const place = returnTo(scroll, inSight)
-  const tryAgain = (isLast: boolean) => {
-    if (isLast) setTimeout(place.stopLooking, GROWTH_LIMIT)
+  returnTo(place)
+  whileLoading(isLast => {
     if (location.href !== href) return
     // Its script can have begun with another person or another step than the user was at.
     const isSame = () => told === undefined || pageText() === told
@@ -253,14 +209,7 @@ function recall({ url, written, scroll, inSight, text: told }: PageMemory): void
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
     }
-    place.scrollBack()
-  }
-  const tryFor = (isLoaded: boolean) => {
-    for (const delay of TRIES) setTimeout(tryAgain, delay, isLoaded && delay === TRIES.at(-1))
-  }
-  const isLoaded = document.readyState === 'complete'
-  tryFor(isLoaded)
-  if (!isLoaded) addEventListener('load', () => tryFor(true), { once: true })
+  })
 }
 
 /**
@@ -286,15 +235,7 @@ export function watchMemory(): void {
     },
     { once: true },
   )
-  const waiting = new AbortController()
-  const onMove = (event: Event) => {
-    const isAtEnd = event instanceof WheelEvent && event.deltaY < 0 && scrollY === 0
-    if (isAtEnd) return
-    hasMoved = true
-    waiting.abort()
-  }
-  for (const type of MOVES)
-    addEventListener(type, onMove, { capture: true, passive: true, signal: waiting.signal })
+  watchReading()
   const isWritten = (target: EventTarget | null): target is Written =>
     target instanceof HTMLElement && target.matches(WRITTEN_IN)
   addEventListener(
@@ -312,8 +253,12 @@ export function watchMemory(): void {
   for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, tellPage, true)
   holdOnToPlace()
+  if (loadType() !== 'navigate') {
+    send({ type: 'comesBack', key: navigation.currentEntry?.key ?? '', isReload: loadType() === 'reload' })
+  }
   // Not every way out of a page is told as one.
   addEventListener('beforeunload', tellState)
   receive('remember', ({ isMove }) => remember(isMove))
   receive('recall', ({ memory }) => recall(memory))
+  receive('returnTo', ({ place }) => returnTo(place, () => history.scrollRestoration === 'auto'))
 }

@@ -1,5 +1,6 @@
 import type { FromWorld, MediaType, ToWorld } from '../pageWorld/wire.ts'
 import { receive, send } from './line.ts'
+import { readingPlace } from './readingPlace.ts'
 
 /** The main process keeps them for each page. */
 const MAX_STATE_LENGTH = 100_000
@@ -21,7 +22,7 @@ export function relayPageWorld(channel: string): void {
       const state = json.length < MAX_STATE_LENGTH ? json : ''
       const { top = 0 } = document.body?.getBoundingClientRect() ?? {}
       const place: [number, number] = [scrollX * devicePixelRatio, -top * devicePixelRatio]
-      send({ type: 'leavesEntry', key, url: location.href, state, place })
+      send({ type: 'leavesEntry', key, url: location.href, state, place, reading: readingPlace() })
     } else if (message.type !== 'media') {
       // Read here, where the page can't pretend it.
       send({ type: 'pageWorld', message, hasGesture: navigator.userActivation.isActive })

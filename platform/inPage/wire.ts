@@ -1,7 +1,7 @@
 import type { ContextMenuFacts, KeyInput } from '../pages/events.ts'
 import type { FromWorld, ToWorld } from '../pageWorld/wire.ts'
 import type { HeldKey, ProgramsTyping } from '../shared/heldKeys.ts'
-import type { TextInSight } from './textInSight.ts'
+import type { ReadingPlace } from './readingPlace.ts'
 
 /** What the layer's script in a page's frame and the main process say to each other, as JSON texts. */
 
@@ -29,6 +29,8 @@ export type FromFrame =
   | { type: 'addsEntry' }
   /** When the page leaves an entry of its history, and with what it holds. */
   | ({ type: 'leavesEntry' } & PageEntry)
+  /** The document is there again for an entry that was left, or has been loaded anew. */
+  | { type: 'comesBack'; key: string; isReload: boolean }
   | { type: 'heldKey'; held: HeldKey }
   /** The key or text of a program in another page has come here, and was kept from this one. */
   | { type: 'strayKey' }
@@ -87,6 +89,8 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember'; isMove: boolean }
   | { type: 'recall'; memory: PageMemory }
+  /** Brings back what was read there, unless the page does so itself. */
+  | { type: 'returnTo'; place: ReadingPlace }
   /** Answers whether the user has opened a list and not chosen from it yet. */
   | { type: 'isChoosing' }
   /**
@@ -185,6 +189,7 @@ export interface PageEntry {
   state?: string | undefined
   /** How far the page's body was scrolled, in pixels of the screen. */
   place?: [x: number, y: number] | undefined
+  reading?: ReadingPlace | undefined
 }
 
 export interface FramePlace {
@@ -199,8 +204,7 @@ export interface PageMemory {
   url: string
   /** What the page said when it moved to another window: only the very same one may get its texts back. */
   text?: string
-  scroll: [x: number, y: number]
-  inSight?: TextInSight | undefined
+  place: ReadingPlace
   written: WrittenText[]
   storage: Record<string, string>
   /** By how far they lie from the present one. The page knows only those next to it that are of its own site. */

@@ -18,20 +18,35 @@ export type Memory = Promise<PageMemory | undefined>
 /** What pages that are still loading get back once their fields are there, whatever they hold until then. */
 const awaited = new WeakMap<LivePage, PageMemory>()
 
+interface LeftEntry extends PageEntry {
+  /** An empty page of ours is there, which knows nothing of the real one. */
+  isPutBack?: boolean
+}
+
 /** How each page has left the entries of its history, by their keys. */
-const leftEntries = new WeakMap<Guest, Map<string, PageEntry>>()
+const leftEntries = new WeakMap<Guest, Map<string, LeftEntry>>()
 
 /** The next document of the page knows only its own entry. */
-export function followEntries({ guest, frames }: LivePage): void {
+export function followEntries(page: LivePage): void {
+  const { guest, frames } = page
   leftEntries.set(guest, new Map())
-  frames.on('message', (message, { isMainFrame }) => {
-    if (message.type !== 'leavesEntry' || !isMainFrame) return
-    const { type: _, ...entry } = message
-    keepLeft(guest, entry)
+  frames.on('message', (message, document) => {
+    if (!document.isMainFrame) return
+    const left = leftEntries.get(guest)
+    if (message.type === 'leavesEntry') {
+      const { type: _, ...entry } = message
+      if (!left?.get(entry.key)?.isPutBack) keepLeft(guest, entry)
+    }
+    if (message.type !== 'comesBack') return
+    const entry = left?.get(message.key)
+    if (!entry) return
+    entry.isPutBack = false
+    const place = message.isReload ? undefined : entry.reading
+    if (place && !awaited.has(page)) frames.send(document, { type: 'returnTo', place })
   })
 }
 
-export function keepLeft(guest: Guest, entry: PageEntry): void {
+export function keepLeft(guest: Guest, entry: LeftEntry): void {
   const left = leftEntries.get(guest)
   left?.delete(entry.key)
   left?.set(entry.key, entry)
@@ -65,7 +80,14 @@ function returnFrames(frames: Frames, places: readonly FramePlace[]): void {
   frames.on('committed', onCommitted)
 }
 
-const UNKNOWN: PageMemory = { origin: '', url: '', scroll: [0, 0], written: [], storage: {}, entries: {} }
+const UNKNOWN: PageMemory = {
+  origin: '',
+  url: '',
+  place: { scroll: [0, 0] },
+  written: [],
+  storage: {},
+  entries: {},
+}
 
 /** What the page holds and a new load would lose. One that does not answer soon keeps its way back alone. */
 export async function remember(page: LivePage, isMove = false): Memory {
@@ -84,8 +106,7 @@ export async function remember(page: LivePage, isMove = false): Memory {
   if (!before) return now
   // The user may write where the page is already there.
   if (now.url !== before.url) return before
-  const { scroll, inSight, written } = before
-  return { ...now, scroll, inSight, written: [...now.written, ...written] }
+  return { ...now, place: before.place, written: [...now.written, ...before.written] }
 }
 
 /** What stays true of a page's history, whatever the page holds by then. */
@@ -106,7 +127,7 @@ export function awaitedFrom(page: LivePage, steps: number): PageMemory | undefin
 export const scrolledTo = (url: string, y: number): PageMemory => ({
   ...UNKNOWN,
   url: withoutFragment(url),
-  scroll: [0, y],
+  place: { scroll: [0, y] },
 })
 
 /** A value of a script that the page runs. */

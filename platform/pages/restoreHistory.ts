@@ -114,7 +114,7 @@ export async function restoreHistory(
     await isLoaded
     if (!entry.left) return
     const key = await evaluate(session, { expression: 'navigation.currentEntry?.key' }, RESTORE_LIMIT)
-    keepLeft(guest, { ...entry.left, key: String(key) })
+    keepLeft(guest, { ...entry.left, key: String(key), isPutBack: true })
   }
 
   async function passAgain(): Promise<void> {

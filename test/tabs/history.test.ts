@@ -29,6 +29,8 @@ const pages = {
   manual: `<a href="#more" style="position: fixed; inset: 0">More</a>
     <p style="height: 3000px"><p id="more">Words<p style="height: 3000px">`,
   book: paragraph.repeat(80),
+  late: `<script>onload = () => setTimeout(() => document.body.innerHTML = \`${paragraph.repeat(80)}\`, 500)</script>`,
+  box: `<div style="height: 300px; overflow: auto">${paragraph.repeat(80)}</div>`,
   letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
@@ -167,7 +169,27 @@ test('a zoomed page whose lines wrap is still at its place after a reload, and a
   await visit(browser, `${address()}/two`)
   browser.press('alt+Left')
   await browser.findPage('/book', `Math.abs(${isThere}) < 2`)
+
+  await pause(500)
+  const next = await visit(browser, `${address()}/two`)
   browser.press('ctrl+0')
+  await next.until('devicePixelRatio === 1')
+  browser.press('alt+Left')
+  await browser.findPage('/book', `Math.abs(${isThere}) < 30`)
+})
+
+test('"back" leads to the same place in a page that is filled late, and in a part that scrolls by itself', async () => {
+  for (const name of ['late', 'box']) {
+    await visit(browser, `${address()}/${name}`)
+    const isThere = `Math.abs(document.querySelectorAll('p')[40]?.getBoundingClientRect().top - 8) < 10`
+    const page = await browser.findPage(`/${name}`, `document.querySelectorAll('p')[40]`)
+    await page.evaluate(`document.querySelectorAll('p')[40].scrollIntoView()`)
+    await page.until(isThere)
+    await visit(browser, `${address()}/two`)
+    browser.press('alt+Left')
+    await browser.findPage(`/${name}`, isThere)
+  }
+  await visit(browser, `${address()}/one`)
 })
 
 test('Back and Escape lead from a reopened page that its server holds up to the one before, and Forward to it again', async () => {
