@@ -462,6 +462,6 @@ test('a host that is longer than the bar shows its end, which says whose site it
 test('a drag over the address at rest selects the part that it goes over', async () => {
   await visit(browser, `127.0.0.1:${port}/some/way/to/the/page`)
   await browser.drag('#omnibox-host', '#omnibox-path', 8)
-  await browser.until(`/^[\\d.]*:${port}\\/s/.test(${selectedText})`)
+  await browser.until(`/^[\\d.]*:${port}\\/some\\/way\\/t?$/.test(${selectedText})`)
   browser.press('Escape')
 })

@@ -63,11 +63,24 @@ test('a right click on the pill at rest offers to paste', async () => {
   assert.ok((await menuItems(browser)).some(item => /^Paste and Go/i.test(item)))
 })
 
+test('the other tabs of a crowded strip stay where they are as the selected one is closed', async () => {
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('.menu')`)
+  await browser.click(tab(12))
+  await isSelected(12)
+  const left = (index: number) =>
+    browser.evaluate<number>(`document.querySelector('${tab(index)}').getBoundingClientRect().left`)
+  const before = await left(8)
+  await browser.click(`${tab(12)} .tab-close-button`)
+  await browser.until(`!document.querySelector('${tab(12)}')`)
+  assert.equal(await left(8), before)
+  // Elsewhere than over the strip, which then fills its room again.
+  await browser.click('#webviews')
+})
+
 test('clicks in one place close one tab after another, and the last ones too', async () => {
   const last = `.tab-item:last-child`
   const count = () => browser.evaluate<number>(`document.querySelectorAll('.tab-item').length`)
-  browser.press('Escape')
-  await browser.until(`!document.querySelector('.menu')`)
   // Their widths depend on their number only while they fill the strip.
   await browser.evaluate(`document.querySelectorAll('.tab-item:nth-child(n + 16)').forEach(tab =>
     tab.dispatchEvent(new MouseEvent('auxclick', { button: 1 })))`)

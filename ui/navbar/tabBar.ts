@@ -38,10 +38,17 @@ const events = createEmitter<TabBarEvents>()
 const scrollToActiveTab = () =>
   containerInner.querySelector('.tab-item.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
+let isClosedByClick = false
+
 /** The next tab comes under the pointer, so that it can be closed with another click. The last one has to grow for that. */
-function keepWidths(closing: HTMLElement): void {
-  containerInner.style.setProperty('--kept-width', `${closing.getBoundingClientRect().width}px`)
-  containerInner.classList.toggle('keeps-widths', closing.nextElementSibling !== null)
+function closeByClick(element: HTMLElement, close: () => void): void {
+  const next = element.nextElementSibling
+  // In a crowded strip, the selected tab is wider than the others.
+  containerInner.style.setProperty('--kept-width', `${next?.getBoundingClientRect().width}px`)
+  containerInner.classList.toggle('keeps-widths', next !== null)
+  isClosedByClick = true
+  close()
+  isClosedByClick = false
 }
 
 const letWidthsGo = () => containerInner.classList.remove('keeps-widths')
@@ -66,7 +73,7 @@ export const tabBar = {
     element.classList.add('active')
     element.ariaSelected = 'true'
     element.tabIndex = 0
-    requestAnimationFrame(scrollToActiveTab)
+    if (!isClosedByClick) requestAnimationFrame(scrollToActiveTab)
   },
 
   createTab(tab: TabRecord): HTMLElement {
@@ -74,8 +81,7 @@ export const tabBar = {
     const close = () => events.emit('tab-closed', tab.id)
     element.querySelector('.tab-close-button')?.addEventListener('click', event => {
       event.stopPropagation()
-      keepWidths(element)
-      close()
+      closeByClick(element, close)
     })
     element.addEventListener('click', () => {
       if (tab.id !== tabs.getSelected()) events.emit('tab-selected', tab.id)
@@ -146,7 +152,10 @@ export const tabBar = {
     tabBar.initializeTabDragging()
     moveWithKeys(containerInner)
     scrollWithWheel(containerInner)
-    navBar.addEventListener('mouseleave', letWidthsGo)
+    navBar.addEventListener('mouseleave', () => {
+      if (containerInner.classList.contains('keeps-widths')) requestAnimationFrame(scrollToActiveTab)
+      letWidthsGo()
+    })
 
     webviews.bindEvent('did-start-loading', tabId => showLoading(tabId, true))
     webviews.bindEvent('did-stop-loading', tabId => showLoading(tabId, false))

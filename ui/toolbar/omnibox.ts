@@ -44,16 +44,25 @@ function describe(address: string): Shown {
   return { ...site, isSite: true, host: withoutWww(url.host), path: rest === '/' ? '' : rest }
 }
 
-/** How much of the shown address lies before a place on the screen. */
-function lengthBefore({ clientX, clientY }: MouseEvent): number | undefined {
-  const { offsetNode, offset = 0 } = document.caretPositionFromPoint(clientX, clientY) ?? {}
-  if (!offsetNode || !(host.contains(offsetNode) || path.contains(offsetNode))) return undefined
-  return path.contains(offsetNode) ? (host.textContent?.length ?? 0) + offset : offset
+/** Tells how much of the address at rest lies left of a place on the screen, also once the field covers it. */
+function measureAddress(): (x: number) => number {
+  const middles = [host, path].flatMap(({ firstChild: text }) =>
+    [...(text?.textContent ?? '')].map((_, index) => {
+      const letter = new Range()
+      letter.setStart(text!, index)
+      letter.setEnd(text!, index + 1)
+      const { left, width } = letter.getBoundingClientRect()
+      return left + width / 2
+    }),
+  )
+  return x => middles.filter(middle => middle < x).length
 }
 
-/** The press was on the address at rest, and the field that has taken its place knows nothing of it. */
-function selectByDrag(press: MouseEvent, anchor: number): void {
+/** The press was on the address at rest. The field that has taken its place may show it further right, behind its scheme. */
+function selectByDrag(press: MouseEvent, lengthBefore: (x: number) => number): void {
   const { input } = tabEditor
+  const start = input.value.indexOf(host.textContent ?? '')
+  const anchor = start + lengthBefore(press.clientX)
   const drag = new AbortController()
   const { signal } = drag
   const end = () => drag.abort()
@@ -62,7 +71,7 @@ function selectByDrag(press: MouseEvent, anchor: number): void {
     ({ clientX, buttons }) => {
       if (!(buttons & 1)) end()
       else if (Math.abs(clientX - press.clientX) >= LEAST_DRAG) {
-        const { offset = anchor } = document.caretPositionFromPoint(clientX, press.clientY) ?? {}
+        const offset = start + lengthBefore(clientX)
         input.setSelectionRange(Math.min(anchor, offset), Math.max(anchor, offset))
       }
     },
@@ -75,10 +84,9 @@ function onPress(event: MouseEvent): void {
   // The buttons at a mouse's side go back and forward, here as everywhere.
   if (event.button > 2 || tabEditor.isShown) return
   event.preventDefault()
-  const before = event.button === 0 ? lengthBefore(event) : undefined
-  const start = host.textContent ?? ''
+  const lengthBefore = measureAddress()
   omnibox.edit()
-  if (before !== undefined) selectByDrag(event, tabEditor.input.value.indexOf(start) + before)
+  if (event.button === 0) selectByDrag(event, lengthBefore)
 }
 
 /** A link or a file opens. A text is for the user to finish; the open field takes one by itself. */
