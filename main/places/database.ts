@@ -199,9 +199,13 @@ function prepare(db: Sqlite.Database) {
       removeWords.run(id)
     },
 
-    /** Takes what was removed out of the file as well. Slow while much is left: for the clearing of everything. */
-    compact(): void {
-      db.exec(`INSERT INTO page_words (page_words) VALUES ('optimize'); VACUUM`)
+    /**
+     * Takes the words of removed pages out of the file, where the index keeps them until it is written anew: a fifth of a
+     * second for 20,000 pages. `shrinks` is slow while much is left: for the clearing of everything.
+     */
+    purge(shrinks = false): void {
+      db.exec(`INSERT INTO page_words (page_words) VALUES ('optimize')`)
+      if (shrinks) db.exec('VACUUM')
       db.pragma('wal_checkpoint(TRUNCATE)')
     },
 

@@ -110,8 +110,8 @@ export function openPlaceStore(file: string, onDamage: (aside: string) => void) 
       return fullTextPlacesSearch(historyInMemoryCache, withDatabase, query)
     },
 
-    compact(): void {
-      withDatabase(database => database.compact())
+    purge(shrinks?: boolean): void {
+      withDatabase(database => database.purge(shrinks))
     },
 
     close(): void {

@@ -177,12 +177,23 @@ test('clearing everything takes the texts out of the file', () => {
   assert.ok(Math.max(...sizes) < 100_000, `left: ${sizes}`)
 })
 
-test('deleting a place also removes a bookmark, and leaves no address in the file', () => {
+test('deleting a place also removes a bookmark, and leaves neither its address nor its words in the file', () => {
   update('https://a.example/', { isBookmarked: true, tags: ['x'] })
+  visit('https://a.example/', { extractedText: 'influenza' })
   service.handleRequest({ action: 'deleteHistory', pageData: { url: 'https://a.example/' } })
   reopen()
   assert.deepEqual(urls(), [])
-  assert.ok(!readFileSync(file).includes('a.example'))
+  for (const secret of ['a.example', 'nfluenz']) assert.ok(!readFileSync(file).includes(secret), secret)
+})
+
+test('clearing the last hour leaves no word of its pages in the file', () => {
+  visit('https://old.example/', { extractedText: 'weather' })
+  mock.timers.setTime(start + DAY)
+  visit('https://new.example/', { extractedText: 'influenza' })
+  service.handleRequest({ action: 'deleteHistorySince', since: start + 1 })
+  reopen()
+  assert.deepEqual(urls(), ['https://old.example/'])
+  assert.ok(!readFileSync(file).includes('nfluenz'))
 })
 
 test('six weeks after the latest visit a place is forgotten, a bookmark never', () => {

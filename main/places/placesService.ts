@@ -9,6 +9,7 @@ import { createPlace, formatTags, hasOwnName, openPlaceStore } from './placeStor
 const DAY = 24 * 60 * 60 * 1000
 const maxItemAge = 42 * DAY
 const MAX_SUGGESTIONS = 100
+const PURGE_DELAY = 2000
 
 /** Only the search through the texts lets other requests pass it. */
 type Answering<Action extends PlacesAction> = Action extends 'searchPlacesFullText'
@@ -50,13 +51,25 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
   const visited = (isMeant: (lastVisit: number) => boolean) =>
     historyInMemoryCache.all().filter(({ isBookmarked, lastVisit }) => !isBookmarked && isMeant(lastVisit))
 
+  let purgeTimer: ReturnType<typeof setTimeout> | undefined
+
+  function purge(shrinks = false): void {
+    clearTimeout(purgeTimer)
+    purgeTimer = undefined
+    attempt(
+      () => store.purge(shrinks),
+      () => undefined,
+      'purging the history failed',
+    )
+  }
+
   function deleteHistorySince(since: number): number {
     const remove = visited(lastVisit => lastVisit >= since)
     store.commit({ remove })
     historyInMemoryCache.sort()
     corvSyncPing()
-    // Whoever clears everything expects that the file does not keep it.
-    if (since === 0) attempt(store.compact, () => undefined, 'compacting the history failed')
+    // Whoever clears it expects that the file does not keep it.
+    purge(since === 0)
     return remove.length
   }
 
@@ -96,6 +109,8 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
       const change = () => {
         const place = historyInMemoryCache.get(pageData.url)
         if (place) store.commit({ remove: [place] })
+        // The user may be deleting one page after the other.
+        purgeTimer ??= setTimeout(purge, PURGE_DELAY)
         corvSyncPing()
         return null
       }
@@ -180,6 +195,9 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
       attempt(forgetOld, () => undefined, 'removing old history failed')
     },
 
-    close: store.close,
+    close(): void {
+      if (purgeTimer) purge()
+      store.close()
+    },
   }
 }

@@ -16,10 +16,11 @@ export function ignoreTyping(panel: HTMLElement, isOverAfterPause = false): void
       const { key, target, timeStamp } = event
       if (MODIFIERS.includes(key)) return
       const isAfterPause = timeStamp - lastKey > PAUSE
-      lastKey = timeStamp
       hasPaused ||= isAfterPause
       const isText = target instanceof HTMLInputElement && key !== 'Enter'
       const isMove = /^(?:Tab$|Arrow)/.test(key)
+      // Who goes to a button means to press it.
+      if (!hasPaused || !isMove) lastKey = timeStamp
       if (key === 'Escape' || isAfterPause || (hasPaused && (isOverAfterPause || isText || isMove))) return
       event.preventDefault()
       event.stopImmediatePropagation()
