@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
@@ -51,9 +51,16 @@ const MAX_ALLOWED = 200
 /** The helper that knows the reason may have to start first. */
 const REASON_LIMIT = 3000
 const BROKEN = 'The connection was broken off.'
+const LEAST_ROOM = 1024 * 1024
 
-function sentenceFor(error = ''): string {
-  if (error === 'FILE_NO_SPACE') return 'The disk is full.'
+/** Where a file has found no room at all, the engine says nothing of it. */
+async function isFull(folder: string): Promise<boolean> {
+  const { blocks, bavail, bsize } = await statfs(folder)
+  return blocks > 0 && bavail * bsize < LEAST_ROOM
+}
+
+async function sentenceFor(folder: string, error = ''): Promise<string> {
+  if (error === 'FILE_NO_SPACE' || (await isFull(folder).catch(swallow))) return 'The disk is full.'
   if (error.startsWith('FILE_')) return 'It could not be written to the disk.'
   return /^SERVER_(BAD|FORBIDDEN|UNAUTHORIZED)/.test(error) ? 'The server did not give the file.' : BROKEN
 }
@@ -118,7 +125,7 @@ export async function watchDownloads(
     transfer.describe(facts)
     if (state === 'completed') transfer.end(undefined)
     else if (transfer.download.isOver) transfer.end(BROKEN)
-    else transfer.end(withinLimit(facts, REASON_LIMIT).then(known => sentenceFor(known?.error)))
+    else transfer.end(withinLimit(facts, REASON_LIMIT).then(known => sentenceFor(folder, known?.error)))
   }
 
   function watch(): void {
