@@ -119,7 +119,7 @@ test('a profile is deleted only when it no longer runs, whoever has its process 
   await browser.click(control(`delete ${id}`))
   await browser.click(control('confirm-delete'))
   await becomes(
-    () => browser.evaluate(textOf('.profile-confirm .profile-error')),
+    () => browser.evaluate(textOf('.corv-sd-confirm .profile-error')),
     'That profile is open. Close its windows first, then delete it.',
   )
 

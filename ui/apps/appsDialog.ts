@@ -1,11 +1,11 @@
 import type { PublicApp } from '../../messages/apps.ts'
-import { buttonRow } from '../elements/dialog.ts'
 import { focusKey, iconButton, listNote, PRIMARY, reported, textButton } from '../elements/dialogParts.ts'
 import { redrawKeepingFocus } from '../elements/focusTrap.ts'
 import { make } from '../elements/make.ts'
 import { toast } from '../elements/toast.ts'
 import { ipc } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
+import { confirmBox } from '../windows/confirmBox.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { appIcon, appList } from './appList.ts'
 import { openApp, scheduleCheck } from './apps.ts'
@@ -34,13 +34,8 @@ function cancel(): void {
 
 function confirmation({ id, name }: PublicApp): HTMLElement {
   const text = `Uninstall ${name}? Its window, icon and shortcuts are removed. Logins and site data stay.`
-  const question = make('p', '', text)
-  question.id = 'corv-app-question'
   const remove = textButton('confirm', 'Uninstall', () => uninstall(id), { className: PRIMARY })
-  const box = make('div', 'app-confirm', question, buttonRow(textButton('cancel', 'Cancel', cancel), remove))
-  box.role = 'alertdialog'
-  box.setAttribute('aria-labelledby', question.id)
-  return box
+  return confirmBox(text, text, textButton('cancel', 'Cancel', cancel), remove)
 }
 
 function row(app: PublicApp): HTMLElement {

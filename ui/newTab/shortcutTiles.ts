@@ -104,7 +104,9 @@ function addShortcutTile(): HTMLElement {
     form.hidden = !isOpen
     fault.textContent = ''
     form.reset()
-    if (isOpen) name.focus()
+    if (!isOpen) return
+    name.focus()
+    form.scrollIntoView({ block: 'nearest' })
   }
   const close = () => {
     show(false)

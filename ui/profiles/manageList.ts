@@ -2,6 +2,7 @@ import type { ProfileEntry } from '../../messages/profiles.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { keyedButton, make } from '../elements/make.ts'
 import { ipc } from '../util/ipc.ts'
+import { confirmBox } from '../windows/confirmBox.ts'
 import { avatarNode } from './avatar.ts'
 import { addressOf, errorLine, nameOf, twoLines } from './parts.ts'
 import { answerTo, data, load } from './profileData.ts'
@@ -10,16 +11,14 @@ import type { View, Views } from './view.ts'
 /** Why a window did not open. It outlives the list, which every change draws anew. */
 const openError = errorLine()
 
-const findQuestion = () => document.querySelector('.profile-confirm')
+const findQuestion = () => document.querySelector('.profile-dialog .corv-sd-confirm')
 
 function confirmDelete(views: Views, row: HTMLElement, profile: ProfileEntry): void {
   const error = errorLine()
   const cancel = keyedButton('cancel-delete', 'button', takeBack, 'Cancel')
   const confirm = keyedButton('confirm-delete', 'button danger', remove, 'Delete')
-  const text = make('p', '', `Delete "${nameOf(profile)}" and all of its data? This cannot be undone.`)
-  const box = make('div', 'profile-confirm', text, make('div', 'dialog-buttons', cancel, confirm), error)
-  box.role = 'alertdialog'
-  box.ariaLabel = 'Confirm delete'
+  const text = `Delete "${nameOf(profile)}" and all of its data? This cannot be undone.`
+  const box = confirmBox('Confirm delete', text, cancel, confirm, error)
 
   function takeBack(): void {
     box.remove()
