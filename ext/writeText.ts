@@ -26,7 +26,9 @@ function mayWrite(editor: Element, text: string): boolean {
 
 /** Writes in place of what is selected, as if the user typed; without a text it only takes that away. The user can undo it. */
 export function writeText(text: string): boolean {
-  const editor = document.activeElement
-  if (editor instanceof HTMLElement && editor.isContentEditable && !mayWrite(editor, text)) return true
+  const field = document.activeElement
+  // A field with a pattern looks at the key that empties it.
+  const isFollowed = field instanceof HTMLElement && (field.isContentEditable || text === '')
+  if (isFollowed && !mayWrite(field, text)) return true
   return document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
 }

@@ -198,10 +198,13 @@ function onChange({ target }: Event): void {
 function followEnter(event: KeyboardEvent, field: HTMLElement): void {
   const textIn = () => (isTextField(field) ? field.value : renderedText(field))
   const text = textIn()
+  const before = heldText(field)
   finishWriting()
   setTimeout(() => {
     const isSent = event.defaultPrevented && /\S/.test(text) && textIn().length <= text.length
     if (isSent) report({ t: 'key', key: 'Enter' })
+    // An editor that draws the new line itself has not written anything of its own.
+    else if (!writing && plain(heldText(field)) === plain(before)) writing = { field, before }
   })
 }
 

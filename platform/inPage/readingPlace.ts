@@ -68,7 +68,7 @@ function lineTop(text: Text, offset: number): number | undefined {
 }
 
 function textInSight(): TextInSight | undefined {
-  if (scrollY === 0) return undefined
+  if (scrollY === 0 && boxes.size === 0) return undefined
   const { offsetNode: text, offset = 0 } = document.caretPositionFromPoint(innerWidth / 2, firstLine()) ?? {}
   if (!(text instanceof Text)) return undefined
   return { path: pathTo(text), offset, top: lineTop(text, offset) ?? 0, width: innerWidth }
@@ -82,11 +82,11 @@ export const readingPlace = (): ReadingPlace => ({
     .map(box => ({ path: pathTo(box), scroll: [box.scrollLeft, box.scrollTop] })),
 })
 
-/** How far the page has to be scrolled for the text, if its lines wrap in another way now. */
-function scrollTopFor({ path, offset, top, width }: TextInSight): number | undefined {
+/** How far the text is from its place, if its lines wrap in another way now. */
+function shiftOf({ path, offset, top, width }: TextInSight): number | undefined {
   const text = width === innerWidth ? undefined : nodeAt(path)
   const nowAt = text instanceof Text ? lineTop(text, offset) : undefined
-  return nowAt === undefined ? undefined : Math.max(0, scrollY + nowAt - top)
+  return nowAt === undefined ? undefined : nowAt - top
 }
 
 const isAt = (element: Element, top: number) => Math.abs(element.scrollTop - top) < 2
@@ -95,32 +95,36 @@ const isAt = (element: Element, top: number) => Math.abs(element.scrollTop - top
  * Scrolls to where the user was, also in a page that only grows there, until they do anything themselves. `mayScroll` tells
  * whether the page leaves that to the browser.
  */
-export function returnTo(
-  { scroll: [x, lastTop], text, boxes = [] }: ReadingPlace,
-  mayScroll = () => true,
-): void {
+export function returnTo({ scroll, text, boxes = [] }: ReadingPlace, mayScroll = () => true): void {
   const { href } = location
   const page = document.scrollingElement ?? document.documentElement
-  let isThere = x === 0 && lastTop === 0 && boxes.length === 0
-  const top = () => (text && scrollTopFor(text)) ?? lastTop
+  const places = () => [
+    ...boxes.flatMap(({ path, scroll }) => {
+      const box = nodeAt(path)
+      return box instanceof Element ? { box, scroll } : []
+    }),
+    { box: page, scroll },
+  ]
+  let isThere = scroll.every(each => each === 0) && boxes.length === 0
   const scrollBack = () => {
     // The user may have gone on within the page.
     if (isThere || hasMoved || location.href !== href || !mayScroll()) return
-    const places = boxes.map(({ path, scroll }) => ({ box: nodeAt(path), scroll }))
-    for (const { box, scroll } of places)
-      if (box instanceof Element) box.scrollTo({ left: scroll[0], top: scroll[1], behavior: 'instant' })
-    const y = top()
-    scrollTo({ left: x, top: y, behavior: 'instant' })
+    const parts = places()
+    for (const { box, scroll } of parts)
+      box.scrollTo({ left: scroll[0], top: scroll[1], behavior: 'instant' })
+    const shift = text && shiftOf(text)
+    const around = shift && parts.find(({ box }) => box.contains(nodeAt(text.path)!))?.box
+    if (around) around.scrollBy({ top: shift, behavior: 'instant' })
     // Pictures can still come in above.
     isThere =
       document.readyState === 'complete' &&
-      isAt(page, y) &&
-      places.every(({ box, scroll }) => box instanceof Element && isAt(box, scroll[1]))
+      parts.length > boxes.length &&
+      (around ? Math.abs(shiftOf(text!) ?? 0) < 2 : parts.every(({ box, scroll }) => isAt(box, scroll[1])))
   }
   // Before content that comes late is seen, or the user would click what then moves away.
   const growth = new ResizeObserver(() => {
     // A list that is always drawn with its end in sight doesn't hear that the user comes there for the next part.
-    const isWithin = page.scrollHeight - 2 * innerHeight >= top()
+    const isWithin = page.scrollHeight - 2 * innerHeight >= scroll[1]
     if (isWithin) scrollBack()
     else requestAnimationFrame(scrollBack)
   })
@@ -128,9 +132,9 @@ export function returnTo(
   let height = 0
   // A page can also grow within parts that keep their height.
   const look = setInterval(() => {
-    const { scrollHeight } = page
-    if (scrollHeight !== height) scrollBack()
-    height = scrollHeight
+    const now = places().reduce((sum, { box }) => sum + box.scrollHeight, 0)
+    if (now !== height) scrollBack()
+    height = now
   }, LOOK_PAUSE)
   const stopLooking = () => {
     growth.disconnect()

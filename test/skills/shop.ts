@@ -80,6 +80,16 @@ function pages(layout: Shop['layout']): Record<string, string> {
       <p id="days" hidden style="position: absolute"><button onclick="days.hidden = true; document.querySelector('input').value = 'May 3'">3</button></p>
       <div contenteditable aria-label="Letter"><div><br></div><div><br></div><div>Ada</div></div>
       <button onclick="fetch('/sent?' + encodeURIComponent(document.querySelector('input').value + this.previousElementSibling.innerText))">Send</button>`,
+    '/mail': `<div contenteditable aria-label="Mail" style="min-height: 30px"><div><br></div></div>
+      <button onclick="fetch('/mailed?' + encodeURIComponent(this.previousElementSibling.innerText))">Send</button>
+      <script>document.querySelector('div').onkeydown = event => {
+        if (event.key !== 'Enter') return
+        event.preventDefault()
+        const line = document.createElement('div')
+        line.append(document.createElement('br'))
+        event.currentTarget.append(line)
+        getSelection().collapse(line)
+      }</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

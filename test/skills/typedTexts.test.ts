@@ -85,6 +85,21 @@ test('a letter gets its day from a calendar, and keeps the lines above its name'
   await becomes(() => shop.requests, ['GET /letter', 'GET /sent?May%203Hello%0A%0A%0AAda'])
 })
 
+test('the lines of a text stay apart where the editor draws each new one itself', async () => {
+  const page = await beginRecording('/mail')
+  await typeInto(page, 'div', 'Dear')
+  browser.press('Return')
+  await page.until(`document.querySelectorAll('div > div').length === 2`)
+  browser.type('Ada')
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await saveAs('Mail')
+  await run('Mail', {})
+  await says('action: Skill "Mail": done')
+  await becomes(() => shop.requests, ['GET /mail', 'GET /mailed?Dear%0AAda'])
+})
+
 test('a text is typed over another than at the recording only where the user has replaced all of it', async () => {
   const cases: [name: string, keys: string[], typed: string][] = [
     ['Whole', ['ctrl+a'], 'r'],

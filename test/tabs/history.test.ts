@@ -31,6 +31,11 @@ const pages = {
   book: paragraph.repeat(80),
   late: `<script>onload = () => setTimeout(() => document.body.innerHTML = \`${paragraph.repeat(80)}\`, 500)</script>`,
   box: `<div style="height: 300px; overflow: auto">${paragraph.repeat(80)}</div>`,
+  feed: `<div id="list" style="height: 300px; overflow: auto"></div><script>
+    const addNear = () => { if (list.scrollHeight - list.scrollTop < 2000) list.insertAdjacentHTML('beforeend', \`${paragraph.repeat(10)}\`) }
+    list.onscroll = () => setTimeout(addNear, 200)
+    addNear()
+  </script>`,
   letter: `<form method="post" action="http://127.0.0.1:9/">${FIELD}<button>Send</button></form>`,
 }
 
@@ -178,11 +183,14 @@ test('a zoomed page whose lines wrap is still at its place after a reload, and a
   await browser.findPage('/book', `Math.abs(${isThere}) < 30`)
 })
 
-test('"back" leads to the same place in a page that is filled late, and in a part that scrolls by itself', async () => {
-  for (const name of ['late', 'box']) {
+test('"back" leads to the same place in a page that is filled late, and in parts that scroll or grow by themselves', async () => {
+  for (const name of ['late', 'box', 'feed']) {
     await visit(browser, `${address()}/${name}`)
     const isThere = `Math.abs(document.querySelectorAll('p')[40]?.getBoundingClientRect().top - 8) < 10`
-    const page = await browser.findPage(`/${name}`, `document.querySelectorAll('p')[40]`)
+    const page = await browser.findPage(
+      `/${name}`,
+      `document.querySelectorAll('p')[40] || void list.scrollTo(0, list.scrollHeight)`,
+    )
     await page.evaluate(`document.querySelectorAll('p')[40].scrollIntoView()`)
     await page.until(isThere)
     await visit(browser, `${address()}/two`)
