@@ -459,9 +459,14 @@ test('a host that is longer than the bar shows its end, which says whose site it
   }`)
 })
 
-test('a drag over the address at rest selects the part that it goes over', async () => {
+test('a drag over the address at rest selects the part that it goes over, and a double click a word', async () => {
   await visit(browser, `127.0.0.1:${port}/some/way/to/the/page`)
   await browser.drag('#omnibox-host', '#omnibox-path', 8)
   await browser.until(`/^[\\d.]*:${port}\\/some\\/way\\/t?$/.test(${selectedText})`)
+  browser.press('Escape', 'Escape')
+  await browser.until(`!document.body.matches('.is-edit-mode')`)
+  await browser.click('#omnibox-path')
+  xdotool('click', 1)
+  await browser.until(`/^\\w{2,3}$/.test(${selectedText})`)
   browser.press('Escape')
 })

@@ -58,11 +58,25 @@ function measureAddress(): (x: number) => number {
   return x => middles.filter(middle => middle < x).length
 }
 
-/** The press was on the address at rest. The field that has taken its place may show it further right, behind its scheme. */
-function selectByDrag(press: MouseEvent, lengthBefore: (x: number) => number): void {
+/**
+ * The press was on the address at rest, and can begin a drag or a double click. The field that has taken its place may show
+ * the address further right, behind its scheme.
+ */
+function selectFrom(press: MouseEvent, lengthBefore: (x: number) => number): void {
   const { input } = tabEditor
   const start = input.value.indexOf(host.textContent ?? '')
   const anchor = start + lengthBefore(press.clientX)
+  input.addEventListener(
+    'mousedown',
+    event => {
+      if (event.detail !== 2) return
+      event.preventDefault()
+      const [before = ''] = /\w*$/.exec(input.value.slice(0, anchor)) ?? []
+      const [after = ''] = /^\w*/.exec(input.value.slice(anchor)) ?? []
+      input.setSelectionRange(anchor - before.length, anchor + after.length)
+    },
+    { once: true },
+  )
   const drag = new AbortController()
   const { signal } = drag
   const end = () => drag.abort()
@@ -86,7 +100,7 @@ function onPress(event: MouseEvent): void {
   event.preventDefault()
   const lengthBefore = measureAddress()
   omnibox.edit()
-  if (event.button === 0) selectByDrag(event, lengthBefore)
+  if (event.button === 0) selectFrom(event, lengthBefore)
 }
 
 /** A link or a file opens. A text is for the user to finish; the open field takes one by itself. */
