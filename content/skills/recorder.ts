@@ -131,13 +131,23 @@ function startWriting(target: EventTarget | null): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
   const before = heldText(target)
-  if (before !== reported.get(target)) noteGiven(target, before)
+  const last = reported.get(target)
+  // A new line is the user's, also where the editor draws it itself.
+  const hasOnlyNewLines = isRegion(target) && last !== undefined && plain(before) === plain(last)
+  if (before !== last && !hasOnlyNewLines) noteGiven(target, before)
   writing = { field: target, before }
 }
 
 const onWriting = ({ target }: Event) => startWriting(target)
 
-/** The selection has the letters as the page shows them. */
+/** An editor can put in the text itself, and the engine then tells of none. */
+function onPaste({ target }: Event): void {
+  const region = target instanceof Element ? target.closest<HTMLElement>(REGION) : null
+  startWriting(region ?? target)
+  if (region) entered.add(region)
+}
+
+/** Without spaces and new lines, and whatever the letters are shown as. */
 const plain = (text: string) => text.replace(/\s+/g, '').toLowerCase()
 
 /** Who replaces all that a field holds wants their text there, whatever that was. */
@@ -198,13 +208,10 @@ function onChange({ target }: Event): void {
 function followEnter(event: KeyboardEvent, field: HTMLElement): void {
   const textIn = () => (isTextField(field) ? field.value : renderedText(field))
   const text = textIn()
-  const before = heldText(field)
   finishWriting()
   setTimeout(() => {
     const isSent = event.defaultPrevented && /\S/.test(text) && textIn().length <= text.length
     if (isSent) report({ t: 'key', key: 'Enter' })
-    // An editor that draws the new line itself has not written anything of its own.
-    else if (!writing && plain(heldText(field)) === plain(before)) writing = { field, before }
   })
 }
 
@@ -254,7 +261,7 @@ const LISTENERS = {
   change: ofUser(onChange),
   keydown: ofUser(onKey),
   beforeinput: ofUser(onEdit),
-  paste: ofUser(onWriting),
+  paste: ofUser(onPaste),
   input: onInput,
   focusout: ofUser(() => finishWriting()),
   pointerdown: ofUser(({ target }) => {

@@ -63,7 +63,7 @@ test('a right click on the pill at rest offers to paste', async () => {
   assert.ok((await menuItems(browser)).some(item => /^Paste and Go/i.test(item)))
 })
 
-test('the other tabs of a crowded strip stay where they are as the selected one is closed', async () => {
+test('the other tabs of a crowded strip stay where they are as one after another is closed', async () => {
   browser.press('Escape')
   await browser.until(`!document.querySelector('.menu')`)
   await browser.click(tab(12))
@@ -74,6 +74,11 @@ test('the other tabs of a crowded strip stay where they are as the selected one 
   await browser.click(`${tab(12)} .tab-close-button`)
   await browser.until(`!document.querySelector('${tab(12)}')`)
   assert.equal(await left(8), before)
+  for (const index of [13, 14]) {
+    await browser.until(`document.querySelector('${tab(index)} .tab-close-button:hover')`)
+    xdotool('click', 1)
+    await browser.until(`!document.querySelector('${tab(index)}')`)
+  }
   // Elsewhere than over the strip, which then fills its room again.
   await browser.click('#webviews')
 })
