@@ -6,6 +6,7 @@ import { createServer as createSecureServer } from 'node:https'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
 import { listen } from '../support/listen.ts'
 import { showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { keepTrying } from '../support/wait.ts'
@@ -177,6 +178,12 @@ test('clearing the history drops the icons of sites without a bookmark', async (
   await browser.until(`${STORED_ICONS}.includes('localhost')`)
   await browser.launchAgain(address)
   await browser.until(`${STORED_ICONS}.includes('127.0.0.1')`)
+  // A visit that is told only after the clearing stays in the history, and its icon with it.
+  const { pathname } = new URL(address)
+  await keepTrying('both visits are kept', async () => {
+    const places = await invoke<{ url: string }[]>(browser, 'placesRequest', { action: 'getAllPlaces' })
+    return places.filter(({ url }) => url.endsWith(pathname)).length === 2
+  })
   browser.press('ctrl+d')
   await browser.until(`document.activeElement?.className === 'tag-input'`)
   browser.press('Escape')
