@@ -1,5 +1,5 @@
-import { writeText } from '../../ext/writeText.ts'
 import type { TypingFault } from '../../messages/agent.ts'
+import { writeText } from './writeText.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 

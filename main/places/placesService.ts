@@ -108,9 +108,11 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
     deleteHistory({ pageData }) {
       const change = () => {
         const place = historyInMemoryCache.get(pageData.url)
-        if (place) store.commit({ remove: [place] })
-        // The user may be deleting one page after the other.
-        purgeTimer ??= setTimeout(purge, PURGE_DELAY)
+        if (place) {
+          store.commit({ remove: [place] })
+          // The user may be deleting one page after the other.
+          purgeTimer ??= setTimeout(purge, PURGE_DELAY)
+        }
         corvSyncPing()
         return null
       }

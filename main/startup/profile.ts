@@ -8,11 +8,11 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  statfsSync,
   writeFileSync,
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { hasRoom } from '../../platform/freeRoom.ts'
 import { removeFolder } from '../util/removeFolder.ts'
 
 export interface Profile {
@@ -71,9 +71,7 @@ function createGuestFolder(): string {
 
 function checkRoom(folder: string): void {
   accessSync(folder, constants.W_OK)
-  const { blocks, bavail, bsize } = statfsSync(folder)
-  // Some network drives tell no size at all.
-  if (blocks > 0 && bavail * bsize < NEEDED_BYTES) throw new Error('the disk is full.')
+  if (!hasRoom(folder, NEEDED_BYTES)) throw new Error('the disk is full.')
 }
 
 export function chooseProfile(args: readonly string[], base: string): Profile {

@@ -1,7 +1,8 @@
-import { rm, statfs } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
+import { hasRoom } from '../freeRoom.ts'
 import type { Platform } from '../index.ts'
 import { fromEngineAddress } from '../internalPages.ts'
 import type { PageView } from '../pages/pageView.ts'
@@ -54,10 +55,7 @@ const BROKEN = 'The connection was broken off.'
 const LEAST_ROOM = 1024 * 1024
 
 /** Where a file has found no room at all, the engine says nothing of it. */
-async function isFull(folder: string): Promise<boolean> {
-  const { blocks, bavail, bsize } = await statfs(folder)
-  return blocks > 0 && bavail * bsize < LEAST_ROOM
-}
+const isFull = async (folder: string) => !hasRoom(folder, LEAST_ROOM)
 
 async function sentenceFor(folder: string, error = ''): Promise<string> {
   if (error === 'FILE_NO_SPACE' || (await isFull(folder).catch(swallow))) return 'The disk is full.'

@@ -44,7 +44,7 @@ let isClosedByClick = false
 function closeByClick(element: HTMLElement, close: () => void): void {
   const next = element.nextElementSibling
   // In a crowded strip, the selected tab is wider than the others.
-  containerInner.style.setProperty('--kept-width', `${next?.getBoundingClientRect().width}px`)
+  if (next) containerInner.style.setProperty('--kept-width', `${next.getBoundingClientRect().width}px`)
   containerInner.classList.toggle('keeps-widths', next !== null)
   isClosedByClick = true
   close()

@@ -98,9 +98,9 @@ function onPress(event: MouseEvent): void {
   // The buttons at a mouse's side go back and forward, here as everywhere.
   if (event.button > 2 || tabEditor.isShown) return
   event.preventDefault()
-  const lengthBefore = measureAddress()
+  const lengthBefore = event.button === 0 ? measureAddress() : undefined
   omnibox.edit()
-  if (event.button === 0) selectFrom(event, lengthBefore)
+  if (lengthBefore) selectFrom(event, lengthBefore)
 }
 
 /** A link or a file opens. A text is for the user to finish; the open field takes one by itself. */
