@@ -11,6 +11,7 @@ import { destroyAllViews, getView } from '../tabs/viewManager.ts'
 import { appVersion, isDebuggingEnabled, isDevelopmentMode } from '../util/program.ts'
 import { createWindow, onLastWindowClosed } from '../windows/createWindow.ts'
 import { showMessageBox, showSaveDialog } from '../windows/dialogs.ts'
+import { describeUnsavedWork } from '../windows/unsavedWork.ts'
 import { windows } from '../windows/windows.ts'
 
 const PAGE_FILES = [{ name: 'Web page', extensions: ['html'] }]
@@ -56,11 +57,16 @@ function inspectBrowser(window: NativeWindow): Promise<void> {
 }
 
 const mayQuit = askedOnce(async () => {
-  if (!(await neighbours.extensions?.hasUnsavedWindow())) return true
+  const [pages, hasUnsavedWindow] = await Promise.all([
+    describeUnsavedWork(platform.pages.all()),
+    neighbours.extensions?.hasUnsavedWindow(),
+  ])
+  const extension = hasUnsavedWindow ? "Changes in an extension's window may not be saved." : undefined
+  if (!pages && !extension) return true
   const choice = await showMessageBox({
     type: 'question',
     message: 'Quit Corvella?',
-    detail: "Changes in an extension's window may not be saved.",
+    detail: [pages, extension].filter(Boolean).join('\n'),
     buttons: ['Quit', 'Cancel'],
   })
   return choice === 0

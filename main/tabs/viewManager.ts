@@ -16,6 +16,7 @@ import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
+import { mayCloseTab } from '../windows/unsavedWork.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { watchForCrashes } from './crashedPage.ts'
 import { keptHistories } from './keptHistories.ts'
@@ -97,6 +98,7 @@ async function createView(
   { id, existingViewId, partition, bounds, url, isGuess, scrollPosition }: CreateView,
   window: NativeWindow,
 ): Promise<void> {
+  closing.delete(id)
   const before = getView(id)
   // The interface was started anew, after a crash for instance: the page goes on with its history.
   if (before?.url && before.partition === partition && !existingViewId) {
@@ -180,6 +182,24 @@ function destroyView(id: string): void {
   }
   viewMap.delete(id)
   view.page.close()
+}
+
+/** Tabs that are closed for the user, who may have to decide first whether their page goes too. */
+const closing = new Set<string>()
+
+async function closeView(id: string, window: NativeWindow): Promise<boolean> {
+  const page = getView(id)
+  if (!page?.live) {
+    destroyView(id)
+    return true
+  }
+  closing.add(id)
+  const mayClose = await mayCloseTab(page, window)
+  // It may have been reopened meanwhile, and goes on with this page.
+  if (!closing.delete(id) || !mayClose) return false
+  destroyView(id)
+  for (const listener of closeListeners) listener(id)
+  return true
 }
 
 export function destroyAllViews(): void {
@@ -292,6 +312,7 @@ async function saveCapture(id: string): Promise<void> {
 export function initialize(): void {
   handle('createView', createView)
   handle('destroyView', destroyView)
+  handle('closeView', closeView)
   handle('setView', async ({ id, bounds, focusAsked }, window) => {
     setView(id, window)
     setBounds(id, bounds)

@@ -1,9 +1,11 @@
 import { swallow } from '../../platform/debug.ts'
+import { platform } from '../../platform/index.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { createWindow } from './createWindow.ts'
 import { createPrompt } from './dialogs.ts'
 import { fileChooser } from './fileChooser.ts'
+import { mayCloseWindow } from './unsavedWork.ts'
 
 const maximizedBefore = new WeakSet<NativeWindow>()
 
@@ -24,8 +26,9 @@ export function initialize(): void {
   handle('maximize', (_, window) => window.setState('maximized'))
   handle('unmaximize', (_, window) => window.setState('normal'))
   handle('setFullScreen', setFullScreen)
+  platform.windows.askBeforeClosing(mayCloseWindow)
   handle('close', (_, window) => {
-    window.close()
+    window.closeForUser()
   })
   handle('set-window-title', (title, window) => window.setTitle(title))
   handle('newWindow', ({ initialTask }, window) => {

@@ -105,6 +105,8 @@ export interface CreateView {
 export const pageMessages = {
   createView: fromWindow<CreateView>(),
   destroyView: fromWindow<string>(),
+  /** As the last, for a tab that the user closes. False when they keep the page for the unsaved work there. */
+  closeView: fromWindow<string, boolean>(),
   /** Comes also while an overlay keeps the tab's page from being shown. */
   tabSelected: fromWindow<string>(),
   'tabs:closed': fromWindow<string[]>(),

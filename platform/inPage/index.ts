@@ -97,7 +97,7 @@ receive('message', ({ name, data }) => {
   for (const listener of listeners.get(name) ?? []) listener(data)
 })
 
-const answers = new Map<string, () => unknown>()
+const answers = new Map<string, () => unknown>([['hasUnsavedWork', hasUnsavedWork]])
 receive('question', ({ name }) => answers.get(name)?.())
 tellOfOpenList(() => answers.get('isChoosing')?.() === true)
 
@@ -106,7 +106,7 @@ Object.defineProperty(globalThis, 'corvellaPage', {
     isTopFrame,
     isInternal: location.origin === ENGINE_ORIGIN,
     isUsersDoing,
-    hasUnsavedWork: () => navigator.userActivation.hasBeenActive && hasUnsavedWork(),
+    hasUnsavedWork,
     send(name: string, data?: unknown) {
       send({ type: 'message', name, data, origin: self.origin })
     },

@@ -65,7 +65,7 @@ export function askBeforeLeaving(): void {
     stopped = undefined
     const index = (navigation.currentEntry?.index ?? 0) + offset
     if (offset !== 0 && navigation.entries()[index]?.sameDocument) return false
-    isAsked = !(navigator.userActivation.hasBeenActive && hasUnsavedWork())
+    isAsked = !hasUnsavedWork()
     return !isAsked
   })
   receive('leave', () => {

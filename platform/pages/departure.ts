@@ -124,6 +124,17 @@ export class Departure {
     return losesWork || form ? this.#ask(losesWork, form) : undefined
   }
 
+  /** Whether the page would ask the user, which goes on as it is. One that hangs can't say. */
+  async wouldAsk(): Promise<boolean> {
+    const { frames } = this.#live
+    const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
+    const answers = await Promise.all([
+      withinLimit(hasUnsavedCover, ANSWER_LIMIT),
+      frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, ANSWER_LIMIT),
+    ])
+    return answers.flat().includes(true)
+  }
+
   /** Before a load of the program's; `offset` for one within the history. */
   async isAllowed(offset = 0): Promise<boolean> {
     const { frames } = this.#live

@@ -315,6 +315,16 @@ export class PageView extends EventEmitter<PageEvents> {
     }
   }
 
+  /** Whether the page ends with the window, which need not show it now. */
+  livesIn(window: NativeWindow): boolean {
+    return this.#residence.isIn(window)
+  }
+
+  /** Whether the page would ask the user before it is left. */
+  async hasUnsavedWork(): Promise<boolean> {
+    return (await this.#residence.running?.departure.wouldAsk()) ?? false
+  }
+
   /**
    * Whether the user gives up the unsaved work that another window can't take over, or the text that they have written;
    * `onAsk` tells that they are asked.

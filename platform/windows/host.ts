@@ -8,6 +8,8 @@ export interface WindowHost {
   all(): NativeWindow[]
   /** The one with this number of the engine's; none for a window that is not ours. */
   withEngineId(id: number | undefined): NativeWindow | undefined
+  /** Asked when the user closes a window, by whichever way. */
+  askBeforeClosing(ask: (window: NativeWindow) => Promise<boolean>): void
   /** Told of each new page of a window before its document is there. */
   onPage(listener: (window: NativeWindow) => void): void
 }
@@ -17,6 +19,7 @@ export function hostWindows(engine: Engine, pageScriptFile: string): WindowHost 
   const pageScript = readFileSync(pageScriptFile, 'utf8')
   const windows = new Map<number, NativeWindow>()
   const pageListeners: ((window: NativeWindow) => void)[] = []
+  let mayClose = async (_window: NativeWindow): Promise<boolean> => true
   let lastId = 0
 
   engine.on('restarted', () => {
@@ -26,6 +29,7 @@ export function hostWindows(engine: Engine, pageScriptFile: string): WindowHost 
   return {
     create(options) {
       const window = new NativeWindow(engine, pageScript, ++lastId, options)
+      window.mayClose = () => mayClose(window)
       windows.set(window.id, window)
       window.once('closed', () => windows.delete(window.id))
       window.on('page', () => {
@@ -38,6 +42,9 @@ export function hostWindows(engine: Engine, pageScriptFile: string): WindowHost 
     all: () => [...windows.values()],
     withEngineId: id =>
       id === undefined ? undefined : [...windows.values()].find(({ engineId }) => engineId === id),
+    askBeforeClosing(ask) {
+      mayClose = ask
+    },
     onPage: listener => void pageListeners.push(listener),
   }
 }

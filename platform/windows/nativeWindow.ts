@@ -88,6 +88,7 @@ const giveTitle = (title: string) => `new MutationObserver((_, observer) => {
 export class NativeWindow extends EventEmitter<WindowEvents> {
   readonly id: number
   readonly kind: WindowKind
+  mayClose = async (): Promise<boolean> => true
   /** The engine's own number for the window, once it is open. */
   engineId: number | undefined
   readonly #engine: Engine
@@ -109,6 +110,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #hasDocument = false
   #isLoaded = false
   #isReloading = false
+  #isAsking = false
   #isClosing = false
   #isClosed = false
   #waitsForKeyboard: boolean
@@ -251,6 +253,16 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     return () => this.#closeListeners.delete(listener)
   }
 
+  /** The user closes it, unless they keep it for the work in its pages. */
+  async closeForUser(): Promise<void> {
+    if (this.#isAsking || this.#isClosing) return
+    this.#isAsking = true
+    const mayClose = await this.mayClose().finally(() => {
+      this.#isAsking = false
+    })
+    if (mayClose) await this.close()
+  }
+
   async close(): Promise<void> {
     if (this.#isClosing) return
     this.#isClosing = true
@@ -334,7 +346,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
       onReload: () => this.emit('reloadRefused'),
       // The new document comes from this program, which keeps it back until the engine no longer wants it.
       onUnaskedReload: () => this.#engine.holdPages('document', session.send('Page.stopLoading')),
-      onClose: () => this.close(),
+      onClose: () => this.closeForUser(),
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return

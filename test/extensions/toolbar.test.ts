@@ -405,7 +405,7 @@ test('turning an extension off closes its tab and its one options window', async
   await browser.until(`document.querySelector('${pinnedButton(withPopup)}') === null`)
 })
 
-test('the last browser window closes over unsaved work of an extension, whose own window stays with it', async () => {
+test('the last browser window asks about unsaved work in a tab, and leaves that in an own window of an extension alone', async () => {
   await askHost(browser, 'setEnabled', { id: withPopup.id, on: true })
   const own = await workerOf(browser, withPopup)
   await own.evaluate(`chrome.tabs.create({ url: 'options.html?last' })`)
@@ -426,6 +426,11 @@ test('the last browser window closes over unsaved work of an extension, whose ow
     'void setTimeout(() => { for (const end = performance.now() + 1000; performance.now() < end; ); })',
   )
   taskbar.closeWindow(window)
+  const question = `document.querySelector('dialog[open]')`
+  await browser.until(
+    `${question}?.innerText.includes('"Choices"') && ${question}.contains(document.activeElement) && document.hasFocus()`,
+  )
+  browser.press('Return')
   await becomes(browser.countWindows, 1)
   taskbar.end()
   await options.until(`document.hasFocus() && document.querySelector('input').value === 'work'`)

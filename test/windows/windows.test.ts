@@ -166,6 +166,42 @@ test('a tab does not ask about a text that the user has given up', async () => {
   await showsTabs(browser, '[home]')
 })
 
+test('a tab, its window and the program close only once the user gives up the unsaved work there', async () => {
+  await open('asks')
+  const page = await browser.findPage('/asks')
+  await page.click('#field')
+  browser.type('drawn')
+  await page.evaluate(`addEventListener('beforeunload', event => event.preventDefault())`)
+  await open('first')
+  other = await openSecondWindow()
+  // Its own pages have nothing to lose.
+  browser.press('ctrl+shift+w')
+  other = undefined
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+
+  const answer = async (question: string, key: string) => {
+    await browser.until(
+      `${dialog}?.innerText.includes('${question}') && ${dialog}.contains(document.activeElement)`,
+    )
+    assert.match(await browser.evaluate(`${dialog}.innerText`), /Changes on "asks" may not be saved/)
+    browser.press(key)
+    await browser.until(`!${dialog}`)
+  }
+  await browser.click('#close-button')
+  await answer('Close this window?', 'Escape')
+  browser.press('ctrl+q')
+  await answer('Quit Corvella?', 'Escape')
+  await showsTabs(browser, 'home', 'asks', '[first]')
+
+  browser.press('ctrl+2', 'ctrl+w')
+  await answer('Close this tab?', 'Escape')
+  await showsTabs(browser, 'home', '[asks]', 'first')
+  assert.equal(await page.evaluate('field.value'), 'drawn')
+  browser.press('ctrl+w')
+  await answer('Close this tab?', 'Return')
+  await showsTabs(browser, '[home]', 'first')
+})
+
 test('a private tab ends with its window', async () => {
   other = await openSecondWindow()
   browser.press('ctrl+shift+p')

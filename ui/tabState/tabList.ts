@@ -49,7 +49,7 @@ export class TabList {
       pinned: tab.pinned === true,
     }
 
-    const place = options.atEnd ? this.tabs.length : (this.getSelectedIndex() ?? 0) + 1
+    const place = options.at ?? (options.atEnd ? this.tabs.length : (this.getSelectedIndex() ?? 0) + 1)
     const pinnedCount = this.pinnedCount()
     const index = record.pinned ? Math.min(place, pinnedCount) : Math.max(place, pinnedCount)
     this.tabs.splice(index, 0, record)

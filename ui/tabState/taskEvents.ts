@@ -8,6 +8,8 @@ export interface AddedTask extends TaskFields {
 
 export interface AddTabOptions {
   atEnd?: boolean
+  /** The place to which the tab comes back. */
+  at?: number
 }
 
 /** The events of the task model with their arguments. Records are the model's own, not copies. */

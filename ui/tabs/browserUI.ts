@@ -70,15 +70,21 @@ export const browserUI = {
   },
 
   destroyTask(id: string): void {
-    for (const tab of tasks.get(id)?.tabs.get() ?? []) webviews.destroy(tab.id)
+    const task = tasks.get(id)
+    if (!task) return
+    for (const tab of task.tabs.get()) closePage(tab, task)
     tasks.destroy(id)
   },
 
-  destroyTab(id: string): void {
+  destroyTab(id: string, { isAsked = true } = {}): void {
     tabBar.removeTab(id)
+    const task = tasks.getTaskContainingTab(id)
+    const tab = task?.tabs.get(id)
+    if (!task || !tab) return
     // The page goes first: afterwards no record says that it is there.
-    webviews.destroy(id)
-    tasks.getTaskContainingTab(id)?.tabs.destroy(id)
+    if (isAsked) closePage(tab, task)
+    else webviews.destroy(id)
+    task.tabs.destroy(id)
   },
 
   closeTask(id: string): void {
@@ -91,19 +97,20 @@ export const browserUI = {
     else browserUI.addTask()
   },
 
-  closeTab(id: string): void {
+  /** With `isAsked` a page with unsaved work goes only once the user has agreed. */
+  closeTab(id: string, options?: { isAsked: boolean }): void {
     if (focusMode.refuses()) return
     if (!tabs.has(id)) {
       closeHiddenTab(id)
       return
     }
     if (id !== tabs.getSelected()) {
-      browserUI.destroyTab(id)
+      browserUI.destroyTab(id, options)
       return
     }
     const index = tabs.getIndex(id)
     const next = tabs.getAtIndex(index - 1) ?? tabs.getAtIndex(index + 1)
-    browserUI.destroyTab(id)
+    browserUI.destroyTab(id, options)
     if (next) browserUI.switchToTab(next.id)
     else browserUI.addTab()
   },
@@ -181,7 +188,8 @@ export const browserUI = {
       }
       tasks.emit('state-sync-change')
     })
-    webviews.bindEvent('close-requested', browserUI.closeTab)
+    // Whoever closes it without the user has seen to its work.
+    webviews.bindEvent('close-requested', id => browserUI.closeTab(id, { isAsked: false }))
     ipc.on('awaitAddress', tabId => {
       const tab = tabs.get(tabId)
       if (tab && isNewTab(tab) && tabId === tabs.getSelected() && !webviews.typingField())
@@ -191,6 +199,17 @@ export const browserUI = {
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
     tabBar.events.on('tab-closed', browserUI.closeTab)
   },
+}
+
+/** The tab comes back if the user keeps its page for the unsaved work there. */
+async function closePage(tab: TabRecord, { id, tabs }: TaskRecord): Promise<void> {
+  const at = tabs.getIndex(tab.id)
+  const isClosed = await webviews.close(tab.id).catch(swallow)
+  if (isClosed !== false || tasks.getTaskContainingTab(tab.id)) return
+  const task = tasks.get(id) ?? tasks.getSelected()
+  task?.tabs.add({ ...tab, selected: false }, { at })
+  if (task === tasks.getSelected()) browserUI.addTab(tab.id, { enterEditMode: false })
+  else browserUI.goToTab(tab.id)
 }
 
 /** A page of another task can close itself too; the task is left with an empty tab rather than none. */

@@ -184,11 +184,14 @@ export const webviews = {
 
   /** Ends the tab's page; the tab itself stays. */
   destroy(tabId: string): void {
-    webviews.emitEvent('view-hidden', tabId, [])
-    if (webviews.hasViewForTab(tabId)) updateTab(tabId, { hasWebContents: false })
+    forgetPage(tabId)
     ipc.send('destroyView', tabId)
-    fullScreenTabs.delete(tabId)
-    if (webviews.selectedId === tabId) webviews.selectedId = null
+  },
+
+  /** Ends the page of a tab that the user closes. False when they keep it for the unsaved work there. */
+  close(tabId: string): Promise<boolean> {
+    forgetPage(tabId)
+    return ipc.invoke('closeView', tabId)
   },
 
   /** Hides the page behind its last picture for as long as anybody holds a reason. */
@@ -308,6 +311,13 @@ export const webviews = {
   },
 
   goForward: (tabId: string): void => void step(tabId, historySteps.forward).catch(swallow),
+}
+
+function forgetPage(tabId: string): void {
+  webviews.emitEvent('view-hidden', tabId, [])
+  if (webviews.hasViewForTab(tabId)) updateTab(tabId, { hasWebContents: false })
+  fullScreenTabs.delete(tabId)
+  if (webviews.selectedId === tabId) webviews.selectedId = null
 }
 
 /** The keyboard may be free, and still belong to a question of the page. */

@@ -153,7 +153,7 @@ export function servePage(isTop: boolean): void {
   handOverInput(hasOwnWindow)
   if (!hasOwnWindow) waitForKeyboard()
   // As in the engine, a page that was never used may not ask.
-  handle('page.hasUnsavedWork', () => navigator.userActivation.hasBeenActive && hasUnsavedWork())
+  handle('page.hasUnsavedWork', hasUnsavedWork)
   if (!isTop) return
   // Many an options page saves and closes in one go.
   globals.close = () => void whenKept().then(() => tell('page.close'))
