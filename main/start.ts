@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../platform/engine/executable.ts'
 import { StartError } from '../platform/engine/process.ts'
+import { alertWithoutWindow } from '../platform/services/systemAlert.ts'
 import { settings } from './settings/settings.ts'
 import { keepCrashReports } from './startup/crashReports.ts'
 import { extendSearchPath } from './startup/environment.ts'
@@ -47,10 +48,14 @@ function openProfile(): void {
   }
 }
 
-async function start(): Promise<void> {
-  if (args.includes('-v') || args.includes('--version')) return printVersions()
+/** Gives whether this process runs the browser: another one may do what was asked for, or there is none to run. */
+async function start(): Promise<boolean> {
+  if (args.includes('-v') || args.includes('--version')) {
+    printVersions()
+    return false
+  }
   if (args[0] === GUEST_CLEANER) process.exit(await runGuestCleaner(args))
-  if (await serveInstaller(args, [process.execPath, fileURLToPath(builtFile('main.js'))])) return
+  if (await serveInstaller(args, [process.execPath, fileURLToPath(builtFile('main.js'))])) return false
   if (process.platform !== 'win32') process.env.PATH = extendSearchPath(process.env.PATH)
   openProfile()
   keepCrashReports(userDataPath)
@@ -60,21 +65,25 @@ async function start(): Promise<void> {
   const launch = { args, folder: process.cwd() }
   const takeLaunch = async (later: typeof launch) => (await browser()).launches.add(later)
   // The program that has the lock may run for weeks, and would not look again.
-  if (!(await takeSingleInstanceLock(userDataPath, launch, takeLaunch)))
-    return sweepGuestFolders(userDataPath)
+  if (!(await takeSingleInstanceLock(userDataPath, launch, takeLaunch))) {
+    sweepGuestFolders(userDataPath)
+    return false
+  }
   removeUnfinishedFiles(userDataPath)
 
   launchEngine()
   await (await browser()).openBrowser(launch)
+  return true
 }
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, async () => (await browser()).quit())
 }
 
-start().catch(async error => {
-  if (error instanceof StartError) console.error(error.message)
-  else console.error(error)
-  await reportStart(error instanceof Error ? error.message : String(error))
-  process.exit(1)
+export const isBrowser = start().catch(async error => {
+  const message = error instanceof Error ? error.message : String(error)
+  console.error(error instanceof StartError ? message : error)
+  // A browser that has launched this one tells it in its own window.
+  await (process.connected ? reportStart(message) : alertWithoutWindow(message))
+  return process.exit(1)
 })

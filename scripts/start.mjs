@@ -7,14 +7,14 @@ const lacksDisplay = process.platform === 'linux' && opensWindow && !process.env
 
 const programs = ['chromium', ...(lacksDisplay ? displayPrograms : [])]
 await prepare(programs, { isForTests: false, showsPages: opensWindow })
-if (lacksDisplay) {
-  await useVirtualDisplay()
-  const { DISPLAY, XAUTHORITY } = process.env
-  console.log(`No display found. Corvella runs on a virtual one: DISPLAY=${DISPLAY} XAUTHORITY=${XAUTHORITY}`)
-}
+if (lacksDisplay) await useVirtualDisplay()
 
 const program = new URL('../dist/main.js', import.meta.url)
 // From here on this process is the browser, started from the folder in which the user typed the command.
 process.argv[1] = fileURLToPath(program)
 process.chdir(process.env.INIT_CWD ?? process.cwd())
-await import(program.href)
+const { isBrowser } = await import(program.href)
+if (lacksDisplay && (await isBrowser)) {
+  const { DISPLAY, XAUTHORITY } = process.env
+  console.log(`No display found. Corvella runs on a virtual one: DISPLAY=${DISPLAY} XAUTHORITY=${XAUTHORITY}`)
+}

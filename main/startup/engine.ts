@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { originalOf } from '../../ext/history/steps.ts'
 import { startPlatform } from '../../platform/index.ts'
+import { alertWithoutWindow } from '../../platform/services/systemAlert.ts'
 import { builtFile, userDataPath } from '../util/program.ts'
 import { chooseFiles } from '../windows/chooseFiles.ts'
 import { engine, reservedKeys } from './launchEngine.ts'
@@ -21,8 +22,9 @@ export function initialize(): void {
     pageWorldScript: readFileSync(builtFile('contentPageWorld.js'), 'utf8'),
     reservedKeys: reservedKeys(),
   })
-  engine.on('lost', reason => {
+  engine.on('lost', async reason => {
     console.error(reason)
+    await alertWithoutWindow(reason)
     quit()
   })
 }

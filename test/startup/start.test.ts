@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -191,6 +192,20 @@ test('a prompt answers with its fields by name, and with nothing after Escape', 
   await browser!.until(`document.activeElement?.id === 'a'`)
   browser!.press('Escape')
   await browser!.until(`globalThis.answer === '""'`)
+})
+
+test('a start that fails without a terminal is told in a dialog of the desktop', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvella-desktop-'))
+  writeFileSync(join(folder, 'zenity'), `#!/bin/sh\necho "$@" > ${folder}/told`, { mode: 0o755 })
+  const env = {
+    ...process.env,
+    PATH: `${folder}:${process.env.PATH}`,
+    CORVELLA_USER_DATA: join(folder, 'zenity', 'profile'),
+  }
+  assert.equal(spawnSync(process.execPath, ['dist/main.js'], { env, timeout: 20_000 }).status, 1)
+  await keepTrying('the dialog', () =>
+    readFileSync(join(folder, 'told'), 'utf8').includes("Corvella can't write in its folder"),
+  )
 })
 
 test('a guest leaves nothing behind', async () => {
