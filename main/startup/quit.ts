@@ -1,6 +1,7 @@
+import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import { neighbours } from '../neighbours.ts'
-import { destroyAllViews } from '../tabs/viewManager.ts'
+import { destroyAllViews, keepTexts } from '../tabs/viewManager.ts'
 import { stopAllProcesses } from '../util/processRunner.ts'
 import { args, corvProfile, RELAUNCHED, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
@@ -21,6 +22,8 @@ export async function quit(): Promise<void> {
   if (isQuitting) return
   isQuitting = true
   await Promise.allSettled(windows.getAll().map(win => win.close()))
+  const tabs = session.forNextStart?.tasks.flatMap(task => task.tabs) ?? []
+  await keepTexts(tabs.map(({ id }) => id)).catch(swallow)
   await Promise.allSettled([...beforeQuit].map(async listener => listener()))
   await Promise.all([flushStores(), stopAllProcesses()])
   // Asked to end while it starts, the program has no engine yet.

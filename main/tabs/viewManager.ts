@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { readFiltering } from '../../ext/settings/filtering.ts'
 import { documentOfViewer } from '../../ext/viewers/addresses.ts'
 import { ABORTED, RELAYED_EVENTS } from '../../messages/tabs/pageEvents.ts'
@@ -10,16 +11,18 @@ import {
 } from '../../messages/tabs/pages.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
-import { scrolledTo, withoutTexts } from '../../platform/pages/memory.ts'
+import { scrolledTo, textsOf, withoutTexts } from '../../platform/pages/memory.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { handle, relayPageMessages } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
+import { userDataPath } from '../util/program.ts'
 import { mayCloseTab } from '../windows/unsavedWork.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { watchForCrashes } from './crashedPage.ts'
 import { keptHistories } from './keptHistories.ts'
+import { openLastTexts } from './lastTexts.ts'
 
 /** A pop-up that no tab takes must not play on unseen. */
 const ADOPTION_LIMIT = 10_000
@@ -36,6 +39,7 @@ interface TabView {
 }
 
 const viewMap = new Map<string, TabView>()
+let lastTexts: ReturnType<typeof openLastTexts> | undefined
 const popups = new Map<string, { page: PageView; timer: NodeJS.Timeout }>()
 
 const pageListeners: ((tabId: string, page: PageView) => void)[] = []
@@ -206,6 +210,17 @@ export function destroyAllViews(): void {
   for (const id of [...viewMap.keys()]) destroyView(id)
 }
 
+/** The next run gives back what is written in the pages of these tabs. */
+export async function keepTexts(tabIds: readonly string[]): Promise<void> {
+  const texts = await Promise.all(
+    tabIds.map(async id => {
+      const text = textsOf(await getView(id)?.remember()) ?? lastTexts?.get(id)
+      return text ? [[id, text] as const] : []
+    }),
+  )
+  lastTexts?.keep(Object.fromEntries(texts.flat()))
+}
+
 const watchedWindows = new WeakSet<NativeWindow>()
 
 /** Private tabs end with the window that holds their pages, whichever task it shows by then. */
@@ -275,7 +290,7 @@ async function loadURLInView(
   }
   if (documentOfViewer(url)?.href === page.url) view.recallArticle = await page.keepForReturn()
   else if (documentOfViewer(page.url)?.href === url) view.recallArticle?.()
-  const place = scrollPosition > 0 ? scrolledTo(url, scrollPosition) : undefined
+  const place = lastTexts?.take(id) ?? (scrollPosition > 0 ? scrolledTo(url, scrollPosition) : undefined)
   const memory = keptHistories.memoryOf(id)?.then(known => known ?? place)
   if (history) await page.restoreHistory(history, isGuess, memory ?? place)
   else await page.load(url, isGuess, place)
@@ -310,6 +325,7 @@ async function saveCapture(id: string): Promise<void> {
 
 /** Owns one page for each tab, and lets the windows drive them. */
 export function initialize(): void {
+  lastTexts = openLastTexts(join(userDataPath, 'writtenTexts.json'))
   handle('createView', createView)
   handle('destroyView', destroyView)
   handle('closeView', closeView)
@@ -328,6 +344,7 @@ export function initialize(): void {
   handle('tabs:keep-histories', keptHistories.keepOnly)
   handle('tabs:forget-histories', ({ since, url }) => {
     keptHistories.forget(since, url)
+    lastTexts?.forget(url)
     sendToAllWindows('visitsForgotten', { url })
   })
   handle('tabSelected', (id, window) => {

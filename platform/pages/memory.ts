@@ -115,6 +115,12 @@ export const withoutTexts = async (memory: Memory | undefined): Memory => {
   return known && { ...known, written: [], storage: {} }
 }
 
+/** For the next run: what was written in the page, without what it has stored itself. */
+export const textsOf = (memory: PageMemory | undefined): PageMemory | undefined =>
+  memory?.written.length
+    ? { ...UNKNOWN, url: memory.url, place: memory.place, written: memory.written }
+    : undefined
+
 /** What a page that is still loading is to get back, for an entry that lies so many steps from its own. */
 export function awaitedFrom(page: LivePage, steps: number): PageMemory | undefined {
   const memory = awaited.get(page)

@@ -389,9 +389,10 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** What the page holds and a new load would lose. It can be asked just before its end. */
   async remember(): Memory {
-    const { running } = this.#residence
+    const { running, memory } = this.#residence
+    if (!running) return memory
     // An address alone would bring the form again, and not what it was answered with.
-    return running && !running.departure.sentForms.hasAnswer ? remember(running) : undefined
+    return running.departure.sentForms.hasAnswer ? undefined : remember(running)
   }
 
   /** Nothing happens when there is no such entry. */
@@ -485,7 +486,7 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   get holdsText(): boolean {
-    return this.#residence.holdsText
+    return (this.#residence.memory?.written.length ?? 0) > 0
   }
 
   /** The same text with a direction goes on to the next match. Raises "found-in-page". */

@@ -42,6 +42,7 @@ export class Residence {
   running: RunningPage | undefined
   /** As of the last navigation. */
   history: NavigationHistory = { activeIndex: -1, entries: [] }
+  /** While no window shows the page: what it held, which comes back with it. */
   #memory: PageMemory | undefined
   #arrival: Promise<void> | undefined
   #arrive = () => {}
@@ -61,9 +62,8 @@ export class Residence {
     return this.#opening !== undefined
   }
 
-  /** While no window shows the page: whether the user has written something there, which comes back with it. */
-  get holdsText(): boolean {
-    return (this.#memory?.written.length ?? 0) > 0
+  get memory(): PageMemory | undefined {
+    return this.#memory
   }
 
   isIn(window: NativeWindow): boolean {
@@ -170,7 +170,7 @@ export class Residence {
     // With the last window all pages end.
     const areOthersSilent = async () => mayComeBack && this.#context.livePages.areOthersSilent(page)
     await interruptIfHung(page.guest.session, areOthersSilent)
-    const memory = mayComeBack ? await remember(page) : undefined
+    const memory = await remember(page)
     // Another window can have taken it meanwhile.
     if (this.running !== page) return
     this.#memory = memory

@@ -28,6 +28,7 @@ const FILES_OF_LATER_USE = [
     'siteZoom.json',
     'skills.json',
     'watchers.json',
+    'writtenTexts.json',
   ],
 ]
 /** It is made anew from the lists. */

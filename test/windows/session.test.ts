@@ -19,7 +19,10 @@ const FORGET_PREVIOUS_TABS = 3
 
 const profile = mkdtempSync(join(tmpdir(), 'corvella-session-'))
 const file = join(profile, 'sessionRestore.json')
-const site = await openSite({ one: '<a id="next" href="two">Next</a>' })
+const site = await openSite({
+  one: '<a id="next" href="two">Next</a>',
+  form: '<textarea id="note"></textarea><input id="secret" type="password">',
+})
 const settings = { startupTabOption: SHOW_PREVIOUS_TABS }
 
 let browser: Browser | undefined
@@ -124,4 +127,20 @@ test('tabs that the next start forgets are still there when the engine or the in
   const window = await browser.findWindow(isBack)
   await window.evaluate(`globalThis.isOld = true; corvellaWindow.endpoint.send('reloadBrowser')`)
   await browser.findWindow(isBack)
+})
+
+test('a text that was written in a page is there after a restart, and a password is not', async () => {
+  await browser!.close()
+  await openTab(await start(), `${site.address}/form`)
+  const form = await browser!.findPage('/form')
+  await form.click('#note')
+  browser!.type('A draft')
+  await form.click('#secret')
+  browser!.type('hunter22')
+  await form.until(`secret.value === 'hunter22'`)
+  await browser!.close()
+
+  await start(`document.querySelector('.tab-item.active .title')?.textContent === 'form'`)
+  const again = await browser!.findPage('/form', `note.value === 'A draft'`)
+  assert.equal(await again.evaluate('secret.value'), '')
 })
