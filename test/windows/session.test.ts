@@ -106,7 +106,8 @@ test('a window that is closed while another program is used loses nothing', asyn
   await window.until('!document.hasFocus()')
   await window.evaluate(`document.getElementById('add-tab-button').click()`)
   const open = await window.evaluate<string[]>(openTabs)
-  const ids = execFileSync('xdotool', ['search', '--onlyvisible', '--name', 'Corvella$'], {
+  // While the program looks for a window of its own, the name has an unseen mark at its end.
+  const ids = execFileSync('xdotool', ['search', '--onlyvisible', '--name', '[|] Corvella'], {
     encoding: 'utf8',
   })
   for (const id of ids.trim().split('\n')) other.closeWindow(Number(id))
@@ -138,6 +139,8 @@ test('a text that was written in a page is there after a restart, and a password
   await form.click('#secret')
   browser!.type('hunter22')
   await form.until(`secret.value === 'hunter22'`)
+  await browser!.click('#close-button')
+  await keepTrying('the end of the engine', async () => (await browser!.countWindows().catch(() => 0)) === 0)
   await browser!.close()
 
   await start(`document.querySelector('.tab-item.active .title')?.textContent === 'form'`)
