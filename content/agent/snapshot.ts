@@ -55,7 +55,9 @@ function labelOf(element: Control): string {
   // From now on the page's "show password" does not give it away, whoever filled it.
   if (isSecret && value) element.setAttribute(SECRET_MARK, '')
   const content = [element.innerText, isSecret ? value && '(filled)' : value]
-  const hints = ['placeholder', 'title', 'alt'].map(name => element.getAttribute(name))
+  const hints = ['placeholder', 'data-placeholder', 'aria-placeholder', 'title', 'alt'].map(name =>
+    element.getAttribute(name),
+  )
   const labels = [...(element.ariaLabelledByElements ?? []), ...(element.labels ?? [])].map(label =>
     labelText(label, element),
   )
