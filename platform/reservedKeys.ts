@@ -11,6 +11,7 @@ import { COMMAND_OWNER, type hearExtensionEvents } from './services/extensionEve
 import { windowManager } from './services/windowManager.ts'
 import type { WindowHost } from './windows/host.ts'
 import type { NativeWindow } from './windows/nativeWindow.ts'
+import { noteEnter } from './windows/realEnter.ts'
 
 /**
  * A listener in a page hears no keys while the page hangs, shows the list of a `<select>` or may run no scripts. The
@@ -127,7 +128,8 @@ export async function takeKeysFromDisplay(window: NativeWindow, keys: readonly B
       await callWindow(window, 'keysHaveCome').catch(swallow)
       raise(key)
     }
-    const letGo = await display.holdAfter(id, opening, raiseCaught, end).catch(swallow)
+    const hearing = { onCaught: raiseCaught, onEnter: () => noteEnter(window) }
+    const letGo = await display.holdAfter(id, opening, hearing, end).catch(swallow)
     async function letGoInTime({ opensField }: BoundKey): Promise<void> {
       if (!opensField) return
       await callWindow(window, 'keyboardComes').catch(swallow)

@@ -1,4 +1,4 @@
-import { EDIT_COMMANDS } from '../../messages/windows/keys.ts'
+import { EDIT_COMMANDS, ENTER, PASTE } from '../../messages/windows/keys.ts'
 import { keepLetters } from '../shared/letters.ts'
 import { receive, send } from './line.ts'
 import { rememberFocus } from './place.ts'
@@ -20,6 +20,9 @@ export function keepTypedAhead(): TypedAhead {
   const keep = keepLetters({
     rememberFocus,
     onText(text) {
+      // Of typed letters the first ones can have gone elsewhere: only what is pasted is a whole address.
+      const isTooEarly = text === ENTER && taken.join('') !== PASTE
+      if (isTooEarly || taken.at(-1) === ENTER) return
       taken.push(text)
       send({ type: 'typedAhead', text })
     },
@@ -31,7 +34,7 @@ export function keepTypedAhead(): TypedAhead {
   addEventListener('focus', event => event.target === window && end())
   addEventListener('pointerdown', end, { capture: true, passive: true })
   receive('returnTypedAhead', () => {
-    const texts = taken
+    const texts = taken.filter(text => text !== ENTER)
     end()
     for (const text of texts) document.execCommand(EDIT_COMMANDS[text] ?? 'insertText', false, text)
   })

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
+import { ENTER } from '../../messages/windows/keys.ts'
+import type { NativeWindow } from '../windows/nativeWindow.ts'
+import { noteEnter } from '../windows/realEnter.ts'
 import type { FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import { FrameMessages } from './messages.ts'
@@ -8,10 +12,13 @@ import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
 import type { Questions } from './questions.ts'
 
-/** Its window takes every focus, and its frames hear nothing. */
+/** It takes every focus. */
+const window = { evaluate: async () => 'other', setGuestFocus() {} } as unknown as NativeWindow
+
+/** Its frames hear nothing. */
 function messagesOf(documents: FrameDocument[], tellAtOnce = (..._: unknown[]) => {}): FrameMessages {
   const live = {
-    guest: { id: 'guest', window: { evaluate: async () => 'other', setGuestFocus() {} }, async command() {} },
+    guest: { id: 'guest', window, async command() {} },
     frames: {
       main: documents[0],
       byId: (id: string) => documents.find(({ frameId }) => frameId === id),
@@ -62,4 +69,19 @@ test("the user's shortcut counts while a program types in the page, and the prog
   press('Control', true)
   press('2', true)
   assert.deepEqual(heard, ['Control', '2'])
+})
+
+test('a page hands on what was typed for the interface, but Enter only once the user has really pressed it', async () => {
+  const document = { frameId: 'top', isMainFrame: true } as FrameDocument
+  const handedOn: unknown[] = []
+  const messages = messagesOf([document], (_, text) => handedOn.push(text))
+  async function handOn(...texts: string[]): Promise<void> {
+    for (const text of texts) messages.receive({ type: 'typedAhead', text }, document)
+    await sleep(10)
+  }
+  await handOn('address', ENTER)
+  assert.deepEqual(handedOn.splice(0), ['address'])
+  noteEnter(window)
+  await handOn(ENTER, ENTER)
+  assert.deepEqual(handedOn, [ENTER])
 })

@@ -1,9 +1,11 @@
 import { standInTitle } from '../../messages/tabs/pageEvents.ts'
+import { ENTER } from '../../messages/windows/keys.ts'
 import { swallow } from '../debug.ts'
 import type { FromFrame } from '../inPage/wire.ts'
 import { fromEngineAddress, namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { dispatch } from '../router.ts'
 import { isOwnKey, type ProgramsTyping, sumOfModifiers } from '../shared/heldKeys.ts'
+import { takeEnter } from '../windows/realEnter.ts'
 import { enterClosedRoot } from './closedRoot.ts'
 import type { ContextMenuFacts } from './events.ts'
 import { FirstElement } from './firstElement.ts'
@@ -188,6 +190,12 @@ export class FrameMessages {
     if (document) usersPlaces.set(this.#live.guest.window, { page: this.#live, document, inUse: this.#inUse })
   }
 
+  async #handOn(text: string): Promise<void> {
+    // A page's process must not be able to open an address as if the user had.
+    if (text === ENTER && !(await takeEnter(this.#live.guest.window))) return
+    this.#navigation.tellAtOnce('typed-ahead', text)
+  }
+
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && this.#isPrograms(message)) return
     if (isPress(message)) {
@@ -224,7 +232,7 @@ export class FrameMessages {
         typingInPages(this.#live.guest.window).noteCaret()
         break
       case 'typedAhead':
-        this.#navigation.tellAtOnce('typed-ahead', String(message.text))
+        this.#handOn(String(message.text))
         break
       case 'focus':
         if (!(message.hasFocus && this.isFocusFeigned)) this.#setFocus(document.frameId, message.hasFocus)

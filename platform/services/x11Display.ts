@@ -29,12 +29,12 @@ export interface Display {
   /**
    * Until `end` settles, what is typed and clicked after one of these keys, in whichever program, waits until the answer is
    * called. The display itself lets go after a moment, whatever becomes of us. A key that comes right after another is
-   * kept from the window's program, and told.
+   * kept from the window's program, and told. So is each Enter, which the program gets all the same.
    */
   holdAfter<Key extends LetterKey>(
     window: number,
     keys: readonly Key[],
-    onCaught: (key: Key) => void,
+    { onCaught, onEnter }: { onCaught: (key: Key) => void; onEnter: () => void },
     end: Promise<void>,
   ): Promise<() => void>
 }
@@ -82,6 +82,8 @@ function iconProperty({ side, pixels }: WindowIcon): Buffer {
 
 /** What the display calls the key before F1. */
 const F0 = 0xffbd
+/** That among the letters and that beside the numbers. */
+const ENTER_KEYS = [0xff0d, 0xff8d]
 const FIRST_KEY = 8
 const KEY_COUNT = 248
 const SHIFT = 1
@@ -235,7 +237,7 @@ function describe(client: Client, root: number): Display {
       await end
     },
 
-    async holdAfter(window, keys, onCaught, end) {
+    async holdAfter(window, keys, { onCaught, onEnter }, end) {
       const keyboard = await ask<KeyboardExtension>(done => client.require('xkb', done))
       const input = await ask<InputExtension>(done => client.require('xinput', done))
       const sync = await ask<SyncExtension>(done => client.require('sync', done))
@@ -284,6 +286,7 @@ function describe(client: Client, root: number): Display {
         if (name === 'MappingNotify') symbols = await readKeys()
         if (name !== 'XIKeyPress' || !mods || !group) return
         layout = group.effective
+        if (ENTER_KEYS.includes(symbols[detail - FIRST_KEY]?.[0] ?? 0)) onEnter()
         // Those of a key that is held down come faster than we could let go.
         if (flags & IS_REPEATED || !meant(detail, mods.effective)) return
         holds += 1

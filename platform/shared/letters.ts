@@ -1,4 +1,4 @@
-import { ERASE, type LetterKeeper, PASTE, SELECT_ALL } from '../../messages/windows/keys.ts'
+import { ENTER, ERASE, type LetterKeeper, PASTE, SELECT_ALL } from '../../messages/windows/keys.ts'
 import { plainKey, writesCharacter } from './engineKeys.ts'
 import { isCharacter } from './heldKeys.ts'
 
@@ -78,10 +78,9 @@ export function keepLetters({ rememberFocus, onText }: LetterKeeper): (event: Ke
       return true
     }
     keep(event)
-    // Enter is not handed on: it can come with what is only the first half of an address, and a page's process must not
-    // be able to open one as if the user had.
     if (isLetter) onText(key)
     else if (key === 'Backspace') onText(ERASE)
+    else if (key === 'Enter') onText(ENTER)
     return true
   }
 }

@@ -256,6 +256,25 @@ test('a paste among the letters after ctrl+k in a busy page reaches the field in
   await closeTab()
 })
 
+for (const [place, pressEnter] of [
+  ['still in a busy page', undefined],
+  ['already in the field, before its address', () => browser.press('Return')],
+] as const) {
+  test(`a pasted address opens once by an Enter that is ${place}`, async () => {
+    await open('busy')
+    await browser.evaluate(`navigator.clipboard.writeText('http://localhost:${port}/plain')`)
+    await pressWhileBusy('ctrl+k', 'ctrl+v', ...(pressEnter ? [] : ['Return']))
+    letGo()
+    await wasAsked('held', 2)
+    await browser.until(IS_EDITING)
+    pressEnter?.()
+    letGo()
+    await showsTabs(browser, 'home', '[plain]')
+    assert.deepEqual([timesAsked('plain'), timesAsked('busy')], [1, 0])
+    await closeTab()
+  })
+}
+
 test('what is typed after ctrl+a takes the place of what a busy page still had', async () => {
   await open('busy')
   // The letters don't wait so long for it.

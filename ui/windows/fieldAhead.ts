@@ -60,7 +60,7 @@ function put(field: TextField, text: string, overtakenBy: number): void {
   ahead = [...before, ...(last ? [last] : []), ...after]
 }
 
-const pressEnter = (field: TextField) =>
+export const pressEnter = (field: TextField): boolean =>
   field.dispatchEvent(new KeyboardEvent('keypress', { key: 'Enter', bubbles: true, cancelable: true }))
 
 /** Puts what was typed elsewhere, and was meant for this field, before what the user has typed in it since. */

@@ -202,8 +202,9 @@ export const keybindings = {
     const runForUser = (combination: string) => {
       if (!contexts) neighbours.taskOverlay?.hide()
       webviews.runForUser(() => {
+        const { selectedId } = webviews
         const opening = run(combination)
-        if (opensField) awaitField(opening)
+        if (opensField) awaitField(opening, selectedId)
       })
     }
     for (const combination of [combinations].flat())

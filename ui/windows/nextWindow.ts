@@ -25,14 +25,21 @@ const end = () => {
   handsOverUntil = 0
 }
 
-/** Half an address must not open: Enter waits until the page has handed on its letters, and is lost if that takes long. */
-async function sendEnter(pressed: number): Promise<void> {
-  const id = webviews.selectedId
-  const answer = id === null ? undefined : webviews.callAsync(id, 'executeJavaScript', '0')
+/** Half an address must not open: Enter waits until the page has handed on its letters. False if that takes long. */
+export async function hasHandedOn(tabId: string | null, pressed: number): Promise<boolean> {
+  const answer = tabId === null ? undefined : webviews.callAsync(tabId, 'executeJavaScript', '0')
   // What comes after it must not wait for a page that hangs.
   const limit = new Promise(resolve => setTimeout(resolve, pressed + ENTER_LIMIT - performance.now(), true))
-  const isLate = await Promise.race([answer, limit])
-  if (isLate !== true) ipc.send('typeInNewWindow', { text: ENTER, overtakenBy: 0 })
+  return (await Promise.race([answer, limit])) !== true
+}
+
+function enter(): void {
+  isEntered = true
+  const pressed = performance.now()
+  inTurn(async () => {
+    const isWhole = await hasHandedOn(webviews.selectedId, pressed)
+    if (isWhole) ipc.send('typeInNewWindow', { text: ENTER, overtakenBy: 0 })
+  })
 }
 
 /** What the user types and presses here while the window that they have asked for is still being made. */
@@ -50,6 +57,10 @@ export const nextWindow = {
 
   type(text: string): void {
     if (isEntered) return
+    if (text === ENTER) {
+      enter()
+      return
+    }
     inTurn(() => {
       ipc.send('typeInNewWindow', { text, overtakenBy: 0 })
       handedOver = Math.max(0, handedOver + (text === ERASE ? -1 : 1))
@@ -59,13 +70,6 @@ export const nextWindow = {
   /** A letter that the page before still got. */
   typeLate(text: string): void {
     ipc.send('typeInNewWindow', { text, overtakenBy: handedOver })
-  },
-
-  enter(): void {
-    if (isEntered) return
-    isEntered = true
-    const pressed = performance.now()
-    inTurn(() => sendEnter(pressed))
   },
 
   press({ key, alt, shift, control, meta }: PressedKey, opensField: boolean): void {

@@ -12,21 +12,37 @@ import {
   forgetAhead,
   isTextField,
   noteOwn,
+  pressEnter,
   putAhead,
+  type TextField,
   writeOwn,
 } from './fieldAhead.ts'
-import { nextWindow, watchNextWindow } from './nextWindow.ts'
+import { hasHandedOn, nextWindow, watchNextWindow } from './nextWindow.ts'
 
 /**
  * The shortcut and the letters after it come by different ways, and either may be first. After the one for a new task the
  * field comes only once the user has seen all tasks.
  */
 const WAITS_FOR_FIELD = 2000
+/** So long after the shortcut, the page before can still hand on letters. */
+const HANDS_ON_WITHIN = 1000
 
 /** The field that the last shortcut has opened. What a page's process says reaches only that and the address bar. */
 let opened: Element | null = null
-/** There while a shortcut still opens a field: what has the focus until then, and what is typed here meanwhile. */
-let awaited: { from: Element | null; typed: string[] } | undefined
+interface Awaited {
+  /** What has the focus until then. */
+  from: Element | null
+  /** What is typed here meanwhile. */
+  typed: string[]
+  /** By Escape. An Enter after that is for the page. */
+  isLeft: boolean
+}
+/** There while a shortcut still opens a field. */
+let awaited: Awaited | undefined
+/** Who had the keyboard before the last shortcut. */
+let before = { tabId: webviews.selectedId, until: 0 }
+/** Enter that waits for what was typed before it. What is typed after it is for the page that it opens, and comes too early. */
+let entered: { until: number } | undefined
 type Early = { typed: TypedAhead } | { press: () => void }
 
 /** What pages and the window before got that was meant for a field, with the shortcuts among it. */
@@ -34,13 +50,15 @@ let waiting: (Early & { since: number })[] = []
 /** A paste takes a moment, and what was typed after it waits. */
 const inTurn = createTurns()
 
+const isAddressField = (field: Element | null): field is TextField => field?.id === 'tab-editor-input'
+
 function putWaiting(): void {
   inTurn(async () => {
     // A shortcut can open another field for what comes after it.
     while (waiting[0] && !awaited) {
       const [next] = waiting
       const field = document.activeElement
-      const isField = isTextField(field) && (field === opened || field.id === 'tab-editor-input')
+      const isField = isTextField(field) && (field === opened || isAddressField(field))
       if (!isField && 'typed' in next) return
       waiting.shift()
       if ('press' in next) {
@@ -71,8 +89,27 @@ async function returnToPage(): Promise<void> {
   waiting = []
 }
 
+/** Opens the address once all of it is there, unless the user has turned to something else by then. */
+async function enter(field: TextField): Promise<void> {
+  const { selectedId } = webviews
+  const pressed = performance.now()
+  const own = { until: pressed + WAITS_FOR_FIELD }
+  entered = own
+  // One that hangs or has gone must not keep the user from leaving it.
+  await hasHandedOn(before.tabId, pressed).catch(swallow)
+  pressAhead(() => {
+    if (entered !== own || !isEntering()) return
+    entered = undefined
+    if (selectedId === webviews.selectedId && field.checkVisibility()) pressEnter(field)
+  })
+}
+
+const isEntering = () => entered !== undefined && performance.now() < entered.until
+
 function endWait(): void {
   const typed = awaited?.typed ?? []
+  const isEntered = typed.at(-1) === ENTER
+  if (isEntered) typed.pop()
   awaited = undefined
   opened = document.activeElement
   if (webviews.isPage(opened)) {
@@ -88,11 +125,17 @@ function endWait(): void {
   // What a page got came first.
   putWaiting()
   inTurn(() => writeOwn(typed))
+  if (isEntered && isAddressField(opened)) enter(opened)
 }
 
-/** Keeps what is typed for the field that a shortcut opens, and from the one that has the keyboard until then. */
-export async function awaitField(opening: unknown): Promise<void> {
-  const own = { from: document.activeElement, typed: awaited?.typed ?? [] }
+/**
+ * Keeps what is typed for the field that a shortcut opens, and from the one that has the keyboard until then. `tabId` is the
+ * tab that was shown before.
+ */
+export async function awaitField(opening: unknown, tabId = webviews.selectedId): Promise<void> {
+  before = { tabId, until: performance.now() + HANDS_ON_WITHIN }
+  entered = undefined
+  const own: Awaited = { typed: [], isLeft: false, ...awaited, from: document.activeElement }
   awaited = own
   forgetOld()
   try {
@@ -116,19 +159,26 @@ export function pressAhead(press: () => void): void {
 const keepLetter = corvellaWindow.keepLetters({
   rememberFocus,
   onText(text) {
-    if (awaited) awaited.typed.push(text)
-    else if (nextWindow.isAwaited()) nextWindow.type(text)
-    else receive({ text, overtakenBy: 0 })
+    const { activeElement } = document
+    if (awaited) {
+      const isForPage = awaited.typed.at(-1) === ENTER || (awaited.isLeft && text === ENTER)
+      if (!isForPage) awaited.typed.push(text)
+    } else if (nextWindow.isAwaited()) nextWindow.type(text)
+    else if (isEntering()) return
+    else if (text !== ENTER) receive({ text, overtakenBy: 0 })
+    else if (isAddressField(activeElement)) enter(activeElement)
   },
 })
 
+/** A page can still have a part of the address. */
+const entersEarly = ({ key, timeStamp, isComposing }: KeyboardEvent) =>
+  key === 'Enter' && !isComposing && timeStamp < before.until && isAddressField(document.activeElement)
+
 function onKey(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey, shiftKey } = event
-  const hasCommand = ctrlKey || metaKey
-  if (awaited || nextWindow.isAwaited()) {
-    if (!awaited && key === 'Enter' && !hasCommand && !altKey) nextWindow.enter()
-    keepLetter(event)
-  } else if (key.toLowerCase() === 'a' && hasCommand && !altKey && !shiftKey) noteOwn(SELECT_ALL)
+  if (awaited && key === 'Escape') awaited.isLeft = true
+  if (awaited || nextWindow.isAwaited() || isEntering() || entersEarly(event)) keepLetter(event)
+  else if (key.toLowerCase() === 'a' && (ctrlKey || metaKey) && !altKey && !shiftKey) noteOwn(SELECT_ALL)
 }
 
 /** The letters that have come before the shortcut that they follow. */
