@@ -171,8 +171,12 @@ const keepLetter = corvellaWindow.keepLetters({
 })
 
 /** A page can still have a part of the address. */
-const entersEarly = ({ key, timeStamp, isComposing }: KeyboardEvent) =>
-  key === 'Enter' && !isComposing && timeStamp < before.until && isAddressField(document.activeElement)
+const entersEarly = ({ key, timeStamp, shiftKey, isComposing }: KeyboardEvent) =>
+  key === 'Enter' &&
+  !shiftKey &&
+  !isComposing &&
+  timeStamp < before.until &&
+  isAddressField(document.activeElement)
 
 function onKey(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey, shiftKey } = event
