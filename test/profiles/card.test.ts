@@ -22,6 +22,7 @@ after(async () => {
 })
 
 const focusIs = (key: string) => becomes(() => browser.evaluate(FOCUSED), key)
+const closeHasFocus = () => browser.until(`document.activeElement.matches('.house-close')`)
 const rename = (name: string) => invoke(browser, 'profiles:update', { id: 'old', name })
 const isClosed = (selector: string) => browser.until(`!(${has(selector)})`)
 
@@ -65,7 +66,7 @@ test('arrows pick and save colours, Tab stays in the card, and Escape closes it'
 test('a change from elsewhere waits for an open question, and leaves a form alone', async () => {
   await openCard(browser)
   browser.press('shift+Tab', 'Return')
-  await focusIs('close')
+  await closeHasFocus()
   browser.press('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Return')
   await focusIs('cancel-delete')
   const hasLoaded = async (name: string) => {
@@ -89,7 +90,7 @@ test('a change from elsewhere waits for an open question, and leaves a form alon
 
 test('a profile whose avatar is no longer offered can be renamed', async () => {
   browser.press('Return')
-  await focusIs('close')
+  await closeHasFocus()
   const [, { name, avatar } = assert.fail()] = storedProfiles(base)
   assert.deepEqual([name, avatar], ['Typed', 'gone.png'])
   browser.press('Escape')

@@ -1,90 +1,54 @@
 import type { ProfileEntry } from '../../messages/profiles.ts'
-import { openDialog } from '../elements/dialog.ts'
-import { redrawKeepingFocus, tabStops } from '../elements/focusTrap.ts'
-import { icon } from '../elements/icon.ts'
-import { keyedButton, make } from '../elements/make.ts'
-import { webviews } from '../webviews/webviews.ts'
-import { closeAll, isBeside } from '../windows/houseOverlay.ts'
+import { redrawKeepingFocus } from '../elements/focusTrap.ts'
+import { make } from '../elements/make.ts'
+import { makeOverlay } from '../windows/houseOverlay.ts'
 import { drawManageList } from './manageList.ts'
 
 import { onLoad } from './profileData.ts'
 import { drawForm } from './profileForm.ts'
 import type { View, Views } from './view.ts'
 
-const TITLE_ID = 'corv-profile-dialog-title'
+/** The view that the dialog shows while it is open. */
+let shown: { view: View; draw(): View } | undefined
 
-/** The dialog while it is open, with the view that it shows. */
-let shown: { panel: HTMLElement; close(): void; view: View; draw(): View } | undefined
+const overlay = makeOverlay({
+  id: 'corv-profile-dialog',
+  title: 'Profiles',
+  width: 520,
+  className: 'profile-dialog is-tall',
+  closeLabel: 'Close',
+  onClose() {
+    shown = undefined
+  },
+})
+// Escape can lead back to another view.
+overlay.closeButton.title = 'Close'
 
-function close(): void {
-  shown?.close()
-}
-
-function fill(panel: HTMLElement, { title, sub, body, footer }: View): void {
-  const heading = make('h2', 'dialog-title', title)
-  heading.id = TITLE_ID
-  const closeButton = keyedButton('close', 'icon-button house-close', close, icon('carbon:close'))
-  closeButton.title = 'Close'
-  closeButton.ariaLabel = 'Close'
-  const header = make(
-    'header',
-    '',
-    heading,
+function fill({ title, sub, body, footer, back }: View): void {
+  overlay.setTitle(title)
+  overlay.confirming = back
+  overlay.body.replaceChildren(
     ...(sub ? [make('p', 'dialog-description', sub)] : []),
-    closeButton,
-  )
-  panel.replaceChildren(
-    header,
     make('div', 'profile-dialog-body', ...body),
     make('div', 'dialog-buttons', ...footer),
   )
 }
 
-function listen(panel: HTMLElement): void {
-  panel.addEventListener('mousedown', event => {
-    if (event.target === panel && isBeside(event, panel.getBoundingClientRect())) close()
-  })
-  panel.addEventListener('keydown', event => {
-    if (event.key !== 'Escape') return
-    event.preventDefault()
-    ;(shown?.view.back ?? close)()
-  })
-}
-
-function open(draw: () => View): void {
-  closeAll()
-  openDialog<void>({
-    className: 'profile-dialog',
-    width: 520,
-    dismissed: undefined,
-    draw(panel, answer) {
-      panel.setAttribute('aria-labelledby', TITLE_ID)
-      listen(panel)
-      shown = { panel, close: answer, view: draw(), draw }
-    },
-  }).then(() => {
-    shown = undefined
-    webviews.focusUnlessTaken()
-  })
-}
-
 function show(draw: () => View): void {
-  if (shown) Object.assign(shown, { view: draw(), draw })
-  else open(draw)
-  const { panel, view } = shown!
-  fill(panel, view)
-  ;(panel.querySelector<HTMLElement>('input.field') ?? tabStops(panel)[0])?.focus()
+  overlay.show()
+  shown = { view: draw(), draw }
+  fill(shown.view)
+  ;(overlay.body.querySelector<HTMLElement>('input.field') ?? overlay.closeButton).focus()
 }
 
 function redraw(): void {
   if (!shown?.view.followsChanges?.()) return
-  const { panel } = shown
-  const body = () => panel.querySelector('.profile-dialog-body')!
-  const { scrollTop } = body()
+  const scroller = () => overlay.body.querySelector('.profile-dialog-body')!
+  const { scrollTop } = scroller()
   const view = shown.draw()
   shown.view = view
-  redrawKeepingFocus(panel, () => fill(panel, view))
-  body().scrollTop = scrollTop
+  redrawKeepingFocus(overlay.body.parentElement!, () => fill(view))
+  scroller().scrollTop = scrollTop
 }
 
 /** The one dialog in which profiles are added, changed and deleted. */
@@ -93,8 +57,8 @@ export const profileDialog: Views = {
   showEdit: (profile: ProfileEntry) => show(() => drawForm(profileDialog, profile)),
   showManage: () => show(() => drawManageList(profileDialog)),
   redraw,
-  focus: key => shown?.panel.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus(),
-  close,
+  focus: key => overlay.body.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus(),
+  close: overlay.close,
 }
 
 onLoad(redraw)

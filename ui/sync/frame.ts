@@ -46,10 +46,8 @@ export function setDisabled(button: HTMLButtonElement, isDisabled: boolean): voi
 
 function holdOpen(): void {
   overlay.busy = [...busy].some(key => !MAY_END_UNSEEN.test(key))
-  const closeButton = overlay.body.parentElement?.querySelector<HTMLButtonElement>('.house-close')
-  if (!closeButton) return
-  closeButton.disabled = overlay.busy
-  closeButton.title = overlay.busy ? 'Wait until this finishes' : 'Close'
+  overlay.closeButton.disabled = overlay.busy
+  overlay.closeButton.title = overlay.busy ? 'Wait until this finishes' : 'Close'
 }
 
 export const isBusy = (key: string): boolean => busy.has(key)

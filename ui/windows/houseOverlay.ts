@@ -8,7 +8,7 @@ import { closePopover } from './popover.ts'
 export interface OverlayOptions {
   id: string
   title: string
-  icon: IconName
+  icon?: IconName
   sub?: string
   /** For tables and lists. */
   wide?: boolean
@@ -16,7 +16,7 @@ export interface OverlayOptions {
   width?: number
   /** For screen readers; else "Close" and the title. */
   closeLabel?: string
-  /** Of the card; "is-tall" for one with a fixed height. */
+  /** Of the card; "is-tall" for one in which only a part of the content scrolls. */
   className?: string
   /** While this holds, a press beside the overlay does not close it. */
   staysOpen?(): boolean
@@ -28,12 +28,15 @@ export interface OverlayOptions {
 export interface HouseOverlay {
   /** Empty at every opening. */
   readonly body: HTMLElement
+  readonly closeButton: HTMLButtonElement
   /** The owner waits for something: the user can't close the overlay meanwhile. */
   busy: boolean
   /** Takes back the question that the owner has put; Escape does this first. */
   confirming: (() => void) | undefined
   isOpen(): boolean
   show(): void
+  /** For one that leads from one view to another. */
+  setTitle(title: string): void
   close(): void
   /** Puts the focus on the element with `data-autofocus`, else on the first control. */
   focusFirst(): void
@@ -47,7 +50,7 @@ export function closeAll(): void {
   opened?.close()
 }
 
-function closeButton({ title, closeLabel }: OverlayOptions, close: () => void): HTMLElement {
+function drawCloseButton({ title, closeLabel }: OverlayOptions, close: () => void): HTMLButtonElement {
   const button = plainButton('icon-button house-close', close, icon('carbon:close'))
   button.title = 'Close (Esc)'
   button.ariaLabel = closeLabel ?? `Close ${title.toLowerCase()}`
@@ -65,11 +68,12 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
   const closeUnlessBusy = () => {
     if (!overlay.busy) overlay.close()
   }
+  const closeButton = drawCloseButton(options, closeUnlessBusy)
 
   function draw(panel: HTMLElement): void {
     panel.id = options.id
-    panel.querySelector('.dialog-title')?.prepend(icon(options.icon))
-    panel.prepend(closeButton(options, closeUnlessBusy))
+    if (options.icon) panel.querySelector('.dialog-title')?.prepend(icon(options.icon))
+    panel.prepend(closeButton)
     panel.append(body)
     // The engine can close a dialog by itself.
     panel.addEventListener('close', overlay.close)
@@ -91,6 +95,7 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
 
   const overlay: HouseOverlay = {
     body,
+    closeButton,
     busy: false,
     confirming: undefined,
     isOpen: () => opened === overlay,
@@ -110,6 +115,10 @@ export function makeOverlay(options: OverlayOptions): HouseOverlay {
           answer = close
         },
       })
+    },
+
+    setTitle(title) {
+      body.parentElement!.querySelector('.dialog-title')!.lastChild!.nodeValue = title
     },
 
     close() {
