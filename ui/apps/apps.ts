@@ -22,7 +22,7 @@ let lastCheck = 0
 const installDialog = async () => (await import('./installDialog.ts')).installDialog
 const appsDialog = async () => (await import('./appsDialog.ts')).appsDialog
 
-const report = (request: Promise<AppAnswer>) => reported<unknown>(request, 'Could not open the app.')
+const report = (request: Promise<AppAnswer>) => reported(request, 'Could not open the app.')
 
 export const openApp = (id: string): void => void report(ipc.invoke('apps:open', id))
 

@@ -86,7 +86,7 @@ async function uninstall(id: string): Promise<void> {
   const name = appList.apps.find(app => app.id === id)?.name ?? 'the app'
   confirmed = undefined
   const answer = await reported(ipc.invoke('apps:uninstall', id), 'Could not uninstall the app.')
-  if (answer) {
+  if (answer.ok) {
     const { shortcutsLeft } = answer
     const left = shortcutsLeft > 0 ? `. ${shortcutsLeft} shortcut could not be removed.` : ''
     toast(`Uninstalled ${name}${left}`, shortcutsLeft > 0)

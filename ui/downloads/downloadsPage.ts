@@ -1,6 +1,7 @@
 import { debounce } from '../../ext/timing.ts'
 import type { DownloadEntry, OpenQuestion } from '../../messages/downloads.ts'
 import { button } from '../elements/dialog.ts'
+import { reported } from '../elements/dialogParts.ts'
 import { make } from '../elements/make.ts'
 import { placeChildren } from '../elements/placeChildren.ts'
 import { textField } from '../elements/textField.ts'
@@ -10,7 +11,7 @@ import { confirmBox } from '../windows/confirmBox.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { actionButton, createRow, type RowAction, shapeOf, updateRow } from './downloadRow.ts'
-import { reported, requestOpen, showItem } from './requests.ts'
+import { requestOpen, showItem } from './requests.ts'
 
 const REFRESH_DELAY = 150
 

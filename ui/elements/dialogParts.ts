@@ -1,4 +1,4 @@
-import type { Outcome } from '../../messages/define.ts'
+import type { Refusal } from '../../messages/define.ts'
 import { refusal } from '../util/ipc.ts'
 import { button } from './dialog.ts'
 import { type IconName, icon } from './icon.ts'
@@ -6,15 +6,14 @@ import { iconButton as plainIconButton } from './iconButton.ts'
 import { make, plainButton } from './make.ts'
 import { toast } from './toast.ts'
 
-/** Gives a request's answer when it has worked, and else tells the user why not. */
-export async function reported<Fields>(
-  request: Promise<Outcome<Fields>>,
+/** Gives the answer to a request, and tells the user of a refusal. */
+export async function reported<Answer extends { ok: boolean; error?: string }>(
+  request: Promise<Answer>,
   fallback: string,
-): Promise<Fields | undefined> {
+): Promise<Answer | Refusal> {
   const answer = await request.catch(refusal)
-  if (answer.ok) return answer
-  toast(answer.error || fallback, true)
-  return undefined
+  if (answer.error !== undefined) toast(answer.error || fallback, true)
+  return answer
 }
 
 interface ButtonLook {

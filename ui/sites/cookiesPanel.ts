@@ -61,7 +61,7 @@ export function cookiesPanel(panel: HTMLElement, search: { text: string }, ov: H
   async function deleteSite(entry: CookieSite, row: HTMLElement): Promise<void> {
     const { site, origins } = entry
     const deleted = await reported(ipc.invoke('site:deleteSite', { site, origins }), 'Could not delete.')
-    if (!deleted) return
+    if (!deleted.ok) return
     toast(`Deleted ${plural(deleted.cookies, 'cookie')} and the stored data of ${site}.`)
     if (answer?.ok) answer.sites = answer.sites.filter(each => each !== entry)
     const neighbour = row.nextElementSibling ?? row.previousElementSibling
@@ -117,11 +117,11 @@ export function cookiesPanel(panel: HTMLElement, search: { text: string }, ov: H
       panel.focus()
       setBusy(true)
       const deleted = await reported(ipc.invoke('site:deleteAllSites'), 'Could not delete the data.')
-      if (deleted) toast(`Deleted ${plural(deleted.cookies, 'cookie')} and all site data.`)
+      if (deleted.ok) toast(`Deleted ${plural(deleted.cookies, 'cookie')} and all site data.`)
       // The dialog was closed, and may have been opened again.
       if (!panel.isConnected) return
       setBusy(false)
-      if (!deleted) return confirm.focus()
+      if (!deleted.ok) return confirm.focus()
       withdrawQuestion()
       box.focus()
       await loadCookies()

@@ -49,7 +49,7 @@ export function permissionRow(key: PermissionKey, options: RowOptions): HTMLElem
     const setting = select.value as typeof stored
     const request = ipc.invoke('site:setPermission', { origin, key, setting })
     const list = await reported(request, 'Could not change the permission.')
-    if (list) onStored(list, setting)
+    if (list.ok) onStored(list, setting)
     else select.value = stored
   })
   return make('div', name, icon(PERMS[key].icon), label, select)
@@ -58,6 +58,7 @@ export function permissionRow(key: PermissionKey, options: RowOptions): HTMLElem
 /** Gives the decisions of all sites afterwards; nothing when it has failed. */
 export async function resetPermissions(origin: string, host: string): Promise<PermissionList | undefined> {
   const list = await reported(ipc.invoke('site:resetPermissions', origin), 'Could not reset.')
-  if (list) toast(`Permissions reset for ${host}. It will ask again.`)
+  if (!list.ok) return undefined
+  toast(`Permissions reset for ${host}. It will ask again.`)
   return list
 }

@@ -142,9 +142,10 @@ async function clearSite(): Promise<void> {
   const shown = state
   showFooter('clearing')
   const cleared = await reported(ipc.invoke('site:clearForTab', shown.tabId), 'Could not clear the data.')
-  if (cleared) toast(`Cleared ${plural(cleared.cookies, 'cookie')} and the stored data of ${cleared.site}.`)
+  if (cleared.ok)
+    toast(`Cleared ${plural(cleared.cookies, 'cookie')} and the stored data of ${cleared.site}.`)
   if (state !== shown || !popover.isOpen()) return
-  if (cleared) await siteInfo.open(shown.tabId)
+  if (cleared.ok) await siteInfo.open(shown.tabId)
   else showFooter('actions')
 }
 
