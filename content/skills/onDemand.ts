@@ -153,6 +153,9 @@ const script: SkillPageScript = {
   type(text, isSecret, adds) {
     const element = marked()
     if (!element) return 'gone'
+    // Editors of Draft.js would lose all but the last line.
+    const isLost = adds === 'after' && text.includes('\n') && element.querySelector('[data-contents]')
+    if (isLost) return 'refused'
     if (isSecret) element.setAttribute(SECRET_MARK, '')
     const last = getLastClick()
     const wasWrong = isWrong(element)

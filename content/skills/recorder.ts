@@ -127,32 +127,36 @@ function reportFilledLogin(form: HTMLFormElement | null): void {
   }
 }
 
+/** Without spaces and new lines, and whatever the letters are shown as. */
+const plain = (text: string) => text.replace(/\s+/g, '').toLowerCase()
+
+/** A new line is the user's, also where the editor draws it itself and the engine tells of none. */
+function hasOnlyNewLines(field: HTMLElement, before: string | undefined): boolean {
+  const now = heldText(field)
+  return isRegion(field) && before !== undefined && now !== before && plain(now) === plain(before)
+}
+
 function startWriting(target: EventTarget | null): void {
   if (writing?.field === target || !(isTextField(target) || isRegion(target))) return
   finishWriting()
   const before = heldText(target)
-  const last = reported.get(target)
-  // A new line is the user's, also where the editor draws it itself.
-  const hasOnlyNewLines = isRegion(target) && last !== undefined && plain(before) === plain(last)
-  if (before !== last && !hasOnlyNewLines) noteGiven(target, before)
+  const last = reported.get(target) ?? given.get(target)
+  if (before !== reported.get(target) && !hasOnlyNewLines(target, last)) noteGiven(target, before)
   writing = { field: target, before }
 }
 
 const onWriting = ({ target }: Event) => startWriting(target)
 
 /** An editor can put in the text itself, and the engine then tells of none. */
-function onPaste({ target }: Event): void {
+function onEntry({ target }: Event): void {
   const region = target instanceof Element ? target.closest<HTMLElement>(REGION) : null
   startWriting(region ?? target)
   if (region) entered.add(region)
 }
 
-/** Without spaces and new lines, and whatever the letters are shown as. */
-const plain = (text: string) => text.replace(/\s+/g, '').toLowerCase()
-
 /** Who replaces all that a field holds wants their text there, whatever that was. */
 function onEdit(event: InputEvent): void {
-  onWriting(event)
+  onEntry(event)
   const { field } = writing ?? {}
   const isWhole = field && plain(String(getSelection())) === plain(heldText(field))
   if (isWhole && /^(?:insert|delete)/.test(event.inputType)) replaced.add(field)
@@ -208,10 +212,14 @@ function onChange({ target }: Event): void {
 function followEnter(event: KeyboardEvent, field: HTMLElement): void {
   const textIn = () => (isTextField(field) ? field.value : renderedText(field))
   const text = textIn()
+  const before = heldText(field)
   finishWriting()
   setTimeout(() => {
     const isSent = event.defaultPrevented && /\S/.test(text) && textIn().length <= text.length
-    if (isSent) report({ t: 'key', key: 'Enter' })
+    if (isSent) return report({ t: 'key', key: 'Enter' })
+    if (writing || !hasOnlyNewLines(field, before)) return
+    writing = { field, before }
+    entered.add(field)
   })
 }
 
@@ -261,7 +269,7 @@ const LISTENERS = {
   change: ofUser(onChange),
   keydown: ofUser(onKey),
   beforeinput: ofUser(onEdit),
-  paste: ofUser(onPaste),
+  paste: ofUser(onEntry),
   input: onInput,
   focusout: ofUser(() => finishWriting()),
   pointerdown: ofUser(({ target }) => {

@@ -90,6 +90,17 @@ function pages(layout: Shop['layout']): Record<string, string> {
         event.currentTarget.append(line)
         getSelection().collapse(line)
       }</script>`,
+    '/list': `<div contenteditable aria-label="List" style="min-height: 30px"><div>Tea</div></div>
+      <button onclick="fetch('/listed?' + encodeURIComponent(this.previousElementSibling.innerText))">Save</button>
+      <script>document.querySelector('div').onbeforeinput = event => {
+        event.preventDefault()
+        for (const [index, text] of (event.data ?? '\\n').split('\\n').entries()) {
+          if (index > 0) event.currentTarget.append(document.createElement('div'))
+          event.currentTarget.lastChild.append(text)
+        }
+        getSelection().selectAllChildren(event.currentTarget)
+        getSelection().collapseToEnd()
+      }</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }
