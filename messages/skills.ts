@@ -91,6 +91,8 @@ export interface SkillSummary {
   /** The names of the values that each run asks for. */
   params: string[]
   sensitive: string[]
+  /** Those that go into a field of several lines. */
+  multiline: string[]
   unattended: boolean
   lastRun: number | null
   lastResult: string | null

@@ -72,15 +72,18 @@ export const stepToDo = (step: SkillStep, index: number): string =>
   numberedStep(step, index) + ('el' in step && step.el ? besideWhat(step.el) : '')
 
 const isSensitive = (step: SkillStep) => step.t === 'type' && step.sensitive === true
+const hasLines = (step: SkillStep) => step.t === 'type' && step.el?.tag !== 'input'
 
 export function skillSummary({ id, name, steps, unattended, lastRun, lastResult }: Skill): SkillSummary {
   const [first] = steps
+  const namesOf = (isWanted: typeof isSensitive) => askedNames(steps.filter(isWanted))
   return {
     id,
     name,
     steps: steps.map(describeStep),
     params: askedNames(steps),
-    sensitive: steps.filter(isSensitive).flatMap(step => askedName(step) ?? []),
+    sensitive: namesOf(isSensitive),
+    multiline: namesOf(hasLines),
     unattended: unattended === true,
     lastRun: lastRun ?? null,
     lastResult: lastResult ?? null,

@@ -100,6 +100,38 @@ test('the lines of a text stay apart where the editor draws each new one itself'
   await becomes(() => shop.requests, ['GET /mail', 'GET /mailed?Dear%0AAda'])
 })
 
+test('lines are added where the editor puts in every letter itself', async () => {
+  const page = await beginRecording('/list')
+  await page.click('div')
+  browser.press('ctrl+End', 'Return')
+  browser.type('Milk')
+  browser.press('shift+Return')
+  browser.type('Eggs')
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await saveAs('List')
+  await run('List', {})
+  await says('action: Skill "List": done')
+  await becomes(() => shop.requests, ['GET /list', 'GET /listed?Tea%0AMilk%0AEggs'])
+})
+
+test('a text for a field of several lines is asked for in one', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/notes')
+  await page.click('textarea')
+  browser.press('ctrl+End')
+  browser.type(', milk')
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Shopping')
+  await run('Shopping', { Notes: ', rice\nSalt' })
+  await says('action: Skill "Shopping": done')
+  await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Tea%2C%20rice%0ASalt'])
+})
+
 test('a text is typed over another than at the recording only where the user has replaced all of it', async () => {
   const cases: [name: string, keys: string[], typed: string][] = [
     ['Whole', ['ctrl+a'], 'r'],

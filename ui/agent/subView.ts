@@ -68,10 +68,10 @@ function replaceChildren(children: Element[]): void {
   }
 }
 
-const fieldsOf = (card: string | undefined) =>
-  controlsOf(card).filter(
-    control => control instanceof HTMLInputElement && control.type !== 'checkbox',
-  ) as HTMLInputElement[]
+const holdsText = (control: HTMLElement): control is HTMLInputElement | HTMLTextAreaElement =>
+  control.matches('input:not([type="checkbox"]), textarea')
+
+const fieldsOf = (card: string | undefined) => controlsOf(card).filter(holdsText)
 
 /** What the user has typed into the cards. */
 function rememberTexts(): () => void {

@@ -43,6 +43,10 @@ export function copyButton(
 export const input = (type: 'text' | 'password', placeholder = ''): HTMLInputElement =>
   textField({ type, placeholder, className: 'field agent-key-input' })
 
+/** Enter begins a new line in it. */
+export const textArea = (placeholder: string): HTMLTextAreaElement =>
+  Object.assign(make('textarea', 'agent-input'), { rows: 3, placeholder })
+
 type Choice = [value: string, text: string]
 
 export function setChoices(element: HTMLSelectElement, choices: Choice[], chosen?: string): void {

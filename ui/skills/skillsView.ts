@@ -20,6 +20,7 @@ import {
   primaryButton,
   row,
   secondaryButton,
+  textArea,
 } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import { statusLine } from '../elements/statusLine.ts'
@@ -71,10 +72,11 @@ async function remove({ id, name }: SkillSummary): Promise<void> {
 }
 
 function skillCard(skill: SkillSummary): HTMLElement {
-  const { id, name, steps, params, sensitive, unattended, lastRun, lastResult } = skill
+  const { id, name, steps, params, sensitive, multiline, unattended, lastRun, lastResult } = skill
   const values = params.map(param => {
     const isSecret = sensitive.includes(param)
-    return { param, isSecret, box: input(isSecret ? 'password' : 'text', param) }
+    const hasLines = !isSecret && multiline.includes(param)
+    return { param, isSecret, box: hasLines ? textArea(param) : input(isSecret ? 'password' : 'text', param) }
   })
   const status = statusLine('agent-key-status').element
 

@@ -17,6 +17,7 @@ import {
   secondaryButton,
   select,
   setChoices,
+  textArea,
 } from '../elements/formControls.ts'
 import { make } from '../elements/make.ts'
 import { statusLine } from '../elements/statusLine.ts'
@@ -95,8 +96,8 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
     'No skill may run without you yet. Turn on "Allow running without me" for one under Skills.',
   )
   const skillSection = make('div', 'agent-section', field('Skill', skill), noSkill)
-  const prompt = make('textarea', 'agent-input', draft.prompt ?? '')
-  Object.assign(prompt, { rows: 3, placeholder: 'For example: add it to my cart, then stop and ask me' })
+  const prompt = textArea('For example: add it to my cart, then stop and ask me')
+  prompt.value = draft.prompt ?? ''
   const promptField = field('What should the agent do?', prompt)
   const status = statusLine('agent-key-status').element
 
