@@ -17,6 +17,7 @@ type SiteCheck = Extract<PageCheck, { web: true }>
 const button = document.getElementById('corv-app-btn') as HTMLButtonElement
 /** What the main process said of the selected tab's page. */
 let check: SiteCheck | undefined
+let checkedTab: string | null = null
 let lastCheck = 0
 
 const installDialog = async () => (await import('./installDialog.ts')).installDialog
@@ -64,6 +65,7 @@ async function runCheck(): Promise<void> {
   const isOfWeb = tabId !== null && isWebAddress(tabs.get(tabId)?.url)
   const answer = isOfWeb ? await ipc.invoke('apps:check', tabId).catch(refusal) : undefined
   if (own !== lastCheck || tabId !== tabs.getSelected()) return
+  checkedTab = tabId
   check = answer?.ok && answer.web ? answer : undefined
   renderButton()
 }
@@ -106,7 +108,14 @@ function renderRow(row: HTMLElement): void {
 export const apps = {
   initialize(): void {
     connectPillButton(button, act)
-    onShownPage(scheduleCheck)
+    onShownPage(() => {
+      // What one tab offers must not be there for the next.
+      if (check && checkedTab !== tabs.getSelected()) {
+        check = undefined
+        renderButton()
+      }
+      scheduleCheck()
+    })
     commandBus.handle('app-install', ({ tabId }) => void openInstall(tabId))
     commandBus.handle('apps', async () => (await appsDialog()).open())
 
