@@ -8,6 +8,7 @@ import type { NewWindowRequest } from '../../platform/pages/questions.ts'
 import { handToPage } from '../../platform/reservedKeys.ts'
 import type { NativeWindow, Rectangle } from '../../platform/windows/nativeWindow.ts'
 import { runsPageScripts } from '../tabs/viewManager.ts'
+import { mayClosePage } from '../windows/unsavedWork.ts'
 import { fitInto, type SavedBounds } from '../windows/windowBounds.ts'
 import { AppPage } from './appPage.ts'
 import { openInBrowser } from './openInBrowser.ts'
@@ -78,7 +79,7 @@ export class AppWindow {
       firstAddress: url,
     })
     page.setBackground(app.backgroundColor ?? WEB_BACKGROUND)
-    this.#main = this.#adopt(page, app.scope, () => void this.window.close())
+    this.#main = this.#adopt(page, app.scope, () => void this.window.closeForUser())
     page.load(url)
     this.#followWindow(openWindows)
     this.#show()
@@ -97,7 +98,9 @@ export class AppWindow {
   openPopup({ adopt, size = FIRST_SIZE }: NewWindowRequest, scope: string | undefined): void {
     const view = adopt()
     view.setBackground(WEB_BACKGROUND)
-    const page = this.#adopt(view, scope, () => view.close())
+    const page = this.#adopt(view, scope, async () => {
+      if (await mayClosePage(view, this.window, 'window')) view.close()
+    })
     this.#popups.push({ page, size })
     view.once('destroyed', () => {
       this.#popups = this.#popups.filter(popup => popup.page !== page)

@@ -1,6 +1,7 @@
 import { handle } from '../../platform/router.ts'
 import { relaunch } from '../startup/quit.ts'
 import { answerAll } from '../util/answers.ts'
+import { mayRestart } from '../windows/unsavedWork.ts'
 
 const steps = () => import('./setup/steps.ts')
 
@@ -16,8 +17,9 @@ export function initialize(): void {
     'ccsetup:tryIt': async () => (await steps()).tryIt(),
     'ccsetup:playwright': async isOn => (await steps()).playwright(isOn !== false),
   })
-  handle('ccsetup:relaunch', () => {
-    relaunch()
-    return true
+  handle('ccsetup:relaunch', async () => {
+    const mayRelaunch = await mayRestart()
+    if (mayRelaunch) relaunch()
+    return mayRelaunch
   })
 }

@@ -2,16 +2,14 @@ import { arch, release, type } from 'node:os'
 import { type AboutVersions, VERSIONS } from '../../messages/about.ts'
 import { platform } from '../../platform/index.ts'
 import { DevTools } from '../../platform/pages/devTools.ts'
-import { askedOnce } from '../../platform/pages/questions.ts'
 import { handle } from '../../platform/router.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { neighbours } from '../neighbours.ts'
 import { afterLastWindow, quit } from '../startup/quit.ts'
 import { destroyAllViews, getView } from '../tabs/viewManager.ts'
 import { appVersion, isDebuggingEnabled, isDevelopmentMode } from '../util/program.ts'
 import { createWindow, onLastWindowClosed } from '../windows/createWindow.ts'
-import { showMessageBox, showSaveDialog } from '../windows/dialogs.ts'
-import { describeUnsavedWork } from '../windows/unsavedWork.ts'
+import { showSaveDialog } from '../windows/dialogs.ts'
+import { mayQuit } from '../windows/unsavedWork.ts'
 import { windows } from '../windows/windows.ts'
 
 const PAGE_FILES = [{ name: 'Web page', extensions: ['html'] }]
@@ -55,22 +53,6 @@ function inspectBrowser(window: NativeWindow): Promise<void> {
   windowTools.set(window, tools)
   return tools.toggle()
 }
-
-const mayQuit = askedOnce(async () => {
-  const [pages, hasUnsavedWindow] = await Promise.all([
-    describeUnsavedWork(platform.pages.all()),
-    neighbours.extensions?.hasUnsavedWindow(),
-  ])
-  const extension = hasUnsavedWindow ? "Changes in an extension's window may not be saved." : undefined
-  if (!pages && !extension) return true
-  const choice = await showMessageBox({
-    type: 'question',
-    message: 'Quit Corvella?',
-    detail: [pages, extension].filter(Boolean).join('\n'),
-    buttons: ['Quit', 'Cancel'],
-  })
-  return choice === 0
-})
 
 /** Does what the menus of the windows can't do by themselves. */
 export function initialize(): void {

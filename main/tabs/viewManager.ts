@@ -18,7 +18,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
 import { userDataPath } from '../util/program.ts'
-import { mayCloseTab } from '../windows/unsavedWork.ts'
+import { mayClosePage, mayCloseTabs } from '../windows/unsavedWork.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { watchForCrashes } from './crashedPage.ts'
 import { keptHistories } from './keptHistories.ts'
@@ -198,7 +198,7 @@ async function closeView(id: string, window: NativeWindow): Promise<boolean> {
     return true
   }
   closing.add(id)
-  const mayClose = await mayCloseTab(page, window)
+  const mayClose = await mayClosePage(page, window)
   // It may have been reopened meanwhile, and goes on with this page.
   if (!closing.delete(id) || !mayClose) return false
   destroyView(id)
@@ -329,6 +329,12 @@ export function initialize(): void {
   handle('createView', createView)
   handle('destroyView', destroyView)
   handle('closeView', closeView)
+  handle('mayCloseTabs', (ids, window) =>
+    mayCloseTabs(
+      ids.flatMap(id => getView(id) ?? []),
+      window,
+    ),
+  )
   handle('setView', async ({ id, bounds, focusAsked }, window) => {
     setView(id, window)
     setBounds(id, bounds)

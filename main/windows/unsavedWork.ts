@@ -1,9 +1,15 @@
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
+import { askedOnce } from '../../platform/pages/questions.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { neighbours } from '../neighbours.ts'
 import { showMessageBox } from './dialogs.ts'
 
+/** A page that saves or exports its work can be busy for so long. */
+const PATIENCE = 20_000
+/** By then the user goes on typing elsewhere. */
+const COMES_AT_ONCE = 300
 const MAX_NAMES = 3
 const MAX_TITLE = 60
 
@@ -15,8 +21,11 @@ function nameOf({ title, url }: PageView): string {
 }
 
 /** Says what would be lost with these pages; nothing if none of them would ask before it is left. */
-export async function describeUnsavedWork(pages: readonly PageView[]): Promise<string | undefined> {
-  const wouldAsk = await Promise.all(pages.map(page => page.hasUnsavedWork().catch(swallow)))
+async function describe(pages: readonly PageView[]): Promise<string | undefined> {
+  const wouldAsk = await Promise.all(
+    // The user decides about one that is too busy to say.
+    pages.map(async page => (await page.wouldAsk().catch(swallow)) ?? page.hasBeenUsed),
+  )
   const names = pages.filter((_, index) => wouldAsk[index]).map(nameOf)
   if (names.length === 0) return undefined
   const others = names.splice(MAX_NAMES).length
@@ -24,28 +33,61 @@ export async function describeUnsavedWork(pages: readonly PageView[]): Promise<s
   return `Changes on ${inWords.format(names)} may not be saved.`
 }
 
-async function mayClose(what: 'tab' | 'window', pages: PageView[], parent: NativeWindow): Promise<boolean> {
-  const detail = await describeUnsavedWork(pages)
-  if (detail === undefined) return true
-  // The desktop's own list of windows closes one behind others, too.
-  if (!parent.isFocused) parent.focus().catch(swallow)
-  const choice = await showMessageBox({
-    parent,
-    type: 'question',
-    message: `Close this ${what}?`,
-    detail,
-    buttons: ['Close', 'Cancel'],
-  })
-  return choice === 0
+interface Ending {
+  message: string
+  button: string
+  detail: string | undefined
+  parent?: NativeWindow
+  isUnexpected?: boolean
 }
+
+async function isGivenUp({ message, button, detail, parent, isUnexpected }: Ending): Promise<boolean> {
+  if (!detail) return true
+  // The desktop's own list of windows closes one behind others, too.
+  if (parent?.isFocused === false) parent.focus().catch(swallow)
+  const buttons = [button, 'Cancel']
+  return (await showMessageBox({ parent, type: 'question', message, detail, buttons, isUnexpected })) === 0
+}
+
+const mayClose = async (what: string, pages: readonly PageView[], parent: NativeWindow) =>
+  isGivenUp({ message: `Close ${what}?`, button: 'Close', detail: await describe(pages), parent })
 
 /** The user is closing the window, and with it all pages that live there. */
 export const mayCloseWindow = (window: NativeWindow): Promise<boolean> =>
   mayClose(
-    'window',
+    'this window',
     platform.pages.all().filter(page => page.livesIn(window)),
     window,
   )
 
-export const mayCloseTab = (page: PageView, window: NativeWindow): Promise<boolean> =>
-  mayClose('tab', [page], window)
+export const mayCloseTabs = (pages: readonly PageView[], window: NativeWindow): Promise<boolean> =>
+  mayClose(pages.length === 1 ? 'this tab' : 'these tabs', pages, window)
+
+/** For one that the user sees no more. Nobody waits for it, so a busy one has time to answer. */
+export async function mayClosePage(page: PageView, window: NativeWindow, what = 'tab'): Promise<boolean> {
+  const closed = performance.now()
+  if (!(await page.wouldAsk(PATIENCE).catch(swallow))) return true
+  return isGivenUp({
+    message: `Close this ${what}?`,
+    button: 'Close',
+    detail: `Changes on ${nameOf(page)} may not be saved.`,
+    parent: window,
+    isUnexpected: performance.now() - closed > COMES_AT_ONCE,
+  })
+}
+
+async function mayEnd(button: string): Promise<boolean> {
+  const [pages, hasUnsavedWindow] = await Promise.all([
+    describe(platform.pages.all()),
+    neighbours.extensions?.hasUnsavedWindow(),
+  ])
+  const extension = hasUnsavedWindow ? "Changes in an extension's window may not be saved." : undefined
+  return isGivenUp({
+    message: `${button} Corvella?`,
+    button,
+    detail: [pages, extension].filter(Boolean).join('\n'),
+  })
+}
+
+export const mayQuit = askedOnce(() => mayEnd('Quit'))
+export const mayRestart = askedOnce(() => mayEnd('Restart'))

@@ -107,6 +107,8 @@ export const pageMessages = {
   destroyView: fromWindow<string>(),
   /** As the last, for a tab that the user closes. False when they keep the page for the unsaved work there. */
   closeView: fromWindow<string, boolean>(),
+  /** Before the user closes several tabs at once, which may have unsaved work. */
+  mayCloseTabs: fromWindow<string[], boolean>(),
   /** Comes also while an overlay keeps the tab's page from being shown. */
   tabSelected: fromWindow<string>(),
   'tabs:closed': fromWindow<string[]>(),

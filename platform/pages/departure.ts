@@ -14,6 +14,8 @@ import { hangs } from './unload.ts'
 
 /** A page that hangs can be left unasked. */
 const ANSWER_LIMIT = 1000
+/** For one that has been silent already. */
+const STILL_BUSY = 100
 /** Clients of the DevTools port answer at once, or not at all. */
 const CLIENTS_ANSWER = 300
 
@@ -124,15 +126,16 @@ export class Departure {
     return losesWork || form ? this.#ask(losesWork, form) : undefined
   }
 
-  /** Whether the page would ask the user, which goes on as it is. One that hangs can't say. */
-  async wouldAsk(): Promise<boolean> {
-    const { frames } = this.#live
+  /** Whether the page would ask the user, which goes on as it is; nothing if it is too busy to say so within `limit`. */
+  async wouldAsk(limit = ANSWER_LIMIT): Promise<boolean | undefined> {
+    const { frames, guest } = this.#live
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     const answers = await Promise.all([
-      withinLimit(hasUnsavedCover, ANSWER_LIMIT),
-      frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, ANSWER_LIMIT),
+      withinLimit(hasUnsavedCover, limit),
+      frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, limit),
     ])
-    return answers.flat().includes(true)
+    if (answers.flat().includes(true)) return true
+    return (await hangs(guest.session, STILL_BUSY)) ? undefined : false
   }
 
   /** Before a load of the program's; `offset` for one within the history. */

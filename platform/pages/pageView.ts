@@ -320,9 +320,15 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#residence.isIn(window)
   }
 
-  /** Whether the page would ask the user before it is left. */
-  async hasUnsavedWork(): Promise<boolean> {
-    return (await this.#residence.running?.departure.wouldAsk()) ?? false
+  /** Whether the page would ask the user before it is left; nothing if it is too busy to say so within `limit` ms. */
+  async wouldAsk(limit?: number): Promise<boolean | undefined> {
+    const { running } = this.#residence
+    return running ? running.departure.wouldAsk(limit) : false
+  }
+
+  /** Whether the user has ever pressed anything there. */
+  get hasBeenUsed(): boolean {
+    return (this.#residence.running?.messages.usedAt ?? 0) > 0
   }
 
   /**

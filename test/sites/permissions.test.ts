@@ -319,6 +319,10 @@ test('the decisions hold after a restart of the program, and of the engine', asy
   const page = await open(browser, address)
   assert.deepEqual(await page.evaluate(STATES), ['audio,video', 'default', 'granted', 'granted'])
 
+  // Tabs come back as they were last saved.
+  await keepTrying('the tab in the saved session', () =>
+    JSON.stringify(readStored(browser, 'sessionRestore.json')).includes(address),
+  )
   const killed = Date.now()
   await browser.kill('engine')
   await becomes(

@@ -193,7 +193,10 @@ test('a tab, its window and the program close only once the user gives up the un
   await answer('Quit Corvella?', 'Escape')
   await showsTabs(browser, 'home', 'asks', '[first]')
 
-  browser.press('ctrl+2', 'ctrl+w')
+  browser.press('ctrl+2')
+  await showsTabs(browser, 'home', '[asks]', 'first')
+  await page.evaluate('void setTimeout(() => { for (const end = Date.now() + 1500; Date.now() < end; ); })')
+  browser.press('ctrl+w')
   await answer('Close this tab?', 'Escape')
   await showsTabs(browser, 'home', '[asks]', 'first')
   assert.equal(await page.evaluate('field.value'), 'drawn')

@@ -53,9 +53,11 @@ function closeTab(tabId: string): void {
   else browserUI.closeTab(tabId)
 }
 
-function closeAllTabs(): void {
+async function closeAllTabs(): Promise<void> {
+  const closed = tabs.get().filter(tab => !tab.pinned)
+  if (!(await webviews.mayClose(closed))) return
   // The one closed last is the first to come back.
-  for (const tab of tabs.get().toReversed()) if (!tab.pinned) browserUI.destroyTab(tab.id)
+  for (const { id } of closed.toReversed()) if (tabs.has(id)) browserUI.destroyTab(id, { isAsked: false })
   browserUI.addTab(tabs.add({}, { atEnd: true }))
 }
 

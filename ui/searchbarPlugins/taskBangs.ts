@@ -9,6 +9,7 @@ import { tabs, tasks } from '../tabState/tabState.ts'
 import type { TaskRecord } from '../tabState/taskList.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { moveTab } from '../tabs/moveTab.ts'
+import { webviews } from '../webviews/webviews.ts'
 import { unlessFocused } from '../windows/focusMode.ts'
 import type { CustomBang } from './bangsPlugin.ts'
 import { taskName } from './openPages.ts'
@@ -88,9 +89,9 @@ function findTaskToClose(text: string): TaskRecord | undefined {
   return named ?? (/^\d+$/.test(text) ? tasks.byIndex(Number(text) - 1) : undefined)
 }
 
-function closeTask(text: string): void {
+async function closeTask(text: string): Promise<void> {
   const task = findTaskToClose(text)
-  if (!task) return
+  if (!task || !(await webviews.mayClose(task.tabs.get()))) return
   const wasSelected = task === tasks.getSelected()
   browserUI.closeTask(task.id)
   if (wasSelected) showOverlayBriefly()

@@ -3,6 +3,7 @@ import type { TabRecord } from '../../messages/tabState.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { isNewTab } from '../navbar/tabElement.ts'
+import { neighbours } from '../neighbours.ts'
 import { type SelectedURL, searchbar } from '../searchbar/searchbar.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import type { TaskRecord } from '../tabState/taskList.ts'
@@ -70,9 +71,7 @@ export const browserUI = {
   },
 
   destroyTask(id: string): void {
-    const task = tasks.get(id)
-    if (!task) return
-    for (const tab of task.tabs.get()) closePage(tab, task)
+    for (const tab of tasks.get(id)?.tabs.get() ?? []) webviews.destroy(tab.id)
     tasks.destroy(id)
   },
 
@@ -206,6 +205,7 @@ async function closePage(tab: TabRecord, { id, tabs }: TaskRecord): Promise<void
   const at = tabs.getIndex(tab.id)
   const isClosed = await webviews.close(tab.id).catch(swallow)
   if (isClosed !== false || tasks.getTaskContainingTab(tab.id)) return
+  neighbours.taskOverlay?.hide()
   const task = tasks.get(id) ?? tasks.getSelected()
   task?.tabs.add({ ...tab, selected: false }, { at })
   if (task === tasks.getSelected()) browserUI.addTab(tab.id, { enterEditMode: false })

@@ -180,17 +180,20 @@ function addTaskFromMenu(): void {
   else timer = setTimeout(show, NEW_TASK_SHOWN_AFTER)
 }
 
-/** The caller takes the item away. */
-function deleteTabFromOverlay(item: HTMLElement): void {
+/** The caller takes the item away, unless the tab stays. */
+async function deleteTabFromOverlay(item: HTMLElement): Promise<boolean> {
   const tabId = item.dataset.tab ?? ''
+  const tab = tabRecord(tabId)
+  if (tab && !(await webviews.mayClose([tab]))) return false
   const task = tasks.getTaskContainingTab(tabId)
-  if (!task) return
+  if (!task) return true
   const hadFocus = item === document.activeElement || item.classList.contains('fakefocus')
   const next = hadFocus ? neighbourOf(item) : undefined
-  browserUI.destroyTab(tabId)
+  browserUI.destroyTab(tabId, { isAsked: false })
   if (task.tabs.count() === 0) closeTask(task.id)
   if (document.activeElement === searchInput) showMatches(taskArea, searchText())
   else next?.focus()
+  return true
 }
 
 /** The tab after it or before it, of its own task if there is one. */
@@ -255,11 +258,10 @@ function bindShortcuts(): void {
   keybindings.defineShortcut('toggleTasks', taskOverlay.toggle, everywhere)
   keybindings.defineShortcut('addTask', addTaskFromMenu, everywhere)
   keybindings.defineShortcut({ keys: 'esc' }, taskOverlay.hide, { contexts: [CONTEXT] })
-  const closeTab = () => {
+  const closeTab = async () => {
     const item = overlayElement.querySelector<HTMLElement>('.fakefocus') ?? document.activeElement
     if (!(item instanceof HTMLElement) || !item.dataset.tab) return
-    deleteTabFromOverlay(item)
-    item.remove()
+    if (await deleteTabFromOverlay(item)) item.remove()
   }
   keybindings.defineShortcut('closeTab', closeTab, { contexts: [CONTEXT] })
 }

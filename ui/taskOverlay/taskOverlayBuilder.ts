@@ -10,11 +10,13 @@ import { browserUI } from '../tabs/browserUI.ts'
 import { BROWSER_ICON, setPicture } from '../util/pictures.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { webviews } from '../webviews/webviews.ts'
 import { createPendingDeletions } from './pendingDeletions.ts'
 
 export interface TabCallbacks {
   tabSelect(item: HTMLElement): void
-  tabDelete(item: HTMLElement): void
+  /** False if the tab stays. */
+  tabDelete(item: HTMLElement): Promise<boolean>
 }
 
 /** A site's icon darker than this can't be seen on a dark ground; 255 is white. */
@@ -99,11 +101,12 @@ function nameInputField(task: TaskRecord, position: number): HTMLInputElement {
 
 function deleteButton(container: HTMLElement, task: TaskRecord): HTMLButtonElement {
   const button = makeButton('task-delete-button', 'carbon:trash-can', 'Delete task')
-  button.addEventListener('click', () => {
+  button.addEventListener('click', async () => {
     if (task.tabs.isEmpty()) {
       closeTask(task.id)
       return
     }
+    if (!(await webviews.mayClose(task.tabs.get()))) return
     container.classList.add('deleting')
     pendingDeletions.add(task.id)
     container.querySelector<HTMLElement>('.task-undo')?.focus()

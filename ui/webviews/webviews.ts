@@ -188,6 +188,13 @@ export const webviews = {
     ipc.send('destroyView', tabId)
   },
 
+  /** Whether the user gives up the unsaved work in tabs that they close at once. */
+  mayClose: (tabs: readonly TabRecord[]): Promise<boolean> =>
+    ipc.invoke(
+      'mayCloseTabs',
+      tabs.map(({ id }) => id),
+    ),
+
   /** Ends the page of a tab that the user closes. False when they keep it for the unsaved work there. */
   close(tabId: string): Promise<boolean> {
     forgetPage(tabId)
