@@ -64,7 +64,8 @@ function labelOf(element: Control): string {
   const sources = NAMED_BY_LABEL.has(element.type ?? '')
     ? [...labels, ...hints, ...content]
     : [...content, ...hints, ...labels]
-  const label = [element.getAttribute('aria-label'), ...sources].find(Boolean)
+  // An empty editor holds an empty line.
+  const label = [element.getAttribute('aria-label'), ...sources].find(text => /\S/.test(text ?? ''))
   const oneLine = (label ?? '').replace(/\s+/g, ' ').trim()
   return oneLine.length > 80 ? `${cut(oneLine, 77)}...` : oneLine
 }

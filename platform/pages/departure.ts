@@ -129,6 +129,7 @@ export class Departure {
   /** Whether the page would ask the user, which goes on as it is; nothing if it is too busy to say so within `limit`. */
   async wouldAsk(limit = ANSWER_LIMIT): Promise<boolean | undefined> {
     const { frames, guest } = this.#live
+    await this.noteWhoLeaves()
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     const answers = await Promise.all([
       withinLimit(hasUnsavedCover, limit),
