@@ -99,7 +99,7 @@ export class AppWindow {
     const view = adopt()
     view.setBackground(WEB_BACKGROUND)
     const page = this.#adopt(view, scope, async () => {
-      if (await mayClosePage(view, this.window, 'window')) view.close()
+      if (await mayClosePage(view, this.window, { what: 'window' })) view.close()
     })
     this.#popups.push({ page, size })
     view.once('destroyed', () => {

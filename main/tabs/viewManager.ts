@@ -198,8 +198,8 @@ async function closeView(id: string, window: NativeWindow): Promise<boolean> {
     return true
   }
   closing.add(id)
-  const mayClose = await mayClosePage(page, window)
-  // It may have been reopened meanwhile, and goes on with this page.
+  const mayClose = await mayClosePage(page, window, { isStillMeant: () => closing.has(id) })
+  // One that was reopened meanwhile goes on with this page.
   if (!closing.delete(id) || !mayClose) return false
   destroyView(id)
   for (const listener of closeListeners) listener(id)

@@ -46,7 +46,8 @@ async function isGivenUp({ message, button, detail, parent, isUnexpected }: Endi
   // The desktop's own list of windows closes one behind others, too.
   if (parent?.isFocused === false) parent.focus().catch(swallow)
   const buttons = [button, 'Cancel']
-  return (await showMessageBox({ parent, type: 'question', message, detail, buttons, isUnexpected })) === 0
+  const texts = { message, detail, buttons }
+  return (await showMessageBox({ parent, type: 'question', ...texts, isUnexpected, isOfKey: true })) === 0
 }
 
 const mayClose = async (what: string, pages: readonly PageView[], parent: NativeWindow) =>
@@ -64,9 +65,14 @@ export const mayCloseTabs = (pages: readonly PageView[], window: NativeWindow): 
   mayClose(pages.length === 1 ? 'this tab' : 'these tabs', pages, window)
 
 /** For one that the user sees no more. Nobody waits for it, so a busy one has time to answer. */
-export async function mayClosePage(page: PageView, window: NativeWindow, what = 'tab'): Promise<boolean> {
+export async function mayClosePage(
+  page: PageView,
+  window: NativeWindow,
+  { what = 'tab', isStillMeant = (): boolean => true } = {},
+): Promise<boolean> {
   const closed = performance.now()
   if (!(await page.wouldAsk(PATIENCE).catch(swallow))) return true
+  if (!isStillMeant()) return false
   return isGivenUp({
     message: `Close this ${what}?`,
     button: 'Close',

@@ -60,6 +60,8 @@ export interface MessageBoxOptions {
   limit?: number
   /** Nobody in the window has asked for it. What the user goes on typing does not allow it. */
   isUnexpected?: boolean
+  /** It answers a key that can stand in the middle of others: what follows that at once does not allow it. */
+  isOfKey?: boolean
 }
 
 export interface TypedAhead {

@@ -129,11 +129,12 @@ export class Departure {
   /** Whether the page would ask the user, which goes on as it is; nothing if it is too busy to say so within `limit`. */
   async wouldAsk(limit = ANSWER_LIMIT): Promise<boolean | undefined> {
     const { frames, guest } = this.#live
+    if (this.#dialogs.isOpen) return undefined
     await this.noteWhoLeaves()
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     const answers = await Promise.all([
       withinLimit(hasUnsavedCover, limit),
-      frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, limit),
+      this.#dialogs.refuseDuring(frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, limit)),
     ])
     if (answers.flat().includes(true)) return true
     return (await hangs(guest.session, STILL_BUSY)) ? undefined : false
@@ -182,9 +183,8 @@ export class Departure {
     offset: number,
     { onAsk = () => {}, losesText = false } = {},
   ): Promise<boolean> {
-    const losesWork = await this.#live.frames
-      .ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
-      .catch(swallow)
+    const answer = this.#live.frames.ask(document, { type: 'hasUnsavedWork', offset }, ANSWER_LIMIT)
+    const losesWork = await this.#dialogs.refuseDuring(answer).catch(swallow)
     if (losesWork !== true && !losesText) return true
     onAsk()
     return this.#askAndRelease(document)

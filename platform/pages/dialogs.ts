@@ -34,6 +34,8 @@ export class Dialogs {
   #endedAt: number | undefined
   /** The engine still waits for the answer to a question whose document is gone. */
   #isAnswerMissing = false
+  /** How many ask the page now whether it may go. */
+  #farewells = 0
   /** What we have the page ask. */
   readonly #ownMessage: string = randomUUID()
 
@@ -112,6 +114,16 @@ export class Dialogs {
   /** Whether the question is ours, which has its answer already. */
   isOwn(message: string): boolean {
     return message === this.#ownMessage
+  }
+
+  /** While a page says whether it may go, no dialog of its own comes up, as in the engine. */
+  async refuseDuring<Answer>(farewell: Promise<Answer>): Promise<Answer> {
+    this.#farewells++
+    try {
+      return await farewell
+    } finally {
+      this.#farewells--
+    }
   }
 
   /** The user goes on to another page, which would wait for the answer, and for a script that asks in a loop. */
@@ -224,7 +236,7 @@ export class Dialogs {
   #onOpening(): void {
     this.#state = 'open'
     this.#asked++
-    if (this.#isLeft) this.#refuse()
+    if (this.#isLeft || this.#farewells > 0) this.#refuse()
   }
 
   #refuse(): void {

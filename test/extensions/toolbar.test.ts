@@ -430,7 +430,7 @@ test('the last browser window asks about unsaved work in a tab, and leaves that 
   await browser.until(
     `${question}?.innerText.includes('"Choices"') && ${question}.contains(document.activeElement) && document.hasFocus()`,
   )
-  browser.press('Return')
+  await browser.click('dialog[open] .primary')
   await becomes(browser.countWindows, 1)
   taskbar.end()
   await options.until(`document.hasFocus() && document.querySelector('input').value === 'work'`)

@@ -171,7 +171,7 @@ test('a tab, its window and the program close only once the user gives up the un
   const page = await browser.findPage('/asks')
   await page.click('#field')
   browser.type('drawn')
-  await page.evaluate(`addEventListener('beforeunload', event => event.preventDefault())`)
+  await page.evaluate(`addEventListener('beforeunload', event => confirm('Sure?') || event.preventDefault())`)
   await open('first')
   other = await openSecondWindow()
   // Its own pages have nothing to lose.
@@ -179,29 +179,38 @@ test('a tab, its window and the program close only once the user gives up the un
   other = undefined
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 
-  const answer = async (question: string, key: string) => {
+  const isAsked = async (question: string) => {
     await browser.until(
       `${dialog}?.innerText.includes('${question}') && ${dialog}.contains(document.activeElement)`,
     )
     assert.match(await browser.evaluate(`${dialog}.innerText`), /Changes on "asks" may not be saved/)
-    browser.press(key)
+  }
+  const stays = async (question: string) => {
+    await isAsked(question)
+    browser.press('Escape')
     await browser.until(`!${dialog}`)
   }
   await browser.click('#close-button')
-  await answer('Close this window?', 'Escape')
+  await stays('Close this window?')
   browser.press('ctrl+q')
-  await answer('Quit Corvella?', 'Escape')
+  await stays('Quit Corvella?')
   await showsTabs(browser, 'home', 'asks', '[first]')
 
   browser.press('ctrl+2')
   await showsTabs(browser, 'home', '[asks]', 'first')
   await page.evaluate('void setTimeout(() => { for (const end = Date.now() + 1500; Date.now() < end; ); })')
   browser.press('ctrl+w')
-  await answer('Close this tab?', 'Escape')
+  await stays('Close this tab?')
   await showsTabs(browser, 'home', '[asks]', 'first')
   assert.equal(await page.evaluate('field.value'), 'drawn')
+
   browser.press('ctrl+w')
-  await answer('Close this tab?', 'Return')
+  await isAsked('Close this tab?')
+  // Who goes on typing does not answer by that.
+  browser.type('on and on')
+  browser.press('Return')
+  await isAsked('Close this tab?')
+  await browser.click('dialog[open] .primary')
   await showsTabs(browser, '[home]', 'first')
 })
 

@@ -24,7 +24,7 @@ export function showMessageBox(options: MessageBoxOptions): Promise<number> {
     className: type ? `message-box ${type}` : 'message-box',
     dismissed,
     draw(panel, answer) {
-      if (options.isUnexpected) ignoreTyping(panel)
+      if (options.isUnexpected || options.isOfKey) ignoreTyping(panel, !options.isUnexpected)
       if (options.limit) setTimeout(answer, options.limit, dismissed)
       if (title) panel.prepend(make('p', 'dialog-source', title))
       if (type) panel.prepend(icon(icons[type]))
