@@ -37,6 +37,30 @@ test('what later steps say of a value that is asked each time follows the value,
   })
 })
 
+test('nothing of a text that is asked each time is kept, however the page repeats it, and its lines are followed', () => {
+  const text = '# Secret plan\n\nlet key = 4711; run(key, 22)\n- Milk'
+  const cases: [said: string, kept: string, today: string][] = [
+    ['Edit Secret plan', 'Edit {Text:1}', 'Edit Lion'],
+    ['Secret plan\nWiki\nMilk', '{Text:1}\nWiki\n{Text:4}', 'Lion\nWiki\n{Text:4}'],
+    ['let\nkey\n=\n4711\n; run(\n22\n)', '{Text}\n)', '# Lion\nMane\n)'],
+    ['Now: let key = 4711; ru', 'Now: {Text}', 'Now: # Lion\nMane'],
+    ['let key = ; run ( key, )', '{Text}, )', '# Lion\nMane, )'],
+    ['Save the plan', 'Save the plan', 'Save the plan'],
+  ]
+  for (const [said, kept, today] of cases) {
+    const later = { tag: 'h2', id: 'new-secret-plan', href: '/posts/Secret-plan-2', title: said }
+    const [, click] = keptSteps([
+      { step: { t: 'type', el, value: text }, askFor: 'Text' },
+      { step: { t: 'click', el: later }, askFor: undefined },
+    ])
+    assert.deepEqual(click, { t: 'click', el: { tag: 'h2', title: kept } })
+    assert.deepEqual(withValues(click!, { Text: '# Lion\nMane' }), {
+      t: 'click',
+      el: { tag: 'h2', title: today },
+    })
+  }
+})
+
 test('a typed text names who is asked for, or leaves the naming to the agent', () => {
   const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
   const cases: [asked: string, typed: string, kept: string, isMentioned?: true][] = [

@@ -2,7 +2,16 @@ import { namesDay } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
 import type { SkillStep } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
-import { askedName, cleanStep, isCut, TYPED_LENGTH, textOf, withoutCodes, withTexts } from './steps.ts'
+import {
+  askedName,
+  cleanStep,
+  isCut,
+  linesOfValue,
+  TYPED_LENGTH,
+  textOf,
+  withoutCodes,
+  withTexts,
+} from './steps.ts'
 import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 /** A shorter value stands in many a text by chance. */
@@ -12,6 +21,37 @@ const MIN_LENGTH = 3
 const goesOnFrom = (text: string, value: string) =>
   new RegExp(`(?<![\\p{L}\\d])${literal(value)}`, 'iu').test(text)
 
+const wordsOf = (text: string) => text.toLowerCase().match(/\p{L}+|\d+/gu) ?? []
+
+const asPhrase = (words: readonly string[]) => ` ${words.join(' ')} `
+
+/**
+ * Also puts the name where a page has cut the text anew, as it does where it colours code: three words in a row are the
+ * user's, and so are those of a whole line. Some are left out there: what comes twice, and numbers.
+ */
+function withoutParts(text: string, value: string, name: string): string {
+  const sources = [value, ...value.split('\n')].flatMap(part => {
+    const words = wordsOf(part)
+    const worded = words.filter(word => !/\d/.test(word))
+    return [words, worded].flatMap(each => [each, [...new Set(each)]].map(asPhrase))
+  })
+  const words = [...text.matchAll(new RegExp(`\\{${literal(name)}(?::\\d+)?\\}|\\p{L}+|\\d+`, 'gu'))]
+  let told = ''
+  let from = 0
+  for (let at = 0; at < words.length; at++) {
+    const phraseTo = (end: number) => asPhrase(words.slice(at, end).map(([word]) => word.toLowerCase()))
+    let end = at
+    // A long text is cut off within a word.
+    while (end < words.length && sources.some(source => source.includes(phraseTo(end + 1).trimEnd()))) end++
+    if (end - at < 2 || (end - at === 2 && !sources.includes(phraseTo(end)))) continue
+    const last = words[end - 1]!
+    told += `${text.slice(from, words[at]!.index)}{${name}}`
+    from = last.index + last[0].length
+    at = end - 1
+  }
+  return told + text.slice(from)
+}
+
 /** Puts "{Order number}" in place of a value that is asked at each run, and leaves out an address that holds it. */
 function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   const told = withTexts(step, text => withName(text, value, name))
@@ -20,10 +60,17 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
       const lines = told.el[field]?.split('\n')
       if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? `{${name}}` : line)).join('\n')
     }
-  const inAddress = encodeURIComponent(value)
-  const isIn = (address = '') => address.replaceAll('+', '%20').includes(inAddress)
-  for (const field of ['href', 'thing'] as const)
-    if ('el' in told && isIn(told.el[field])) delete told.el[field]
+  const inAddress = encodeURIComponent(value).toLowerCase()
+  const isIn = (address: string) => address.replaceAll('+', '%20').toLowerCase().includes(inAddress)
+  // "/posts/my-new-plan"
+  const phrase = asPhrase(wordsOf(value))
+  const isNamedBy = (mark: string) => /\S \S/.test(phrase) && asPhrase(wordsOf(mark)).includes(phrase)
+  if (!('el' in told)) return told
+  for (const field of ['href', 'thing', 'id', 'css'] as const) {
+    const mark = told.el[field] ?? ''
+    const isAddress = field === 'href' || field === 'thing'
+    if (isNamedBy(mark) || (isAddress && isIn(mark))) delete told.el[field]
+  }
   return told
 }
 
@@ -119,8 +166,14 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     const kept = withAskedNames(cleaned, all)
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
-    const long = asked.filter(([, each]) => each.length >= MIN_LENGTH)
-    const named = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
+    const long = asked
+      .flatMap(each => [each, ...linesOfValue(each)])
+      .filter(([, each]) => each.length >= MIN_LENGTH)
+    const whole = long.reduce((step, [its, each]) => withoutValue(step, each, its), kept)
+    const named = asked.reduce(
+      (step, [its, each]) => withTexts(step, text => withoutParts(text, each, its)),
+      whole,
+    )
     const told = before ? asChoice(named, before) : named
     before = name && value ? { name, value, keepsFocus: 'keepsFocus' in kept } : undefined
     if (told.t === 'type' && told.over !== undefined) told.over = fingerprint(told.over)

@@ -120,8 +120,21 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
   return declines?.some(each => withoutCodes(each) === withoutCodes(question)) ?? false
 }
 
+/**
+ * The lines of a value as "{Text:2}". A page can show each in a place of its own, and without its marks: "Plan" for "# Plan".
+ */
+export const linesOfValue = ([name, value]: [name: string, value: string]): [string, string][] =>
+  value
+    .split('\n')
+    .map((line, index): [string, string] => [
+      `${name}:${index + 1}`,
+      line.replace(/^(?:[\s#>*+-]|\d+[.)]\s)+/, '').trim(),
+    ])
+    .filter(([, line]) => line !== '')
+
 /** A step as it is in a run with these values. */
-export function withValues(step: SkillStep, values: SkillValues): SkillStep {
+export function withValues(step: SkillStep, given: SkillValues): SkillStep {
+  const values = { ...Object.fromEntries(Object.entries(given).flatMap(linesOfValue)), ...given }
   const fillIn = (text: string) =>
     text.replace(/\{([^{}]+)\}/g, (all, name) => (Object.hasOwn(values, name) ? values[name]! : all))
   const filled = withTexts(step, fillIn)

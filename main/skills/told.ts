@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { isWeekday, withoutCount, withoutDates } from '../../ext/passingTexts.ts'
 import type { PageDialog, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
+import { linesOfValue } from './steps.ts'
 
 /** How much of a dialog with several buttons is there again when a cart or a board has others today. */
 const MOST = 0.75
@@ -43,7 +44,12 @@ export const fingerprint = (text: string): string =>
  * By this a skill knows again what a page says, whatever that counts today. `values` are those that were asked for.
  */
 export function traceOf(text: string, values: AskedValues): string {
-  const named = values.reduce(
+  // A site can call what was written by its first line.
+  const said = values.flatMap(([name, value]) => {
+    const [first] = linesOfValue([name, value])
+    return [[name, value], ...(first ? [[name, first[1]]] : [])] as [string, string][]
+  })
+  const named = said.reduce(
     (told, [name, value]) => (/\D/.test(value) ? withName(told, value, name) : told),
     text,
   )
