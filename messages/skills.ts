@@ -41,6 +41,8 @@ export interface TypeStep {
   adds?: 'before' | 'after'
   /** The page's text of which the user has changed only a part; once the skill is saved, only a trace of that. */
   over?: string
+  /** By their tags, the lists, headings and the like in the text, which only the agent can make again. */
+  formats?: string[]
   /** The text holds a part of what is asked for at every run, such as "Hi Anna". By its name, a trace of what that was. */
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */

@@ -3,9 +3,11 @@ import { oneLine } from '../../ext/cleanText.ts'
 import { withoutCount } from '../../ext/passingTexts.ts'
 import { linkAddress, ownText, withoutNumbers } from './describe.ts'
 
-export const LISTED = 'li, tr, article, [role="listitem"], [role="row"], [role="treeitem"]'
+/** What lies in an editor is the user's text, and names nothing else. */
+export const NOT_WRITTEN = ':not([contenteditable]:not([contenteditable="false"]) *)'
+export const LISTED = `:is(li, tr, article, [role="listitem"], [role="row"], [role="treeitem"])${NOT_WRITTEN}`
 const LISTED_CLASS = /(^|[-_])(card|item|product|result)$/i
-export const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role="heading"]'
+export const HEADINGS = `:is(h1, h2, h3, h4, h5, h6, [role="heading"])${NOT_WRITTEN}`
 /** Many a site has no headings for the things in a list. */
 export const TITLES = `${HEADINGS}, :is(a, a *, :has(> a))[class*="title" i]`
 const NO_FIELDS = ['hidden', 'checkbox', 'submit', 'button', 'image'].map(type => `[type="${type}"]`)

@@ -4,7 +4,15 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, heldText, isVisible, ownText, renderedText, withoutTimes } from './describe.ts'
+import {
+  corvDescribe,
+  formatsIn,
+  heldText,
+  isVisible,
+  ownText,
+  renderedText,
+  withoutTimes,
+} from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { findTarget } from './locate.ts'
 
@@ -14,8 +22,6 @@ const SIGN_IN_WORDS =
   /^(?:(?:log|sign) ?in|continue with|anmelden|einloggen|se connecter|iniciar|accedi|entrar|inloggen)/i
 
 const MARK = 'data-corv-skill-target'
-
-const FORMATTED = 'a, b, strong, i, em, u, s, code, img, li, table, h1, h2, h3, span[style]'
 
 const marked = () => document.querySelector<HTMLElement>(`[${MARK}]`)
 
@@ -147,7 +153,8 @@ const script: SkillPageScript = {
 
   isFormatted() {
     const element = marked()
-    return element?.querySelector(FORMATTED) != null && heldText(element) !== ''
+    const isFormatted = element && (formatsIn(element).length > 0 || element.querySelector('span[style]'))
+    return Boolean(isFormatted) && heldText(element!) !== ''
   },
 
   type(text, isSecret, adds) {

@@ -1,6 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
-import { corvDescribe, heldText, isVisible, linesOf, ownText, renderedText } from './describe.ts'
+import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { describeRow } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
@@ -33,6 +33,8 @@ let entered = new WeakSet<HTMLElement>()
 let chosen = new WeakMap<HTMLElement, string>()
 /** What each field held before the user began to write there. */
 let given = new WeakMap<HTMLElement, string>()
+/** How that was formatted. */
+let givenFormats = new WeakMap<HTMLElement, string[]>()
 /** Where the user has replaced all of that. */
 let replaced = new WeakSet<HTMLElement>()
 /** The field that the user is writing in, with what it held before. */
@@ -69,6 +71,7 @@ function report(step: SkillStep, clicked?: Element): void {
 function noteGiven(field: HTMLElement, text: string): void {
   if (reported.get(field)) chosen.set(field, text)
   given.set(field, text)
+  givenFormats.set(field, formatsIn(field))
   replaced.delete(field)
 }
 
@@ -93,6 +96,11 @@ function typedInto(field: HTMLElement, value: string): Pick<TypeStep, 'value' | 
   return isAmount(before) && isAmount(value) ? { value } : { value, over: before }
 }
 
+/** Lists, headings and the like that the user has made in an editor. */
+const newFormats = (field: HTMLElement) => [
+  ...new Set(formatsIn(field).filter(each => !givenFormats.get(field)?.includes(each))),
+]
+
 function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = false } = {}): void {
   const value = heldText(field)
   // A page may have emptied the field since, and the user typed the same again.
@@ -109,7 +117,12 @@ function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = 
     if (isNew || repeatsSecret) report({ t: 'type', el: describe(field), sensitive: true })
   } else if (isNew && isUsers) {
     const typed = typedInto(field, value)
-    report({ t: 'type', el: describe(field), ...typed, ...(keepsFocus && { keepsFocus }) })
+    const formats = newFormats(field)
+    report({
+      ...{ t: 'type', el: describe(field), ...typed },
+      ...(formats.length > 0 && { formats }),
+      ...(keepsFocus && { keepsFocus }),
+    })
   }
 }
 
@@ -208,14 +221,15 @@ function onChange({ target }: Event): void {
   })
 }
 
-/** Enter sends many a message from a field of several lines, which then gets no new one. */
+/** Enter sends many a message from a field of several lines, which is then empty, or waits as it is for the site. */
 function followEnter(event: KeyboardEvent, field: HTMLElement): void {
-  const textIn = () => (isTextField(field) ? field.value : renderedText(field))
-  const text = textIn()
+  const contentOf = () => (isTextField(field) ? field.value : field.innerHTML)
+  const content = contentOf()
   const before = heldText(field)
   finishWriting()
   setTimeout(() => {
-    const isSent = event.defaultPrevented && /\S/.test(text) && textIn().length <= text.length
+    const isEmptied = !/\S/.test(heldText(field))
+    const isSent = event.defaultPrevented && /\S/.test(before) && (isEmptied || contentOf() === content)
     if (isSent) return report({ t: 'key', key: 'Enter' })
     if (writing || !hasOnlyNewLines(field, before)) return
     writing = { field, before }
@@ -292,6 +306,7 @@ function setRecording(isOn: boolean): void {
   reported = new WeakMap()
   entered = new WeakSet()
   given = new WeakMap()
+  givenFormats = new WeakMap()
   chosen = new WeakMap()
   replaced = new WeakSet()
   writing = undefined

@@ -10,6 +10,7 @@ import {
   isListed,
   LISTED,
   likesOf,
+  NOT_WRITTEN,
   TITLES,
   withoutCopies,
 } from './controls.ts'
@@ -199,7 +200,7 @@ function describeAmong(
 
 /** Whether a part is most of the page, or what all pages of the site have. */
 function isOfPage(part: Element): boolean {
-  const [title, another] = document.querySelectorAll('h1')
+  const [title, another] = document.querySelectorAll(`h1${NOT_WRITTEN}`)
   const hasTitle = title !== undefined && !another && part.contains(title)
   return part.matches(`body, main, ${FRAME}`) || (hasTitle && !isListed(part))
 }

@@ -9,6 +9,7 @@ import {
   isBox,
   isListed,
   LISTED,
+  NOT_WRITTEN,
   treeLevelOf,
 } from './controls.ts'
 import { LINE_LENGTH, linesOf } from './describe.ts'
@@ -100,7 +101,7 @@ const columnOf = (cell: HTMLTableCellElement): string[] =>
 
 /** A thing without words is told by its name for screen readers, by its link, or by what it shows. */
 function marksOf(row: Element, isControl: (each: Element) => boolean): string[] {
-  const parts = [row, ...row.querySelectorAll('*')].filter(each => !isControl(each))
+  const parts = [row, ...row.querySelectorAll(`*${NOT_WRITTEN}`)].filter(each => !isControl(each))
   const marks = parts.flatMap(each => [
     ...['aria-label', 'href', 'src', 'data-id'].map(name => each.getAttribute(name)),
     /url\((.+?)\)/.exec(each.getAttribute('style') ?? '')?.[1],
@@ -119,7 +120,9 @@ export function wordsOf(
   const lines = [...cellsFromAbove(row), ...partsBeside(row), row].flatMap(part =>
     linesOf(part, isControl).flatMap(line => line.split(/ [·•|] /)),
   )
-  const images = [...row.querySelectorAll('img')].filter(each => !leftOut.some(part => part.contains(each)))
+  const images = [...row.querySelectorAll<HTMLImageElement>(`img${NOT_WRITTEN}`)].filter(
+    each => !leftOut.some(part => part.contains(each)),
+  )
   const pictures = images.map(
     each => each.alt || each.dataset.src || each.srcset || (each.getAttribute('src') ?? ''),
   )

@@ -131,6 +131,8 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
     throw new Error(`the text for ${describeTarget(step.el)} names what was asked for at the recording`)
   if (isCut(step.value ?? ''))
     throw new Error(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
+  if (step.formats)
+    throw new Error(`the text for ${describeTarget(step.el)} is formatted: ${step.formats.join(', ')}`)
   // A suggestion comes only with the text, and goes with the focus.
   const isLeft = !step.keepsFocus && next && 'el' in next && (await ask(call, 'has', next.el))
   // A field takes the focus without a click too, and a click would move a slider.

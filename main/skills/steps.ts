@@ -59,7 +59,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
 }
 
 function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep | undefined {
-  const { t, url, value, adds, over } = sent
+  const { t, url, value, adds, over, formats } = sent
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
   if (t === 'key') return { t, key: 'Enter' }
@@ -78,6 +78,8 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
     ...{ t, el, ...typed },
     ...((adds === 'before' || adds === 'after') && { adds }),
     ...(isOver && { over: textOf(over, TYPED_LENGTH) }),
+    // A text that is given at each run is written as it is.
+    ...(Array.isArray(formats) && !param && { formats: formats.map(each => textOf(each, 20)) }),
     ...(sent.keepsFocus === true && { keepsFocus: true }),
   }
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Skill, SkillStep } from '../../messages/skills.ts'
 import { describeStep, handoffPrompt, skillSummary } from './texts.ts'
+import { fingerprint } from './told.ts'
 
 const el = { tag: 'input', name: 'q', ph: 'Search' }
 
@@ -30,6 +31,26 @@ test('a name that a sensitive step uses is asked once, and its value never reach
     '[done] 1. Type your "Code" in "Search"',
     '[failed here] 2. Type your "constructor" in "Search"',
     '[to do] 3. Ask for "Code" and type it (ask the user for this value; it is not saved)',
+  ])
+})
+
+test('whoever takes over hears the whole of a text, and where it went', () => {
+  const area = { tag: 'textarea', aria: 'Notes' }
+  const long = `${'Tea, '.repeat(9)}milk`
+  const steps: SkillStep[] = [
+    { t: 'type', el: area, param: 'Text', over: fingerprint('') },
+    { t: 'type', el: area, value: long },
+    { t: 'type', el: area, value: 'Trea', over: fingerprint('Tea') },
+  ]
+  const skill = { name: 'List', steps } as Skill
+  const notes = handoffPrompt(skill, { failedAt: 0, error: 'gone' }, { Text: 'Rice' })
+    .split('\n')
+    .slice(3, 6)
+    .map(line => line.replace(/.*?"Notes"/, ''))
+  assert.deepEqual(notes, [
+    ' (value: "Rice") (the field was empty then: keep what the page holds there today)',
+    ` (value: "${long}")`,
+    ' (only a part of this was mine: keep what the page holds there today)',
   ])
 })
 

@@ -7,6 +7,7 @@ import type {
   StepTarget,
 } from '../../messages/skills.ts'
 import { askedName, askedNames, fieldName, withToday } from './steps.ts'
+import { fingerprint } from './told.ts'
 
 /** The first step that did not work, counted from 0. */
 export interface StepFailure {
@@ -40,6 +41,8 @@ function shortAddress(url: string): string {
   return host + pathname.replace(/\/$/, '')
 }
 
+const LABEL_LENGTH = 40
+
 export function describeStep(step: SkillStep): string {
   switch (step.t) {
     case 'navigate':
@@ -52,7 +55,7 @@ export function describeStep(step: SkillStep): string {
       if (name && sensitive) return `Ask for "${cut(name, 60)}" and type it`
       const where = `${adds ? `${adds} the text in` : 'in'} ${describeTarget(el)}`
       if (name) return `Type your "${name}" ${where}`
-      return `Type "${cut(value.trim(), 40)}${value.length > 40 ? '...' : ''}" ${where}`
+      return `Type "${cut(value.trim(), LABEL_LENGTH)}${value.length > LABEL_LENGTH ? '...' : ''}" ${where}`
     }
     case 'select':
       return `Choose "${step.value.replaceAll('\n', ', ')}" in ${describeTarget(step.el)}`
@@ -102,10 +105,17 @@ export const reviewEntry = (step: SkillStep, index: number): ReviewEntry => ({
 
 function valueNote(step: SkillStep, params: SkillValues): string {
   if (isSensitive(step)) return ' (ask the user for this value; it is not saved)'
-  if (step.t === 'type' && step.over !== undefined)
-    return ' (only a part of this was mine: keep what the page holds there today)'
+  if (step.t !== 'type') return ''
+  const { over, value = '' } = step
   const name = askedName(step)
-  return name && Object.hasOwn(params, name) ? ` (value: "${params[name]}")` : ''
+  const isTold = name ? Object.hasOwn(params, name) : value.length > LABEL_LENGTH
+  const whose = over === fingerprint('') ? 'the field was empty then' : 'only a part of this was mine'
+  return [
+    isTold && ` (value: "${name ? params[name] : value}")`,
+    over !== undefined && ` (${whose}: keep what the page holds there today)`,
+  ]
+    .filter(Boolean)
+    .join('')
 }
 
 /** The task with which the agent takes over a replay, in the user's voice. */

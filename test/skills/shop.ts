@@ -101,6 +101,14 @@ function pages(layout: Shop['layout']): Record<string, string> {
         getSelection().selectAllChildren(event.currentTarget)
         getSelection().collapseToEnd()
       }</script>`,
+    '/plan': `<h1>Plans</h1><div contenteditable style="min-height: 30px"></div>
+      <button onclick="fetch('/planned?' + encodeURIComponent(this.previousElementSibling.innerText))">Save</button>
+      <script>document.querySelector('div').oninput = ({ currentTarget: editor }) => {
+        if (!/^#\\s$/.test(editor.innerText)) return
+        editor.innerHTML = '<h1><span>1</span>.&nbsp;</h1>'
+        getSelection().selectAllChildren(editor.firstChild)
+        getSelection().collapseToEnd()
+      }</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

@@ -17,6 +17,7 @@ import {
   saveAs,
   says,
   shop,
+  stored,
   typeInto,
 } from './workshop.ts'
 
@@ -114,6 +115,30 @@ test('lines are added where the editor puts in every letter itself', async () =>
   await run('List', {})
   await says('action: Skill "List": done')
   await becomes(() => shop.requests, ['GET /list', 'GET /listed?Tea%0AMilk%0AEggs'])
+})
+
+test('what is written in an editor names nothing, and its headings are left to the agent', async () => {
+  for (const name of ['Plan', 'Any plan']) {
+    const page = await beginRecording('/plan')
+    await typeInto(page, 'div', '# ')
+    await page.until(`document.querySelectorAll('h1').length === 2`)
+    browser.type('Secret\nTea')
+    await page.click('button')
+    await counts(3)
+    await clickButton(browser, 'Stop')
+    await becomes(reviewed, [`Open ${host}/plan`, 'Type "1. Secret\nTea" in "div"', 'Click "Save"'])
+    if (name === 'Any plan') await browser.click('.skill-ask input')
+    await saveAs(name)
+  }
+  const asking = stored().find(({ name }) => name === 'Any plan')!
+  assert.doesNotMatch(JSON.stringify(asking), /Secret|Tea/)
+  await run('Any plan', { 'Value 2': 'Lion\nMilk' })
+  await says('action: Skill "Any plan": done')
+  await becomes(() => shop.requests, ['GET /plan', 'GET /planned?Lion%0AMilk'])
+  claude.plan = [{ text: 'A heading?' }]
+  await run('Plan', {})
+  await says('assistant: A heading?')
+  assert.deepEqual(shop.requests, ['GET /plan'])
 })
 
 test('a text for a field of several lines is asked for in one', async () => {
