@@ -41,8 +41,8 @@ let replaced = new WeakSet<HTMLElement>()
 let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
-/** A field that the user has clicked but not yet written in, with the controls that were there before. */
-let pointed: { field: HTMLElement; controls: Set<Element> } | undefined
+/** A click on no control, with the field that it was in, if any, and the controls that were there before. */
+let pointed: { opener: Element | null; controls: Set<Element> } | undefined
 /** As it was when the mouse went down: some menus open before the click. */
 let wasOpened: boolean | undefined
 
@@ -185,9 +185,11 @@ function clickedControl(target: EventTarget | null): Element | undefined {
   return undefined
 }
 
-/** Of a calendar, or a list, that opens with its field. */
+/** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
 function reportOpener(control: Element): void {
-  if (pointed && !pointed.controls.has(control)) report({ t: 'click', el: describe(pointed.field) })
+  const { activeElement: focused } = document
+  const opener = focused?.matches('input[role="combobox"]') ? focused : pointed?.opener
+  if (opener && pointed && !pointed.controls.has(control)) report({ t: 'click', el: describe(opener) })
   pointed = undefined
 }
 
@@ -290,9 +292,12 @@ const LISTENERS = {
     isEcho = undefined
     const control = clickedControl(target)
     wasOpened = control && isOpened(control)
-    if (isTextField(target) && !control)
+    if (!(target instanceof Element) || control) return
+    // Some lists open over their box before its click is heard.
+    const opener = isTextField(target) ? target : target.closest('[role="combobox"]')
+    if (opener || !pointed)
       pointed = {
-        field: target,
+        opener,
         controls: new Set([...document.querySelectorAll(CLICKABLE)].filter(isVisible)),
       }
   }),
