@@ -1,3 +1,6 @@
+/** These take the lines of a typed text for one paragraph, but not those of a text from elsewhere. */
+const OF_PARAGRAPHS = '[data-lexical-editor], [data-slate-editor]'
+
 /**
  * Editors with a document of their own follow the events of typing, which the engine leaves out where a script writes.
  * Without them such an editor loses the text, or falls apart because its HTML has changed under its hands.
@@ -16,9 +19,13 @@ function mayWrite(editor: Element, text: string): boolean {
       editor.dispatchEvent(new InputEvent('beforeinput', { inputType, targetRanges, ...kind }))
     )
   }
-  const inputType = 'insertText'
-  if (!editor.dispatchEvent(new InputEvent('beforeinput', { inputType, data: text, targetRanges, ...kind })))
-    return false
+  const typing: InputEventInit = { inputType: 'insertText', data: text }
+  if (text.includes('\n') && editor.matches(OF_PARAGRAPHS)) {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/plain', text)
+    Object.assign(typing, { inputType: 'insertFromYank', data: null, dataTransfer })
+  }
+  if (!editor.dispatchEvent(new InputEvent('beforeinput', { ...typing, targetRanges, ...kind }))) return false
   const typed = document.createEvent('TextEvent') as TextEvent
   typed.initTextEvent('textInput', true, true, window, text)
   return editor.dispatchEvent(typed)
