@@ -129,14 +129,13 @@ export class Departure {
   /** Whether the page would ask the user, which goes on as it is; nothing if it is too busy to say so within `limit`. */
   async wouldAsk(limit = ANSWER_LIMIT): Promise<boolean | undefined> {
     const { frames, guest } = this.#live
-    if (this.#dialogs.isOpen) return undefined
-    await this.noteWhoLeaves()
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
-    const answers = await Promise.all([
-      withinLimit(hasUnsavedCover, limit),
-      this.#dialogs.refuseDuring(frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, limit)),
-    ])
-    if (answers.flat().includes(true)) return true
+    if (await withinLimit(hasUnsavedCover, limit)) return true
+    // Whoever has left it for the next one was asked then, and a page that asks something goes unasked, as in the engine.
+    if (!this.#page.hasBeenUsed || this.isAtServer || this.#dialogs.isOpen) return false
+    await this.noteWhoLeaves()
+    const answers = frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, limit)
+    if ((await this.#dialogs.refuseDuring(answers)).includes(true)) return true
     return (await hangs(guest.session, STILL_BUSY)) ? undefined : false
   }
 

@@ -53,6 +53,8 @@ export class FrameMessages {
   menu: ClickedPlace | undefined
   /** When the user last pressed what can be a link or a button of the page, by `performance.now`. */
   usedAt = Number.NEGATIVE_INFINITY
+  /** Whether the user has ever pressed anything there. */
+  hasBeenUsed = false
   /** When the last press was that the page has told of. */
   #toldPress = 0
   /** The input that the page gets now is the program's own. */
@@ -199,6 +201,7 @@ export class FrameMessages {
   receive(message: FromFrame, document: FrameDocument): void {
     if (this.isRemoteControlled && this.#isPrograms(message)) return
     if (isPress(message)) {
+      this.hasBeenUsed = true
       this.#inUse.onPress(document)
       this.noteUser()
       if (this.isFocusFeigned) this.#setFocus(document.frameId, true)

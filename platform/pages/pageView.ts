@@ -328,7 +328,7 @@ export class PageView extends EventEmitter<PageEvents> {
 
   /** Whether the user has ever pressed anything there. */
   get hasBeenUsed(): boolean {
-    return (this.#residence.running?.messages.usedAt ?? 0) > 0
+    return this.#residence.running?.messages.hasBeenUsed ?? false
   }
 
   /**
