@@ -6,7 +6,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { showMessageBox } from './dialogs.ts'
 
-/** A page that saves or exports its work can be busy for so long. Another one may wait for its process. */
+/** A page that saves or exports its work can be busy for so long. One that is silent for longer hangs. */
 const PATIENCE = 5000
 /** By then the user goes on typing elsewhere. */
 const COMES_AT_ONCE = 300
@@ -20,13 +20,12 @@ function nameOf({ title, url }: PageView): string {
   return `"${name.length > MAX_TITLE ? `${name.slice(0, MAX_TITLE)}…` : name}"`
 }
 
-/** The user decides about a page that is too busy to say. */
-const isLost = async (page: PageView, limit?: number): Promise<boolean> =>
-  (await page.wouldAsk(limit).catch(() => false)) ?? true
-
 /** Says what would be lost with these pages; nothing if none of them would ask before it is left. */
 async function describe(pages: readonly PageView[]): Promise<string | undefined> {
-  const wouldAsk = await Promise.all(pages.map(page => isLost(page)))
+  const wouldAsk = await Promise.all(
+    // The user decides about one that is too busy to say.
+    pages.map(async page => (await page.wouldAsk().catch(() => false)) ?? true),
+  )
   const names = pages.filter((_, index) => wouldAsk[index]).map(nameOf)
   if (names.length === 0) return undefined
   const others = names.splice(MAX_NAMES).length
@@ -72,7 +71,7 @@ export async function mayClosePage(
   { what = 'tab', isStillMeant = (): boolean => true } = {},
 ): Promise<boolean> {
   const closed = performance.now()
-  if (!(await isLost(page, PATIENCE))) return true
+  if (!(await page.wouldAsk(PATIENCE).catch(swallow))) return true
   if (!isStillMeant()) return false
   return isGivenUp({
     message: `Close this ${what}?`,

@@ -170,13 +170,13 @@ const keepLetter = corvellaWindow.keepLetters({
   },
 })
 
-/** A page can still have a part of the address. */
-const entersEarly = ({ key, timeStamp, shiftKey, isComposing }: KeyboardEvent) =>
-  key === 'Enter' &&
-  !shiftKey &&
-  !isComposing &&
-  timeStamp < before.until &&
-  isAddressField(document.activeElement)
+/** Nobody enters an address as it was offered, so soon: a page can still have what was typed or pasted in its place. */
+function entersEarly({ key, timeStamp, shiftKey, isComposing }: KeyboardEvent): boolean {
+  const { activeElement: field } = document
+  if (key !== 'Enter' || shiftKey || isComposing || timeStamp > before.until || !isAddressField(field))
+    return false
+  return field.selectionStart === 0 && field.selectionEnd === field.value.length
+}
 
 function onKey(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey, shiftKey } = event
