@@ -10,7 +10,7 @@ export const isPrice = (line: string): boolean => PRICE.test(line)
 const STATES = [
   'active|inactive|on|off|(?:en|dis)abled|(?:on|off)line|running|stopped|paused|idle|healthy|free|busy|(?:un)?available',
   'booked|taken|reserved|open|closed|new|draft|published|pending|approved|rejected|accepted|declined|confirmed|cancell?ed',
-  '(?:un)?paid|(?:un)?saved|(?:over)?due|refunded|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
+  '(?:un)?paid|(?:un)?saved|(?:over)?due|refunded|(?:un)?fulfilled|processing|packed|on hold|in transit|sent|shipped|delivered|returned|(?:un)?read|merged|resolved|fixed|archived|blocked|ok|error',
   'to ?do|doing|done|in progress|in review|waiting|queued|completed?|finished|failed|passed|low|medium|high|urgent|critical',
   '(?:out of|in|low) stock|sold out|(?:on )?sale|used|refurbished|today|yesterday|tomorrow|just now|installed|follow(?:ing|s you)',
   'ausgebucht|ausverkauft|belegt|frei|(?:nicht )?verfügbar|offen|geschlossen|läuft|gestoppt|(?:un)?bezahlt|(?:in)?aktiv|fertig',

@@ -239,6 +239,15 @@ function followEnter(event: KeyboardEvent, field: HTMLElement): void {
   })
 }
 
+/**
+ * The row of a list of suggestions that Enter takes, as a click would. At the replay none is marked yet, and Enter would send
+ * the form.
+ */
+function markedRow(field: Element): Element | undefined {
+  const row = document.getElementById(field.getAttribute('aria-activedescendant') ?? '')
+  return row?.matches('[role="option"]') && isVisible(row) ? row : undefined
+}
+
 function onKey(event: KeyboardEvent): void {
   const { target, key, isComposing, repeat } = event
   if (repeat) return
@@ -249,6 +258,13 @@ function onKey(event: KeyboardEvent): void {
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
   if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
   if (!(target instanceof HTMLInputElement && isTextField(target))) return
+  const row = markedRow(target)
+  if (row) {
+    finishWriting(true)
+    reportOpener(row)
+    report({ t: 'click', el: describe(row) }, row)
+    return
+  }
   reportTyping(target, { repeatsSecret: true })
   reportFilledLogin(target.form)
   report({ t: 'key', key: 'Enter' })

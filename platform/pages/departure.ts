@@ -63,6 +63,10 @@ export class Departure {
       // A load that was given up gets no answer.
       if (frameId === guest.targetId) this.isAtServer = false
     })
+    // Nor does one that was stopped, or that has led to another program.
+    guest.session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === guest.targetId) this.isAtServer = false
+    })
     guest.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
       this.#hasUnsavedWork = true

@@ -109,6 +109,21 @@ function pages(layout: Shop['layout']): Record<string, string> {
         getSelection().selectAllChildren(editor.firstChild)
         getSelection().collapseToEnd()
       }</script>`,
+    '/assign': `<form onsubmit="fetch('/assigned?' + new URLSearchParams(new FormData(this))); return false">
+        <input name="who" role="combobox" aria-label="Who"><input name="note" aria-label="Note"><button>Create</button></form>
+      <p id="bob" role="option" hidden>Bob Stone</p>
+      <script>{
+        const take = () => { who.value = bob.textContent; bob.hidden = true }
+        const who = document.querySelector('input')
+        who.oninput = () => { bob.hidden = false; who.removeAttribute('aria-activedescendant') }
+        bob.onmousedown = event => { event.preventDefault(); take() }
+        who.onkeydown = event => {
+          if (event.key === 'ArrowDown') who.setAttribute('aria-activedescendant', 'bob')
+          if (event.key !== 'Enter' || bob.hidden || !who.hasAttribute('aria-activedescendant')) return
+          event.preventDefault()
+          take()
+        }
+      }</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }

@@ -117,6 +117,21 @@ test('lines are added where the editor puts in every letter itself', async () =>
   await becomes(() => shop.requests, ['GET /list', 'GET /listed?Tea%0AMilk%0AEggs'])
 })
 
+test('a suggestion that Enter has taken is taken again, and does not send the form', async () => {
+  const page = await beginRecording('/assign')
+  await page.click('input')
+  browser.type('Bo')
+  browser.press('Down', 'Return', 'Tab')
+  browser.type('Lamp')
+  await page.click('button')
+  await counts(5)
+  await clickButton(browser, 'Stop')
+  await saveAs('Assign')
+  await run('Assign', {})
+  await says('action: Skill "Assign": done')
+  await becomes(() => shop.requests, ['GET /assign', 'GET /assigned?who=Bob+Stone&note=Lamp'])
+})
+
 test('what is written in an editor names nothing, and its headings are left to the agent', async () => {
   for (const name of ['Plan', 'Any plan']) {
     const page = await beginRecording('/plan')

@@ -44,7 +44,12 @@ for (const [name, script] of Object.entries(programs)) {
   chmodSync(join(desktop, name), 0o755)
 }
 
-const guarded = createServer(({ headers }, response) => {
+let isWaiting = false
+const guarded = createServer(({ headers, url }, response) => {
+  if (url === '/never') {
+    isWaiting = true
+    return
+  }
   const isIn = headers.authorization === `Basic ${btoa('ann:secret')}`
   response.writeHead(isIn ? 200 : 401, { 'Content-Type': 'text/html', 'WWW-Authenticate': 'Basic realm="a"' })
   response.end(`<title>${isIn ? 'Welcome' : 'Members only'}</title>`)
@@ -170,7 +175,12 @@ test('a tab, its window and the program close only once the user gives up the un
   await open('asks')
   const page = await browser.findPage('/asks')
   await page.click('#field')
+  await page.evaluate(`void (location = 'http://127.0.0.1:${port}/never')`)
+  await keepTrying('the next page is on its way', () => isWaiting)
+  browser.press('Escape')
+  await page.until(`document.hasFocus()`)
   browser.type('drawn')
+  await page.until(`field.value === 'drawn'`)
   await page.evaluate(`addEventListener('beforeunload', event => confirm('Sure?') || event.preventDefault())`)
   await open('first')
   other = await openSecondWindow()
