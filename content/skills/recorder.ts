@@ -248,12 +248,22 @@ function markedRow(field: Element): Element | undefined {
   return row?.matches('[role="option"]') && isVisible(row) ? row : undefined
 }
 
+/** Some lists take the marked row by it, too, and keep the focus. */
+function followTab(event: KeyboardEvent, field: HTMLElement): void {
+  const row = markedRow(field)
+  if (!row) return
+  const el = describe(row)
+  finishWriting(true)
+  setTimeout(() => event.defaultPrevented && report({ t: 'click', el }))
+}
+
 function onKey(event: KeyboardEvent): void {
   const { target, key, isComposing, repeat } = event
   if (repeat) return
   isEcho = undefined
   wasOpened = undefined
   onWriting(event)
+  if (key === 'Tab' && target instanceof HTMLInputElement) followTab(event, target)
   if (key !== 'Enter' || isComposing) return
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
   if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
@@ -267,9 +277,17 @@ function onKey(event: KeyboardEvent): void {
   }
   reportTyping(target, { repeatsSecret: true })
   reportFilledLogin(target.form)
-  report({ t: 'key', key: 'Enter' })
   // The engine sends the form by a click on its button.
   isEcho = ({ detail }) => detail === 0
+  const { value } = target
+  setTimeout(() => {
+    // A list without marks has put its own text there, and sent nothing.
+    const isTaken = event.defaultPrevented && target.value !== '' && target.value !== value
+    if (!isTaken) return report({ t: 'key', key: 'Enter' })
+    entered.add(target)
+    replaced.add(target)
+    reportTyping(target)
+  })
 }
 
 const ofUser =

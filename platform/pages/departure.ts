@@ -135,8 +135,10 @@ export class Departure {
     const { frames, guest } = this.#live
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     if (await withinLimit(hasUnsavedCover, limit)) return true
-    // Whoever has left it for the next one was asked then, and a page that asks something goes unasked, as in the engine.
-    if (!this.#page.hasBeenUsed || this.isAtServer || this.#dialogs.isOpen) return false
+    // A page that asks something itself goes unasked, as in the engine.
+    if (!this.#page.hasBeenUsed || this.#dialogs.isOpen) return false
+    // As long as the next page is awaited, the engine passes on no question.
+    if (this.isAtServer) guest.session.tell('Page.stopLoading')
     await this.noteWhoLeaves()
     const answers = frames.askAll({ type: 'question', name: 'hasUnsavedWork' }, limit)
     if ((await this.#dialogs.refuseDuring(answers)).includes(true)) return true
