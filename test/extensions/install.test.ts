@@ -4,6 +4,7 @@ import type { ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { parseCrx } from '../../main/extensions/install/crx.ts'
 import { STORE_URL } from '../../messages/extensions.ts'
 import { idFromKey } from '../../platform/extensions/ids.ts'
@@ -63,6 +64,8 @@ const install = (input: string) => askHost<Outcome>(browser, 'install', input)
 /** Answers the question that is shown, or the next one. */
 async function answer(button: 'Cancel' | 'Add extension'): Promise<void> {
   await browser.until(`${QUESTION}?.contains(document.activeElement) && document.hasFocus()`)
+  // A click that comes too soon after the last one does not count.
+  await sleep(600)
   await browser.click(`#ext-confirm ${button === 'Cancel' ? '.button:not(.primary)' : '.primary'}`)
 }
 

@@ -38,7 +38,7 @@ function act({ action, data }: UiRequest): Answer {
       return true
     case 'close-tab':
       if (!tabs.has(data.id) && !data.inAnyTask) return false
-      browserUI.closeTab(data.id)
+      browserUI.closeTab(data.id, { isAsked: false })
       return true
     case 'new-tab':
       return openTab(data.url)

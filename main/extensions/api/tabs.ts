@@ -10,6 +10,7 @@ import { neighbours } from '../../neighbours.ts'
 import { stepBack, stepForward } from '../../tabs/historySteps.ts'
 import { getTabIDFromWebContents, getView, loadInTab } from '../../tabs/viewManager.ts'
 import { asRecord } from '../../util/json.ts'
+import { mayClosePage } from '../../windows/unsavedWork.ts'
 import { windows } from '../../windows/windows.ts'
 import { CrxError } from '../extension.ts'
 import { textOr } from '../manifest.ts'
@@ -174,7 +175,8 @@ export const tabMethods = inNamespace('tabs', {
   },
   async remove(_, ids) {
     for (const id of [ids].flat()) {
-      await ask('close-tab', tabOrThrow(id))
+      const tab = tabOrThrow(id)
+      if (await mayClosePage(tab.page, tab.win)) await ask('close-tab', tab)
       if (tabs.has(Number(id))) throw new CrxError('Tabs cannot be edited right now.')
     }
   },
