@@ -240,8 +240,8 @@ function followEnter(event: KeyboardEvent, field: HTMLElement): void {
 }
 
 /**
- * The row of a list of suggestions that Enter takes, as a click would. At the replay none is marked yet, and Enter would send
- * the form.
+ * The row of a list of suggestions that Enter takes, as a click would. At the replay none is marked yet, and Enter would
+ * send the form.
  */
 function markedRow(field: Element): Element | undefined {
   const row = document.getElementById(field.getAttribute('aria-activedescendant') ?? '')

@@ -123,7 +123,8 @@ export function mayDecline({ t, declines }: SkillStep, question: string): boolea
 }
 
 /**
- * The lines of a value as "{Text:2}". A page can show each in a place of its own, and without its marks: "Plan" for "# Plan".
+ * The lines of a value as "{Text:2}". A page can show each in a place of its own, and without its marks: "Plan" for
+ * "# Plan".
  */
 export const linesOfValue = ([name, value]: [name: string, value: string]): [string, string][] =>
   value

@@ -1,6 +1,6 @@
 /**
- * Asks the document as the engine does before it unloads one, but leaves it where it is. One that the user has not touched
- * may not ask them.
+ * Asks the document as the engine does before it unloads one, but leaves it where it is. One that the user has not
+ * touched may not ask them.
  */
 export function hasUnsavedWork(): boolean {
   if (!navigator.userActivation.hasBeenActive) return false

@@ -41,7 +41,7 @@ interface Awaited {
 let awaited: Awaited | undefined
 /** Who had the keyboard before the last shortcut. */
 let before = { tabId: webviews.selectedId, until: 0 }
-/** Enter that waits for what was typed before it. What is typed after it is for the page that it opens, and comes too early. */
+/** Enter that waits for what was typed before it. What comes after it is for the page that it opens, and too early. */
 let entered: { until: number } | undefined
 type Early = { typed: TypedAhead } | { press: () => void }
 
