@@ -1,7 +1,7 @@
+import { askedOnce } from '../../platform/askedOnce.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
-import { askedOnce } from '../../platform/pages/questions.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { showMessageBox } from './dialogs.ts'
@@ -13,12 +13,13 @@ const COMES_AT_ONCE = 300
 const MAX_NAMES = 3
 const MAX_TITLE = 60
 
-const inWords = new Intl.ListFormat('en')
-
 function nameOf({ title, url }: PageView): string {
   const name = title || url
   return `"${name.length > MAX_TITLE ? `${name.slice(0, MAX_TITLE)}…` : name}"`
 }
+
+const lossOn = (names: readonly string[]) =>
+  `Changes on ${new Intl.ListFormat('en').format(names)} may not be saved.`
 
 /** Says what would be lost with these pages; nothing if none of them would ask before it is left. */
 async function describe(pages: readonly PageView[]): Promise<string | undefined> {
@@ -30,7 +31,7 @@ async function describe(pages: readonly PageView[]): Promise<string | undefined>
   if (names.length === 0) return undefined
   const others = names.splice(MAX_NAMES).length
   if (others > 0) names.push(others === 1 ? 'another page' : `${others} other pages`)
-  return `Changes on ${inWords.format(names)} may not be saved.`
+  return lossOn(names)
 }
 
 interface Ending {
@@ -76,7 +77,7 @@ export async function mayClosePage(
   return isGivenUp({
     message: `Close this ${what}?`,
     button: 'Close',
-    detail: `Changes on ${nameOf(page)} may not be saved.`,
+    detail: lossOn([nameOf(page)]),
     parent: window,
     isUnexpected: performance.now() - closed > COMES_AT_ONCE,
   })

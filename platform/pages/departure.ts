@@ -1,3 +1,4 @@
+import { askedOnce } from '../askedOnce.ts'
 import { swallow } from '../debug.ts'
 import { namesReservedHost } from '../internalPages.ts'
 import type { FailureVerdict, PageRequest, Verdict } from '../requests.ts'
@@ -8,7 +9,7 @@ import { isRequested } from './history.ts'
 import type { LivePage } from './livePage.ts'
 import type { Navigation } from './navigation.ts'
 import type { PageView } from './pageView.ts'
-import { askedOnce, type Questions } from './questions.ts'
+import type { Questions } from './questions.ts'
 import type { SentForm, SentForms } from './sentForms.ts'
 import { hangs } from './unload.ts'
 

@@ -73,17 +73,6 @@ const WISHES: readonly (keyof PageQuestions)[] = [
   'otherApplication',
 ]
 
-/** Whoever asks again while the question is open gets the same answer. */
-export function askedOnce(ask: () => Promise<boolean>): () => Promise<boolean> {
-  let answer: Promise<boolean> | undefined
-  return () => {
-    answer ??= ask().finally(() => {
-      answer = undefined
-    })
-    return answer
-  }
-}
-
 /** A question may wait for the user, but no page stands still for ever. */
 const LIMIT = 600_000
 

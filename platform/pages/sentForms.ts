@@ -1,8 +1,9 @@
+import { askedOnce } from '../askedOnce.ts'
 import type { PageRequest } from '../requests.ts'
 import type { DevTools } from './devTools.ts'
 import type { Guest } from './guest.ts'
 import type { PageView } from './pageView.ts'
-import { askedOnce, type Questions } from './questions.ts'
+import type { Questions } from './questions.ts'
 
 /** A form that a load sends. */
 export interface SentForm {

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { WindowKind } from '../../messages/define.ts'
+import { askedOnce } from '../askedOnce.ts'
 import type { Engine } from '../engine/engine.ts'
 import { NativeWindow, type WindowOptions } from './nativeWindow.ts'
 
@@ -29,7 +30,7 @@ export function hostWindows(engine: Engine, pageScriptFile: string): WindowHost 
   return {
     create(options) {
       const window = new NativeWindow(engine, pageScript, ++lastId, options)
-      window.mayClose = () => mayClose(window)
+      window.mayClose = askedOnce(() => mayClose(window))
       windows.set(window.id, window)
       window.once('closed', () => windows.delete(window.id))
       window.on('page', () => {

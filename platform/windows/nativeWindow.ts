@@ -110,7 +110,6 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
   #hasDocument = false
   #isLoaded = false
   #isReloading = false
-  #isAsking = false
   #isClosing = false
   #isClosed = false
   #waitsForKeyboard: boolean
@@ -255,12 +254,7 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
 
   /** The user closes it, unless they keep it for the work in its pages. */
   async closeForUser(): Promise<void> {
-    if (this.#isAsking || this.#isClosing) return
-    this.#isAsking = true
-    const mayClose = await this.mayClose().finally(() => {
-      this.#isAsking = false
-    })
-    if (mayClose) await this.close()
+    if (!this.#isClosing && (await this.mayClose())) await this.close()
   }
 
   async close(): Promise<void> {

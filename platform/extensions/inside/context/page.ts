@@ -152,7 +152,6 @@ export function servePage(isTop: boolean): void {
   handOverLinks(isTop)
   handOverInput(hasOwnWindow)
   if (!hasOwnWindow) waitForKeyboard()
-  // As in the engine, a page that was never used may not ask.
   handle('page.hasUnsavedWork', hasUnsavedWork)
   if (!isTop) return
   // Many an options page saves and closes in one go.
