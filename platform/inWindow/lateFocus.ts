@@ -88,18 +88,22 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
     const asked = whenFocusHasMoved()
     answer = asked
     await asked
-    if (answer === asked) answer = undefined
+    if (answer !== asked) return
+    answer = undefined
+    // No event tells of a move while the window is still getting the keyboard.
+    if (isLost(true)) returnSoon(true)
   }
 
-  function returnSoon(): void {
+  /** From a guest that is hidden or beneath a modal dialog the engine takes the keyboard at once, and gives it to nobody. */
+  const isLost = (canBeWithNobody: boolean) =>
+    isGuest(document.activeElement) || (canBeWithNobody && document.activeElement === document.body)
+
+  function returnSoon(isUntold = false): void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       const dialog = modalDialog()
       const rightful = ownerInDialog(dialog) ?? owner
-      const { activeElement } = document
-      // From a guest beneath a modal dialog the engine takes the keyboard at once, and gives it to nobody.
-      const isWithNobody = dialog !== undefined && activeElement === document.body
-      if (!rightful || !(isGuest(activeElement) || isWithNobody)) return
+      if (!rightful || !isLost(isUntold || dialog !== undefined)) return
       onReturn(rightful)
       rightful.focus({ preventScroll: true })
     }, FOCUS_SETTLES)
@@ -118,11 +122,12 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
   }
 
   addEventListener('focusin', ({ target }) => takes(target))
-  // While a guest has the keyboard, no event tells of this before the engine has moved it.
+  // Before the engine has moved the keyboard here from a guest, no event tells of this.
   const { focus } = HTMLElement.prototype
   HTMLElement.prototype.focus = function (options) {
     if (isGuest(document.activeElement)) takes(this)
     focus.call(this, options)
+    if (owner !== this && document.activeElement === this) takes(this)
   }
   addEventListener('blur', () => {
     if ((answer || modalDialog()) && isGuest(document.activeElement)) returnSoon()

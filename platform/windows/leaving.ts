@@ -39,6 +39,8 @@ export function decideLeaving(
     if (!isReload || !question) return
     isReload = false
     onUnaskedReload()
+    // Whether the stopped reload has ended the question is a matter of chance.
+    session.tell('Page.handleJavaScriptDialog', { accept: false })
   })
   session.on('Page.javascriptDialogOpening', opening => {
     question = opening

@@ -210,10 +210,7 @@ test('F5 over the question of a popup ends the question, and leaves the window a
   await browser.evaluate('void (window.isSame = true)')
   await page.evaluate('void (window.isSame = true)')
   const { answer } = await ask(await openPopup(), `confirm('Sure?')`)
-  // The question is there a moment before it takes keys, and the user before they press one.
-  await sleep(500)
-  do browser.press('F5')
-  while ((await Promise.race([answer, sleep(1000, 'open')])) === 'open')
+  browser.press('F5')
   assert.equal(await answer, false)
   await page.click('p')
   await browser.until(`!(${HAS_POPUP})`)
