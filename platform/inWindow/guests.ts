@@ -66,20 +66,21 @@ export function ownGuests(
   /** What has got the keyboard from the interface, until that was told. */
   let given: EventTarget | null = null
   let lastInInterface: EventTarget | null = null
-  addEventListener('focusin', ({ target }) => {
+  function noteHolder(target: EventTarget | null): void {
     if (!isPage(target)) lastInInterface = target
     if (!isPage(target) && target !== keyboardHolder && target !== returnedTo) interfaceFocused = Date.now()
     returnedTo = null
     keyboardHolder = target
     given = target
-  })
+  }
+  addEventListener('focusin', ({ target }) => noteHolder(target))
   addEventListener('focusout', ({ target }) => {
     // The window as a whole loses the keyboard without a change of the active element.
     if (target === document.activeElement) return
     keyboardHolder = null
     given = null
   })
-  const focusKeeper = keepFocusFromLateGuests(owner => {
+  const focusKeeper = keepFocusFromLateGuests(noteHolder, owner => {
     returnedTo = owner
   })
 

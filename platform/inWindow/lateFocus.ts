@@ -1,5 +1,6 @@
 import { timeOf } from '../shared/engineKeys.ts'
 import { type ControlledFrame, GUEST_TAG, isGuest, isPage } from './controlledFrame.ts'
+import { isKeyboardLent } from './keyboardLoan.ts'
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
 const FOCUS_SETTLES = 30
@@ -77,7 +78,10 @@ const modalDialog = () => [...document.querySelectorAll<HTMLElement>('dialog:mod
  * The engine's word that a guest has the keyboard can cross the window's own, that a menu, a dialog or a field has taken
  * it since, and win. So can a press that a busy page gets to late. This returns the keyboard, and tells so first.
  */
-export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) {
+export function keepFocusFromLateGuests(
+  onTaken: (owner: HTMLElement) => void,
+  onReturn: (owner: HTMLElement) => void,
+) {
   /** What has taken the keyboard last. */
   let owner: HTMLElement | undefined
   /** Until this is there, the engine may still act on what came before. */
@@ -96,7 +100,8 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
 
   /** From a guest that is hidden or beneath a modal dialog the engine takes the keyboard at once, and gives it to nobody. */
   const isLost = (canBeWithNobody: boolean) =>
-    isGuest(document.activeElement) || (canBeWithNobody && document.activeElement === document.body)
+    !isKeyboardLent() &&
+    (isGuest(document.activeElement) || (canBeWithNobody && document.activeElement === document.body))
 
   function returnSoon(isUntold = false): void {
     clearTimeout(timer)
@@ -118,16 +123,16 @@ export function keepFocusFromLateGuests(onReturn: (owner: HTMLElement) => void) 
   function takes(element: EventTarget | null): void {
     if (!(element instanceof HTMLElement) || isGuest(element)) return
     owner = element
+    onTaken(element)
     expectLateMoves()
   }
 
   addEventListener('focusin', ({ target }) => takes(target))
-  // Before the engine has moved the keyboard here from a guest, no event tells of this.
+  // No event tells of this before the engine has moved the keyboard here from a guest.
   const { focus } = HTMLElement.prototype
   HTMLElement.prototype.focus = function (options) {
-    if (isGuest(document.activeElement)) takes(this)
     focus.call(this, options)
-    if (owner !== this && document.activeElement === this) takes(this)
+    if (document.activeElement === this) takes(this)
   }
   addEventListener('blur', () => {
     if ((answer || modalDialog()) && isGuest(document.activeElement)) returnSoon()

@@ -303,6 +303,8 @@ test('whoever declines what the page asks ends the replay, and no agent does it 
   await openTab(browser, `${shop.address}/elsewhere`)
   await clickButton(browser, 'The page asks: "Sure?"')
   await browser.until(`document.activeElement.closest('.page-dialog')`)
+  // Nobody has read it sooner, and the page before may still be getting the keyboard.
+  await sleep(500)
   browser.press('Escape')
   await says('error: The skill stopped at step 2 (you declined what the page asked: "Sure?").')
   await browser.until(`!${IS_RUNNING}`)
