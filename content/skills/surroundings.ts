@@ -154,8 +154,19 @@ export function namesOnControls(row: Element, controls: ReadonlySet<Element>): s
   return others.map(each => withoutCount(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
 }
 
+/** What a field has taken from its list, or shows as a chip, is filled in there. A closed list can keep its mark. */
+function isOfField(choice: Element): boolean {
+  const list = CSS.escape(choice.closest('[role="listbox"]')?.id ?? '')
+  const opener = `[role="combobox"]:is([aria-controls~="${list}"], [aria-owns~="${list}"])`
+  const isListed = choice.matches('[role="option"]') && document.querySelector(opener) !== null
+  return isListed || Boolean(choice.closest('[role="combobox"]')?.querySelector(FIELDS))
+}
+
 function isChoice(each: Element): boolean {
-  if (!(each instanceof HTMLSelectElement)) return each.matches(CHOICES)
+  if (!each.matches(CHOICES) || isOfField(each)) return false
+  if (!(each instanceof HTMLSelectElement)) return true
+  // A field of the page's own stands in for one that takes no keys.
+  if (each.tabIndex < 0) return false
   const names = [each.name, each.id, each.className, each.ariaLabel, each.labels[0]?.textContent]
   return !ORDERS.test(names.join(' '))
 }
@@ -215,7 +226,7 @@ function headOf(part: Element): Node[] {
 }
 
 /** What stands beside a field can be what the user has typed, such as whom a mail is for. */
-const isOfField = (part: Node) =>
+const isBesideField = (part: Node) =>
   part instanceof Element && (part.querySelector(FIELDS) ?? part.nextElementSibling?.matches(FIELDS))
 
 const rankOf = (title: Element) =>
@@ -319,7 +330,7 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     const hasHeading = at.matches(HEADINGS) || at.querySelector(HEADINGS) !== null
     const texts = headOf(at)
       .filter(each => !(hasHeading && each instanceof HTMLParagraphElement))
-      .filter(each => kind !== 'thing' || !isOfField(each))
+      .filter(each => kind !== 'thing' || !isBesideField(each))
       .map(each => saidAbove(each, isNearest && kind === 'thing' ? 'row' : kind))
       .filter(({ length }) => length > 0 && length <= MAX_TEXTS)
     if (kind === 'day') {
