@@ -43,6 +43,8 @@ let writing: { field: HTMLElement; before: string } | undefined
 let isEcho: ((click: MouseEvent) => boolean) | undefined
 /** A click on no control, with the field that it was in, if any, and the controls that were there before. */
 let pointed: { opener: Element | null; controls: Set<Element> } | undefined
+/** Where the user goes through a list with the arrow keys, and what they had written there. */
+let browsed: { field: HTMLInputElement; text: string } | undefined
 /** As it was when the mouse went down: some menus open before the click. */
 let wasOpened: boolean | undefined
 
@@ -185,6 +187,8 @@ function clickedControl(target: EventTarget | null): Element | undefined {
   return undefined
 }
 
+const shownControls = () => new Set([...document.querySelectorAll(CLICKABLE)].filter(isVisible))
+
 /** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
 function reportOpener(control: Element): void {
   const { activeElement: focused } = document
@@ -248,13 +252,34 @@ function markedRow(field: Element): Element | undefined {
   return row?.matches('[role="option"]') && isVisible(row) ? row : undefined
 }
 
-/** Some lists take the marked row by it, too, and keep the focus. */
-function followTab(event: KeyboardEvent, field: HTMLElement): void {
+/** Some lists take the marked row by it, too, and keep the focus or write its text into the field. */
+function followTab(event: KeyboardEvent, field: HTMLInputElement): void {
   const row = markedRow(field)
   if (!row) return
-  const el = describe(row)
-  finishWriting(true)
-  setTimeout(() => event.defaultPrevented && report({ t: 'click', el }))
+  const [el, text, { value }] = [describe(row), ownText(row), field]
+  finishWriting()
+  setTimeout(() => {
+    const isKept = event.defaultPrevented && field === document.activeElement
+    const isWritten = field.value !== '' && field.value !== value && text.includes(field.value)
+    if (isKept || isWritten) report({ t: 'click', el })
+  })
+}
+
+/** It can open a list. What the user has typed opens it at the replay, too. */
+function followArrow(field: HTMLInputElement): void {
+  if (browsed?.field !== field) browsed = { field, text: field.value }
+  if (!entered.has(field)) pointed ??= { opener: null, controls: shownControls() }
+}
+
+/** An arrow key can have brought a suggestion's text into the field, and the engine tells of none. */
+function noteOffered(): boolean {
+  const { field, text } = browsed ?? {}
+  browsed = undefined
+  if (!field || field.value === text) return false
+  pointed = undefined
+  entered.add(field)
+  replaced.add(field)
+  return true
 }
 
 function onKey(event: KeyboardEvent): void {
@@ -263,6 +288,11 @@ function onKey(event: KeyboardEvent): void {
   isEcho = undefined
   wasOpened = undefined
   onWriting(event)
+  if (/^Arrow(?:Up|Down)$/.test(key)) {
+    if (target instanceof HTMLInputElement && isTextField(target)) followArrow(target)
+    return
+  }
+  const isOffered = noteOffered()
   if (key === 'Tab' && target instanceof HTMLInputElement) followTab(event, target)
   if (key !== 'Enter' || isComposing) return
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
@@ -281,8 +311,10 @@ function onKey(event: KeyboardEvent): void {
   isEcho = ({ detail }) => detail === 0
   const { value } = target
   setTimeout(() => {
-    // A list without marks has put its own text there, and sent nothing.
-    const isTaken = event.defaultPrevented && target.value !== '' && target.value !== value
+    // A list without marks has put its own text there, and sent nothing. Where an arrow key had brought that text, and
+    // there is no form, Enter can as well be what searches for it.
+    const isChosen = target.value !== value || (isOffered && target.form !== null)
+    const isTaken = event.defaultPrevented && target.value !== '' && isChosen
     if (!isTaken) return report({ t: 'key', key: 'Enter' })
     entered.add(target)
     replaced.add(target)
@@ -302,6 +334,7 @@ function onInput(event: Event): void {
   if (!isTrusted || !(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
     pointed = undefined
+    browsed = undefined
     entered.add(target)
     const held = heldText(target)
     if (held === '') replaced.add(target)
@@ -323,17 +356,14 @@ const LISTENERS = {
   input: onInput,
   focusout: ofUser(() => finishWriting()),
   pointerdown: ofUser(({ target }) => {
+    noteOffered()
     isEcho = undefined
     const control = clickedControl(target)
     wasOpened = control && isOpened(control)
     if (!(target instanceof Element) || control) return
     // Some lists open over their box before its click is heard.
     const opener = isTextField(target) ? target : target.closest('[role="combobox"]')
-    if (opener || !pointed)
-      pointed = {
-        opener,
-        controls: new Set([...document.querySelectorAll(CLICKABLE)].filter(isVisible)),
-      }
+    if (opener || !pointed) pointed = { opener, controls: shownControls() }
   }),
 }
 
@@ -350,6 +380,7 @@ function setRecording(isOn: boolean): void {
   replaced = new WeakSet()
   writing = undefined
   pointed = undefined
+  browsed = undefined
   banner = undefined
   followFieldTypes(isOn)
   for (const [type, listener] of Object.entries(LISTENERS)) {

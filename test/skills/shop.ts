@@ -110,19 +110,36 @@ function pages(layout: Shop['layout']): Record<string, string> {
         getSelection().collapseToEnd()
       }</script>`,
     '/assign': `<form onsubmit="fetch('/assigned?' + new URLSearchParams(new FormData(this))); return false">
-        <input name="who" role="combobox" aria-label="Who"><input name="note" aria-label="Note"><button>Create</button></form>
-      <p id="bob" role="option" hidden>Bob Stone</p>
+        <input name="who" role="combobox" aria-controls="names" aria-label="Who"><input name="note" aria-label="Note">
+        <div id="names" role="listbox"><p id="bob" role="option" hidden>Bob Stone</p></div><button>Create</button></form>
       <script>{
         const take = () => { who.value = bob.textContent; bob.hidden = true }
         const who = document.querySelector('input')
         who.oninput = () => { bob.hidden = false; who.removeAttribute('aria-activedescendant') }
+        who.onclick = who.oninput
         bob.onmousedown = event => { event.preventDefault(); take() }
         who.onkeydown = event => {
-          if (event.key === 'ArrowDown') who.setAttribute('aria-activedescendant', 'bob')
+          if (event.key === 'ArrowDown') {
+            bob.hidden = false
+            bob.ariaSelected = 'true'
+            who.setAttribute('aria-activedescendant', 'bob')
+          }
           if (event.key !== 'Enter' || bob.hidden || !who.hasAttribute('aria-activedescendant')) return
           event.preventDefault()
           take()
         }
+      }</script>`,
+    '/refer': `<form onsubmit="fetch('/referred?' + new URLSearchParams(new FormData(this))); return false">
+        <input name="who" aria-label="Who"><input name="note" aria-label="Note"><button>Create</button></form>
+      <script>document.querySelector('input').onkeydown = event => {
+        if (event.key === 'ArrowDown') event.target.value = 'Bob Stone'
+        else if (event.key === 'Enter' && event.target.value === 'Bob Stone') event.preventDefault()
+      }</script>`,
+    '/look': `<input aria-label="Name"><script>document.querySelector('input').onkeydown = event => {
+        if (event.key === 'ArrowDown') event.target.value = 'Bob Stone'
+        if (event.key !== 'Enter') return
+        event.preventDefault()
+        fetch('/looked?' + event.target.value)
       }</script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,

@@ -118,18 +118,40 @@ test('lines are added where the editor puts in every letter itself', async () =>
 })
 
 test('a suggestion that Enter has taken is taken again, and does not send the form', async () => {
-  const page = await beginRecording('/assign')
+  const cases: [name: string, path: string, isTyped: boolean, sent: string][] = [
+    ['Assign', '/assign', true, '/assigned'],
+    ['Browse', '/assign', false, '/assigned'],
+    ['Refer', '/refer', true, '/referred'],
+  ]
+  for (const [name, path, isTyped, sent] of cases) {
+    const page = await beginRecording(path)
+    await page.click(isTyped ? '[name="who"]' : '[name="note"]')
+    browser.type(isTyped ? 'Bo' : 'Lamp')
+    if (!isTyped) browser.press('shift+Tab')
+    browser.press('Down', 'Return')
+    if (isTyped) browser.press('Tab')
+    if (isTyped) browser.type('Lamp')
+    await page.click('button')
+    await counts(path === '/refer' ? 4 : 5)
+    await clickButton(browser, 'Stop')
+    await saveAs(name)
+    await run(name, {})
+    await says(`action: Skill "${name}": done`)
+    await becomes(() => shop.requests, [`GET ${path}`, `GET ${sent}?who=Bob+Stone&note=Lamp`])
+  }
+})
+
+test('Enter searches again where the page itself does that, also for a suggestion', async () => {
+  const page = await beginRecording('/look')
   await page.click('input')
   browser.type('Bo')
-  browser.press('Down', 'Return', 'Tab')
-  browser.type('Lamp')
-  await page.click('button')
-  await counts(5)
+  browser.press('Down', 'Return')
+  await counts(3)
   await clickButton(browser, 'Stop')
-  await saveAs('Assign')
-  await run('Assign', {})
-  await says('action: Skill "Assign": done')
-  await becomes(() => shop.requests, ['GET /assign', 'GET /assigned?who=Bob+Stone&note=Lamp'])
+  await saveAs('Look')
+  await run('Look', {})
+  await says('action: Skill "Look": done')
+  await becomes(() => shop.requests, ['GET /look', 'GET /looked?Bob%20Stone'])
 })
 
 test('what is written in an editor names nothing, and its headings are left to the agent', async () => {
