@@ -29,6 +29,10 @@ export interface Neighbours {
     import(html: string): Promise<number>
     exportAll(): Promise<string>
   }
+  splitView: {
+    /** Before a tab is closed. The result brings back the pair that this parts, for a tab that the user keeps. */
+    holdPair(tabId: string): () => void
+  }
   profileMenu: {
     owner(): CurrentProfile
     /** After a change of its `data-sync-alert`. */

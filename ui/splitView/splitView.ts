@@ -4,6 +4,7 @@ import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { tabBar } from '../navbar/tabBar.ts'
+import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { commandBus } from '../util/commandBus.ts'
@@ -107,6 +108,11 @@ export const splitView = {
     placePages()
   },
 
+  holdPair(tabId: string): () => void {
+    const pair = splitView.isPane(tabId) ? splitView.pair() : null
+    return () => pair && !split && splitView.open(pair.a, pair.b)
+  },
+
   /** Ends the split when a pane was closed or the two came into different tasks. */
   validate(): void {
     if (!split) return
@@ -167,6 +173,8 @@ export const splitView = {
     })
   },
 }
+
+neighbours.splitView = splitView
 
 function select(tabId: string): void {
   if (tabs.has(tabId) && tabId !== tabs.getSelected()) browserUI.switchToTab(tabId)

@@ -203,6 +203,7 @@ export const browserUI = {
 /** The tab comes back if the user keeps its page for the unsaved work there. */
 async function closePage(tab: TabRecord, { id, tabs }: TaskRecord): Promise<void> {
   const at = tabs.getIndex(tab.id)
+  const pairAgain = neighbours.splitView?.holdPair(tab.id)
   const isClosed = await webviews.close(tab.id).catch(swallow)
   if (isClosed !== false || tasks.getTaskContainingTab(tab.id)) return
   neighbours.taskOverlay?.hide()
@@ -210,6 +211,7 @@ async function closePage(tab: TabRecord, { id, tabs }: TaskRecord): Promise<void
   task?.tabs.add({ ...tab, selected: false }, { at })
   if (task === tasks.getSelected()) browserUI.addTab(tab.id, { enterEditMode: false })
   else browserUI.goToTab(tab.id)
+  pairAgain?.()
 }
 
 /** A page of another task can close itself too; the task is left with an empty tab rather than none. */
