@@ -1,5 +1,5 @@
-import { hasUnsavedWork } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
+import { hasUnsavedWork } from './memory.ts'
 
 /** A page that was never used may not ask; one without a worker is kept by holding the next one's request. */
 function needsAskingAhead(): boolean {

@@ -1,4 +1,5 @@
 import { withoutFragment } from '../addresses.ts'
+import { hasUnsavedWork as wouldAsk } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
 import { tellState } from './pageWorld.ts'
 import { readingPlace, returnTo, watchReading } from './readingPlace.ts'
@@ -131,8 +132,12 @@ function pageText(): string {
   return editors.reduce((text, editor) => text.replace(editor.innerText, ''), document.body.innerText)
 }
 
+/** As of the last question, which comes before the page goes: the page may show something at each. */
+let wasUnsaved = false
+
 const remember = (isMove: boolean): PageMemory => ({
   origin: location.origin,
+  isUnsaved: wasUnsaved,
   ...(isMove && { text: pageText() }),
   url: withoutFragment(location.href),
   place: readingPlace(),
@@ -143,6 +148,18 @@ const remember = (isMove: boolean): PageMemory => ({
 
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
 const untold = new Map<Written, string>()
+
+/** Whether that was unsaved work at the load before. The page itself would let it go. */
+let isUntoldUnsaved = false
+
+const hasUntoldWork = () =>
+  isUntoldUnsaved && [...untold].some(([element, text]) => element.isConnected && textIn(element) === text)
+
+/** Whether the user would lose work with the page, also in a text that it has got back and knows nothing of. */
+export function hasUnsavedWork(): boolean {
+  wasUnsaved = hasUntoldWork() || wouldAsk()
+  return wasUnsaved
+}
 
 function tellPage(event: Event): void {
   if (!event.isTrusted || !(event.target instanceof Element)) return
@@ -183,7 +200,7 @@ function giveBack(element: Written, { value, earlier }: WrittenText): void {
   }
 }
 
-function recall({ url, written, place, text: told }: PageMemory): void {
+function recall({ url, written, place, text: told, isUnsaved = false }: PageMemory): void {
   // The page may have been on its way to another one, with fields of its own.
   if (url !== withoutFragment(location.href)) return
   const { href } = location
@@ -209,6 +226,11 @@ function recall({ url, written, place, text: told }: PageMemory): void {
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
     }
+    if (!isUnsaved || isUntoldUnsaved || untold.size === 0) return
+    isUntoldUnsaved = true
+    send({ type: 'hasWorkBack' })
+    // Once the user has touched the page, the engine asks here.
+    addEventListener('beforeunload', event => hasUntoldWork() && event.preventDefault())
   })
 }
 

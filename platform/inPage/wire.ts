@@ -51,6 +51,8 @@ export type FromFrame =
     }
   /** The user works in a page that a service worker serves. */
   | { type: 'hasWorker' }
+  /** Unsaved work of the user's is there again, in a document that they have not touched: the engine would not ask. */
+  | { type: 'hasWorkBack' }
   /** It has unsaved work, and has stopped a load of its own for the question. */
   | { type: 'mayLeave' }
   /** The engine's print dialog is about to open, or has closed. */
@@ -206,6 +208,8 @@ export interface PageMemory {
   text?: string
   place: ReadingPlace
   written: WrittenText[]
+  /** The user was to be asked before it went. */
+  isUnsaved?: boolean
   storage: Record<string, string>
   /** By how far they lie from the present one. The page knows only those next to it that are of its own site. */
   entries: Record<number, PageEntry>

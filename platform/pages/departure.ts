@@ -35,8 +35,8 @@ export class Departure {
   /** Whether it is a client of the DevTools port that leaves the page now. */
   #isClients = false
   readonly #mayLeave = askedOnce(() => this.#askToLeave())
-  /** The document whose service worker may answer in place of a request. */
-  #withWorker: FrameDocument | undefined
+  /** The document that has to be asked before a load: its worker may answer in place of a request, or the engine not ask. */
+  #askedAhead: FrameDocument | undefined
   /** A program that works in the page. The next load of the browser's is the user's unless the program has said so. */
   #program: 'acts' | 'leaves' | undefined
   /** Whether the next page's server has been asked, and has not answered yet. */
@@ -81,7 +81,7 @@ export class Departure {
     })
     frames.on('message', ({ type }, document) => {
       if (!document.isMainFrame) return
-      if (type === 'hasWorker') this.#withWorker = document
+      if (type === 'hasWorker' || type === 'hasWorkBack') this.#askedAhead = document
       if (type !== 'mayLeave') return
       this.#noteClient(false)
       this.#askAndRelease(document)
@@ -155,7 +155,7 @@ export class Departure {
     const hasUnsavedCover = this.#questions.ask('hasUnsavedCover', false, this.#page)
     // One that is busy can't say: the user decides.
     if (await withinLimit(hasUnsavedCover, ANSWER_LIMIT, true)) return this.#mayLeave()
-    const document = this.#withWorker
+    const document = this.#askedAhead
     return !document || document !== frames.main || this.#askAhead(document, offset)
   }
 
@@ -165,7 +165,7 @@ export class Departure {
    */
   async isAllowedToClient(url?: string): Promise<boolean> {
     const { main } = this.#live.frames
-    const isHeld = url !== undefined && isRequested(url) && main !== this.#withWorker
+    const isHeld = url !== undefined && isRequested(url) && main !== this.#askedAhead
     if (isHeld || !main) return true
     this.#isClients = true
     return this.#askAhead(main, 0)

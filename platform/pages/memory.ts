@@ -106,7 +106,8 @@ export async function remember(page: LivePage, isMove = false): Memory {
   if (!before) return now
   // The user may write where the page is already there.
   if (now.url !== before.url) return before
-  return { ...now, place: before.place, written: [...now.written, ...before.written] }
+  const isUnsaved = now.isUnsaved || before.isUnsaved
+  return { ...now, isUnsaved, place: before.place, written: [...now.written, ...before.written] }
 }
 
 /** What stays true of a page's history, whatever the page holds by then. */
@@ -118,7 +119,13 @@ export const withoutTexts = async (memory: Memory | undefined): Memory => {
 /** For the next run: what was written in the page, without what it has stored itself. */
 export const textsOf = (memory: PageMemory | undefined): PageMemory | undefined =>
   memory?.written.length
-    ? { ...UNKNOWN, url: memory.url, place: memory.place, written: memory.written }
+    ? {
+        ...UNKNOWN,
+        url: memory.url,
+        place: memory.place,
+        written: memory.written,
+        isUnsaved: memory.isUnsaved,
+      }
     : undefined
 
 /** What a page that is still loading is to get back, for an entry that lies so many steps from its own. */

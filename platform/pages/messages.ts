@@ -53,7 +53,7 @@ export class FrameMessages {
   menu: ClickedPlace | undefined
   /** When the user last pressed what can be a link or a button of the page, by `performance.now`. */
   usedAt = Number.NEGATIVE_INFINITY
-  /** Whether the user has ever pressed anything there. */
+  /** Whether the user has ever pressed anything there, or has work back that they had begun before. */
   hasBeenUsed = false
   /** When the last press was that the page has told of. */
   #toldPress = 0
@@ -224,6 +224,9 @@ export class FrameMessages {
         break
       case 'lastPress':
         if (message.input.at > this.#toldPress) this.receive({ type: 'key', input: message.input }, document)
+        break
+      case 'hasWorkBack':
+        this.hasBeenUsed = true
         break
       case 'empty':
         this.firstElement.setAwaited(message.isEmpty)

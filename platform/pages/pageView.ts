@@ -326,7 +326,7 @@ export class PageView extends EventEmitter<PageEvents> {
     return running ? running.departure.wouldAsk(limit) : false
   }
 
-  /** Whether the user has ever pressed anything there. */
+  /** Whether the user has ever pressed anything there, or has work back that they had begun before. */
   get hasBeenUsed(): boolean {
     return this.#residence.running?.messages.hasBeenUsed ?? false
   }

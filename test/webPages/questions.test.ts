@@ -15,12 +15,16 @@ let browser: Browser
 
 const QUESTION = `[...document.querySelectorAll('dialog[open]')].find(dialog => dialog.checkVisibility())`
 
-async function answer(question: string, key: 'Return' | 'Escape'): Promise<void> {
-  await browser.until(
+async function answer(
+  question: string,
+  key: 'Return' | 'Escape',
+  window: Pick<Browser, 'until'> = browser,
+): Promise<void> {
+  await window.until(
     `${QUESTION}?.innerText.includes('${question}') && ${QUESTION}.contains(document.activeElement)`,
   )
   browser.press(key)
-  await browser.until(`!${QUESTION}`)
+  await window.until(`!${QUESTION}`)
 }
 
 async function show(act: Act): Promise<[TabPage, Played]> {
@@ -143,10 +147,9 @@ for (const [server, script] of Object.entries(SERVERS)) {
   })
 }
 
-test('a page with unsaved work goes to another window only when the user says so', async () => {
-  const [page] = await show({
-    html: '<input><script>onbeforeunload = event => event.preventDefault()</script>',
-  })
+test('a page with unsaved work goes to another window only when the user says so, and has it there', async () => {
+  const html = '<input oninput="onbeforeunload = event => event.preventDefault()">'
+  const [page, { address }] = await show({ html })
   await page.click('input')
   browser.type('draft')
   for (const key of ['Escape', 'Return'] as const) {
@@ -155,8 +158,16 @@ test('a page with unsaved work goes to another window only when the user says so
     await choose(browser, 'Move Tab to New Window')
     await answer('Leave this page?', key)
   }
-  await browser.findWindow(`corvellaWindow.start.args['window-id'] !== '1' && document.hasFocus()`)
+  const next = await browser.findWindow(
+    `corvellaWindow.start.args['window-id'] !== '1' && document.hasFocus()`,
+  )
+  await browser.findPage(address, `!window.onbeforeunload && document.querySelector('input').value === 'draft'`)
+  await next.click('#reload-button')
+  await answer('Leave this page?', 'Escape', next)
   browser.press('ctrl+shift+w')
+  await answer('Close this window?', 'Escape', next)
+  browser.press('ctrl+shift+w')
+  await next.click('dialog[open] .primary')
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
