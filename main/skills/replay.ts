@@ -17,6 +17,7 @@ import { recordings, replaying } from './activity.ts'
 import {
   findStep,
   PROGRESS_LIMIT,
+  RecordingError,
   readAlerts,
   readDialogs,
   runStep,
@@ -268,7 +269,8 @@ async function runSteps(
       // It goes on in the middle of other sentences.
       const sentence = messageOf(error).replace(/\.$/, '')
       const dialog = error instanceof DialogError ? error : undefined
-      return { failedAt: index, error: sentence, tabId, isStopped: signal.aborted, dialog }
+      const isOfRecording = error instanceof RecordingError
+      return { failedAt: index, error: sentence, isOfRecording, tabId, isStopped: signal.aborted, dialog }
     }
   }
   if (!open) return undefined
@@ -383,7 +385,8 @@ export async function runSkillInWindow(
     announceSkills,
   )
   if (isHandedOver) {
-    const message = `Step ${number} did not match the page (${failure.error}). The agent is taking over.`
+    const fault = failure.isOfRecording ? "can't be replayed" : 'did not match the page'
+    const message = `Step ${number} ${fault} (${failure.error}). The agent is taking over.`
     emitError(window, { title, message, retry: false })
     startTask(window, handoffPrompt(skill, failure, params))
   } else if (!failure.isStopped) {

@@ -35,6 +35,9 @@ const TYPING_PAUSE = 700
 /** For what scrolling to an element sets off. */
 const SCROLL_PAUSE = 250
 
+/** What was recorded is not enough to repeat the step, whatever the page holds. */
+export class RecordingError extends Error {}
+
 const TYPING_FAULTS: Record<TypingFault, string> = {
   gone: 'left the page',
   'no-text': 'takes no text',
@@ -128,11 +131,15 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   const { isCovered } = await findOnPage(call, step.el)
   const isOther = ([name, trace]: [string, string]) => fingerprint(params[name] ?? '') !== trace
   if (Object.entries(step.mentions ?? {}).some(isOther))
-    throw new Error(`the text for ${describeTarget(step.el)} names what was asked for at the recording`)
+    throw new RecordingError(
+      `the text for ${describeTarget(step.el)} names what was asked for at the recording`,
+    )
   if (isCut(step.value ?? ''))
-    throw new Error(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
+    throw new RecordingError(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
   if (step.formats)
-    throw new Error(`the text for ${describeTarget(step.el)} is formatted: ${step.formats.join(', ')}`)
+    throw new RecordingError(
+      `the text for ${describeTarget(step.el)} is formatted: ${step.formats.join(', ')}`,
+    )
   // A suggestion comes only with the text, and goes with the focus.
   const isLeft = !step.keepsFocus && next && 'el' in next && (await ask(call, 'has', next.el))
   // A field takes the focus without a click too, and a click would move a slider.

@@ -13,6 +13,8 @@ import { fingerprint } from './told.ts'
 export interface StepFailure {
   failedAt: number
   error: string
+  /** The page may be as it was: the recording itself is not enough to repeat the step. */
+  isOfRecording?: boolean
 }
 
 /** A cut through a pair of code units would leave a text that no model's server accepts. */
@@ -120,13 +122,14 @@ function valueNote(step: SkillStep, params: SkillValues): string {
 
 /** The task with which the agent takes over a replay, in the user's voice. */
 export function handoffPrompt({ name, steps }: Skill, failure: StepFailure, params: SkillValues): string {
-  const { failedAt, error } = failure
+  const { failedAt, error, isOfRecording } = failure
+  const guess = isOfRecording ? '' : ' The page has likely changed since I recorded it.'
   // A name that two steps share stands for one value.
   const secret = askedNames(steps.filter(isSensitive))
   const shown = Object.fromEntries(Object.entries(params).filter(([each]) => !secret.includes(each)))
   const state = (index: number) => (index < failedAt ? 'done' : index === failedAt ? 'failed here' : 'to do')
   return [
-    `I was replaying my recorded skill "${name}" in this tab, and step ${failedAt + 1} failed: ${error}. The page has likely changed since I recorded it.`,
+    `I was replaying my recorded skill "${name}" in this tab, and step ${failedAt + 1} failed: ${error}.${guess}`,
     '',
     'Recorded steps:',
     ...steps.map((step, index) => `[${state(index)}] ${stepToDo(step, index)}${valueNote(step, shown)}`),

@@ -88,6 +88,21 @@ test('a form that the page or its server refuses is not taken for sent', async (
   )
 })
 
+test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {
+  const el = { tag: 'input', name: 'city' }
+  const step = { t: 'type', el, value: 'Bonn', formats: ['bold'] }
+  await invoke(browser, 'skills:save', { name: 'Bold', steps: [{ step }, { step }] })
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = '<input name="city">'`)
+  claude.plan = [{ text: 'I see.' }]
+  await run('Bold', {})
+  await says(
+    `error: Step 1 can't be replayed (the text for "city" is formatted: bold). The agent is taking over.`,
+  )
+  await says('assistant: I see.')
+  assert.doesNotMatch(JSON.stringify(claude.requests.at(-1)), /likely changed/)
+})
+
 test('a question at the end is told, unless it was there when the skill was recorded', async () => {
   const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
   const steps = [{ step: send }, { step: send }]
