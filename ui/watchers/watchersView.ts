@@ -66,11 +66,16 @@ async function remove({ id, name }: WatcherSummary): Promise<void> {
 }
 
 function watcherCard(watcher: WatcherSummary): HTMLElement {
-  const { id, name, url, active, unread = false, lastMessage, lastFired } = watcher
+  const { id, name, url, active, checking, unread = false, lastMessage, lastFired } = watcher
   const update = (change: { active: boolean } | { read: true }) =>
     ipc.invoke('watchers:update', { id, ...change }).catch(showFailure)
   const markSeen = () => update({ read: true })
   const editButton = secondaryButton('Edit', () => edit(watcher))
+  const checkButton = secondaryButton(checking ? 'Checking...' : 'Check now', () =>
+    ipc.send('watchers:checkNow', id),
+  )
+  // It keeps the keyboard, which a disabled one would lose.
+  checkButton.ariaDisabled = String(checking)
   // What is written in the open form would be lost.
   editButton.disabled = form !== undefined
   const buttons = make(
@@ -80,7 +85,7 @@ function watcherCard(watcher: WatcherSummary): HTMLElement {
       openTab(url)
       if (unread) markSeen()
     }),
-    secondaryButton('Check now', () => ipc.send('watchers:checkNow', id)),
+    checkButton,
     secondaryButton(active ? 'Pause' : 'Resume', () => update({ active: !active })),
     editButton,
     deleteButton(() => remove(watcher).catch(showFailure)),
