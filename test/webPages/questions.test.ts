@@ -161,7 +161,10 @@ test('a page with unsaved work goes to another window only when the user says so
   const next = await browser.findWindow(
     `corvellaWindow.start.args['window-id'] !== '1' && document.hasFocus()`,
   )
-  await browser.findPage(address, `!window.onbeforeunload && document.querySelector('input').value === 'draft'`)
+  await browser.findPage(
+    address,
+    `!window.onbeforeunload && document.querySelector('input').value === 'draft'`,
+  )
   await next.click('#reload-button')
   await answer('Leave this page?', 'Escape', next)
   browser.press('ctrl+shift+w')
