@@ -187,12 +187,13 @@ function clickedControl(target: EventTarget | null): Element | undefined {
   return undefined
 }
 
-const shownControls = () => new Set([...document.querySelectorAll(CLICKABLE)].filter(isVisible))
+const shownControls = () => new Set([...document.querySelectorAll(`${CLICKABLE}, input`)].filter(isVisible))
 
 /** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
 function reportOpener(control: Element): void {
   const { activeElement: focused } = document
-  const opener = focused?.matches('input[role="combobox"]') ? focused : pointed?.opener
+  const hasField = focused !== control && focused?.matches('input[role="combobox"]')
+  const opener = hasField ? focused : pointed?.opener
   if (opener && pointed && !pointed.controls.has(control)) report({ t: 'click', el: describe(opener) })
   pointed = undefined
 }
@@ -333,7 +334,8 @@ function onInput(event: Event): void {
   const { target, isTrusted } = event
   if (!isTrusted || !(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
-    pointed = undefined
+    // Some lists have a field of their own, for the search in them.
+    reportOpener(target)
     browsed = undefined
     entered.add(target)
     const held = heldText(target)
