@@ -1,5 +1,5 @@
 import { withoutFragment } from '../addresses.ts'
-import { hasUnsavedWork as wouldAsk } from '../shared/unsavedWork.ts'
+import { wouldAsk } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
 import { tellState } from './pageWorld.ts'
 import { readingPlace, returnTo, watchReading } from './readingPlace.ts'
@@ -53,7 +53,10 @@ function isKeptOut(element: Written): boolean {
   if (!isField(element)) return false
   if (element instanceof HTMLSelectElement && element.multiple) return true
   const hints = [element.autocomplete, element.form?.autocomplete ?? '']
-  return element.matches(KEPT_OUT) || secret.has(element) || hints.some(hint => SECRET.test(hint))
+  if (element.matches(KEPT_OUT) || secret.has(element) || hints.some(hint => SECRET.test(hint))) return true
+  // A code editor takes the keys in a field that nobody sees, and keeps the text elsewhere.
+  const { parentElement: box } = element
+  return box?.clientHeight === 0 && getComputedStyle(box).overflowY === 'hidden'
 }
 
 /** The next step of a form has other fields, and a list may have grown. */
@@ -149,15 +152,15 @@ const remember = (isMove: boolean): PageMemory => ({
 /** What was given back, and the page knows nothing of: one that saves by itself would save it over something newer. */
 const untold = new Map<Written, string>()
 
-/** Whether that was unsaved work at the load before. The page itself would let it go. */
-let isUntoldUnsaved = false
+/** Whether that was unsaved work at the load before. */
+let hasWorkBack = false
 
 const hasUntoldWork = () =>
-  isUntoldUnsaved && [...untold].some(([element, text]) => element.isConnected && textIn(element) === text)
+  hasWorkBack && [...untold].some(([element, text]) => element.isConnected && textIn(element) === text)
 
-/** Whether the user would lose work with the page, also in a text that it has got back and knows nothing of. */
+/** Whether the user would lose work with the page, also in a text that it has got back and may know nothing of. */
 export function hasUnsavedWork(): boolean {
-  wasUnsaved = hasUntoldWork() || wouldAsk()
+  wasUnsaved = hasUntoldWork() || ((hasWorkBack || navigator.userActivation.hasBeenActive) && wouldAsk())
   return wasUnsaved
 }
 
@@ -226,8 +229,8 @@ function recall({ url, written, place, text: told, isUnsaved = false }: PageMemo
       if (each.earlier !== undefined) edited.add(element)
       giveBack(element, each)
     }
-    if (!isUnsaved || isUntoldUnsaved || untold.size === 0) return
-    isUntoldUnsaved = true
+    if (!isUnsaved || hasWorkBack || untold.size === 0) return
+    hasWorkBack = true
     send({ type: 'hasWorkBack' })
     // Once the user has touched the page, the engine asks here.
     addEventListener('beforeunload', event => hasUntoldWork() && event.preventDefault())

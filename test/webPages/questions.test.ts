@@ -148,12 +148,13 @@ for (const [server, script] of Object.entries(SERVERS)) {
 }
 
 test('a page with unsaved work goes to another window only when the user says so, and has it there', async () => {
-  const html = '<input oninput="onbeforeunload = event => event.preventDefault()">'
+  const html =
+    '<textarea oninput="onbeforeunload = event => event.preventDefault()"></textarea><button>Save</button>'
   const [page, { address }] = await show({ html })
-  await page.click('input')
+  await page.click('textarea')
   browser.type('draft')
   for (const key of ['Escape', 'Return'] as const) {
-    assert.equal(await page.evaluate(`document.querySelector('input').value`), 'draft')
+    assert.equal(await page.evaluate(`document.querySelector('textarea').value`), 'draft')
     await browser.click('.tab-item.active', 3)
     await choose(browser, 'Move Tab to New Window')
     await answer('Leave this page?', key)
@@ -163,7 +164,7 @@ test('a page with unsaved work goes to another window only when the user says so
   )
   await browser.findPage(
     address,
-    `!window.onbeforeunload && document.querySelector('input').value === 'draft'`,
+    `!window.onbeforeunload && document.querySelector('textarea').value === 'draft'`,
   )
   await next.click('#reload-button')
   await answer('Leave this page?', 'Escape', next)
