@@ -21,6 +21,11 @@ settings.onLoad(() => {
   followRestartBanner()
 })
 
+// A field is stored as the user leaves it, which quitting the browser does not count as.
+addEventListener('beforeunload', () => {
+  if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur()
+})
+
 function drawSection({ id, heading, rows }: Section): HTMLElement {
   const section = document.createElement('section')
   section.id = id

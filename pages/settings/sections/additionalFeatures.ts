@@ -41,7 +41,7 @@ export const additionalFeatures = (): Section => ({
       isOn: stored => stored !== false,
     }),
     note(
-      'Corvella asks its download site once a day whether a newer version is out. Nothing about you or your browsing is sent.',
+      'Where an address for updates is set, Corvella asks there once a day for a newer version. Nothing about you or your browsing is sent.',
     ),
     checkBoxRow({
       setting: 'useSeparateTitlebar',
