@@ -147,6 +147,17 @@ for (const [server, script] of Object.entries(SERVERS)) {
   })
 }
 
+test('a question that comes over an open menu has the keyboard only after it', async () => {
+  const ask = `setTimeout(() => { document.title = confirm('Sure?') }, 500)`
+  const [page] = await show({ html: `<button onclick="${ask}">Ask</button>` })
+  await page.click('button')
+  browser.press('ctrl+m', 'Down')
+  await browser.until(QUESTION)
+  browser.press('Escape')
+  await answer('Sure?', 'Return')
+  await page.until(`document.title === 'true'`)
+})
+
 test('a page with unsaved work goes to another window only when the user says so, and has it there', async () => {
   const html =
     '<textarea oninput="onbeforeunload = event => event.preventDefault()"></textarea><button>Save</button>'

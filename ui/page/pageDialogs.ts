@@ -38,6 +38,10 @@ function isInUse(field: HTMLElement): boolean {
   return isTyping || !(field instanceof HTMLTextAreaElement) || field.value !== ''
 }
 
+/** What the user has opened over the page keeps the keyboard. As it closes, the question gets it in the page's place. */
+const isPanelInUse = () =>
+  document.activeElement?.closest('dialog:modal, .menu-layer, .popover') instanceof Element
+
 function place(): void {
   for (const { tabId, area } of areas.values()) {
     const bounds = boundsOf(tabId)
@@ -48,7 +52,7 @@ function place(): void {
   const before = inFront
   const selected = areaOver(webviews.selectedId)
   inFront = selected?.hidden ? undefined : selected
-  if (!inFront || inFront === before) return
+  if (!inFront || inFront === before || isPanelInUse()) return
   const field = webviews.typingField()
   if (field ? isInUse(field) : webviews.isKeyboardKept()) return
   // They may begin to write just now.
