@@ -187,7 +187,8 @@ function clickedControl(target: EventTarget | null): Element | undefined {
   return undefined
 }
 
-const shownControls = () => new Set([...document.querySelectorAll(`${CLICKABLE}, input`)].filter(isVisible))
+const shownControls = () =>
+  new Set([...document.querySelectorAll(`${CLICKABLE}, input, textarea, ${REGION}`)].filter(isVisible))
 
 /** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
 function reportOpener(control: Element): void {
