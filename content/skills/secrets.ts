@@ -27,8 +27,12 @@ export function followFieldTypes(isOn: boolean): void {
   else retyped.disconnect()
 }
 
+/** Some lists keep the browser's own suggestions away from their field by naming it a password's. */
+const isNamedPassword = (field: Element) =>
+  /(current|new)-password/i.test(autocompleteOf(field)) && !field.matches('[role="combobox"]')
+
 export const isPasswordField = (field: Element): boolean =>
-  isSecretField(field) || oncePassword.has(field) || /(current|new)-password/i.test(autocompleteOf(field))
+  isSecretField(field) || oncePassword.has(field) || isNamedPassword(field)
 
 export function isSensitiveField(field: Element): boolean {
   const names = ['name', 'id', 'placeholder', 'aria-label'].map(name => field.getAttribute(name) ?? '')
