@@ -12,6 +12,7 @@ import {
   withoutBadge,
   withoutNumbers,
 } from './describe.ts'
+import { isInOpenList, unmarkedRows } from './lists.ts'
 import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -65,7 +66,9 @@ const goesOnFrom = (now: string, before: string) =>
 function sameKind({ tag, role }: StepTarget): Element[] {
   if (role) return withAttribute('role', role)
   const isControl = /^(?:a|button|summary|label|option|input|select|textarea)$/.test(tag)
-  return all(CSS.escape(tag) + (isControl ? '' : '[onclick]'))
+  const its = CSS.escape(tag)
+  if (isControl) return all(its)
+  return [...all(`${its}[onclick]`), ...all(`${unmarkedRows(its)}:not([onclick])`).filter(isInOpenList)]
 }
 
 function byText(target: StepTarget, isWanted: Choice): Element[] {

@@ -2,7 +2,8 @@ import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
-import { describeRow } from './rows.ts'
+import { rowSaying, unmarkedRow } from './lists.ts'
+import { describeRow, isDay } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
 
@@ -42,11 +43,19 @@ let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
 /** A click on no control, with the field that it was in, if any, and the controls that were there before. */
-let pointed: { opener: Element | null; controls: Set<Element> } | undefined
+let pointed: { opener: StepTarget | null; controls: Set<Element> } | undefined
 /** Where the user goes through a list with the arrow keys, and what they had written there. */
 let browsed: { field: HTMLInputElement; text: string } | undefined
 /** As it was when the mouse went down: some menus open before the click. */
 let wasOpened: boolean | undefined
+/** The row of a list that the mouse went down on, with where the focus was, and what had opened the list. */
+let pressed: (Choice & { row: Element; focused: Element | null; opener: StepTarget | undefined }) | undefined
+
+/** A row as it was before it was chosen, and the text that had brought it. */
+interface Choice {
+  el: StepTarget
+  typed?: { field: HTMLElement; value: string } | undefined
+}
 
 const describe = (element: Element): StepTarget => ({ ...corvDescribe(element), ...describeRow(element) })
 
@@ -103,8 +112,10 @@ const newFormats = (field: HTMLElement) => [
   ...new Set(formatsIn(field).filter(each => !givenFormats.get(field)?.includes(each))),
 ]
 
-function reportTyping(field: HTMLElement, { repeatsSecret = false, keepsFocus = false } = {}): void {
-  const value = heldText(field)
+function reportTyping(
+  field: HTMLElement,
+  { repeatsSecret = false, keepsFocus = false, value = heldText(field) } = {},
+): void {
   // A page may have emptied the field since, and the user typed the same again.
   const isRewritten = writing?.field === field && value !== writing.before
   const isNew = (isRewritten || value !== reported.get(field)) && (value !== '' || isTextField(field))
@@ -191,12 +202,52 @@ const shownControls = () =>
   new Set([...document.querySelectorAll(`${CLICKABLE}, input, textarea, ${REGION}`)].filter(isVisible))
 
 /** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
-function reportOpener(control: Element): void {
+function openerOf(control: Element): StepTarget | undefined {
+  if (!pointed || pointed.controls.has(control)) return undefined
   const { activeElement: focused } = document
   const hasField = focused !== control && focused?.matches('input[role="combobox"]')
-  const opener = hasField ? focused : pointed?.opener
-  if (opener && pointed && !pointed.controls.has(control)) report({ t: 'click', el: describe(opener) })
+  return hasField ? describe(focused!) : (pointed.opener ?? undefined)
+}
+
+function reportOpener(control: Element): void {
+  const el = openerOf(control)
+  if (el) report({ t: 'click', el })
   pointed = undefined
+}
+
+const isOfOption = (element: Element) => element.closest('[role="option"]') !== null
+
+/** A row without a mark is known by its words: the page can say them again, for screen readers. */
+const describeChoice = (row: Element) => (isOfOption(row) || isDay(row) ? describe : corvDescribe)(row)
+
+function reportChoice({ el, typed }: Choice): void {
+  if (typed) reportTyping(typed.field, { keepsFocus: true, value: typed.value })
+  report({ t: 'click', el })
+}
+
+function notePress(target: Element, control: Element | undefined): void {
+  pressed = undefined
+  const row = control ?? unmarkedRow(target)
+  if (!row || (control && !isOfOption(control))) return
+  const typed = writing && { field: writing.field, value: heldText(writing.field) }
+  pressed = {
+    ...{ row, el: describeChoice(row), focused: document.activeElement, opener: openerOf(row) },
+    ...(typed?.value !== writing?.before && { typed }),
+  }
+}
+
+/** Some lists choose before a click is heard, and are gone then. Others have no marks, but leave the focus to their field. */
+function followPress(): void {
+  setTimeout(() => {
+    if (!pressed) return
+    const { row, focused, opener } = pressed
+    if (!isVisible(row) || (!isOfOption(row) && focused === document.activeElement)) {
+      if (opener) report({ t: 'click', el: opener })
+      pointed = undefined
+      reportChoice(pressed)
+    }
+    pressed = undefined
+  })
 }
 
 function onClick(event: MouseEvent): void {
@@ -204,6 +255,7 @@ function onClick(event: MouseEvent): void {
   isEcho = undefined
   const element = wasEcho ? undefined : clickedControl(event.target)
   if (!element) return
+  if (pressed?.row === element) pressed = undefined
   // Also what is drawn in a label in the place of its box hands the click on.
   const control = element.closest('label')?.control
   if (control && control !== element) isEcho = ({ target }) => target === control
@@ -255,8 +307,9 @@ function markedRow(field: Element): Element | undefined {
 }
 
 /** Some lists take the marked row by it, too, and keep the focus or write its text into the field. */
-function followTab(event: KeyboardEvent, field: HTMLInputElement): void {
+function followTab(event: KeyboardEvent, field: HTMLInputElement, offered: Choice | undefined): void {
   const row = markedRow(field)
+  if (!row && offered) reportChoice(offered)
   if (!row) return
   const [el, text, { value }] = [describe(row), ownText(row), field]
   finishWriting()
@@ -271,6 +324,13 @@ function followTab(event: KeyboardEvent, field: HTMLInputElement): void {
 function followArrow(field: HTMLInputElement): void {
   if (browsed?.field !== field) browsed = { field, text: field.value }
   if (!entered.has(field)) pointed ??= { opener: null, controls: shownControls() }
+}
+
+/** The row whose text an arrow key has brought into the field. The page can hold more of it than that. */
+function offeredChoice(): Choice | undefined {
+  const { field, text } = browsed ?? {}
+  const row = field && text && field.value !== text ? rowSaying(field.value) : undefined
+  return row && { el: describeChoice(row), typed: { field: field!, value: text! } }
 }
 
 /** An arrow key can have brought a suggestion's text into the field, and the engine tells of none. */
@@ -294,8 +354,9 @@ function onKey(event: KeyboardEvent): void {
     if (target instanceof HTMLInputElement && isTextField(target)) followArrow(target)
     return
   }
+  const offered = /^(?:Enter|Tab)$/.test(key) ? offeredChoice() : undefined
   const isOffered = noteOffered()
-  if (key === 'Tab' && target instanceof HTMLInputElement) followTab(event, target)
+  if (key === 'Tab' && target instanceof HTMLInputElement) followTab(event, target, offered)
   if (key !== 'Enter' || isComposing) return
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
   if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
@@ -307,16 +368,18 @@ function onKey(event: KeyboardEvent): void {
     report({ t: 'click', el: describe(row) }, row)
     return
   }
-  reportTyping(target, { repeatsSecret: true })
+  const { value } = target
+  if (!offered) reportTyping(target, { repeatsSecret: true })
   reportFilledLogin(target.form)
   // The engine sends the form by a click on its button.
   isEcho = ({ detail }) => detail === 0
-  const { value } = target
   setTimeout(() => {
     // A list without marks has put its own text there, and sent nothing. Where an arrow key had brought that text, and
     // there is no form, Enter can as well be what searches for it.
     const isChosen = target.value !== value || (isOffered && target.form !== null)
     const isTaken = event.defaultPrevented && target.value !== '' && isChosen
+    if (isTaken && offered) return reportChoice(offered)
+    if (offered) reportTyping(target, { value })
     if (!isTaken) return report({ t: 'key', key: 'Enter' })
     entered.add(target)
     replaced.add(target)
@@ -363,11 +426,14 @@ const LISTENERS = {
     isEcho = undefined
     const control = clickedControl(target)
     wasOpened = control && isOpened(control)
-    if (!(target instanceof Element) || control) return
+    if (!(target instanceof Element)) return
+    notePress(target, control)
+    if (control) return
     // Some lists open over their box before its click is heard.
     const opener = isTextField(target) ? target : target.closest('[role="combobox"]')
-    if (opener || !pointed) pointed = { opener, controls: shownControls() }
+    if (opener || !pointed) pointed = { opener: opener && describe(opener), controls: shownControls() }
   }),
+  pointerup: ofUser(followPress),
 }
 
 let isRecording = false
@@ -383,6 +449,7 @@ function setRecording(isOn: boolean): void {
   replaced = new WeakSet()
   writing = undefined
   pointed = undefined
+  pressed = undefined
   browsed = undefined
   banner = undefined
   followFieldTypes(isOn)

@@ -63,7 +63,7 @@ const KINDS: Kind[] = ['row', 'thing', 'day']
 const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
 
 /** A day of a calendar, or a time to book, says nothing else. */
-const isDay = (element: Element) => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
+export const isDay = (element: Element): boolean => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
 
 /**
  * What a row says beside its controls: its name with all that lasts, all but its prices and counts, and all of it.

@@ -129,6 +129,27 @@ function pages(layout: Shop['layout']): Record<string, string> {
           take()
         }
       }</script>`,
+    '/travel': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
+        <input type="hidden" name="land"><input type="hidden" name="city">
+        <p id="box" role="combobox" tabindex="0">Country</p>
+        <div id="lands" role="listbox" hidden style="position: absolute"><p role="option">Spain</p><p role="option" id="france">France</p></div>
+        <input id="search" aria-label="City"><button>Book</button></form>
+      <ul id="cities" hidden style="position: absolute"><li>Bern</li><li id="bergen">Bergen</li></ul>
+      <script>{
+        const { land, city } = document.forms[0]
+        box.onmousedown = () => { lands.hidden = false }
+        lands.onmousedown = event => { land.value = event.target.textContent; lands.hidden = true }
+        const take = () => { search.value = 'Bergen'; city.value = '7'; cities.hidden = true }
+        search.oninput = () => { cities.hidden = false }
+        search.onkeydown = event => {
+          if (event.key === 'ArrowDown') search.value = 'Bergen'
+          if (event.key !== 'Enter' || cities.hidden) return
+          event.preventDefault()
+          take()
+        }
+        cities.onmousedown = event => event.preventDefault()
+        bergen.onclick = take
+      }</script>`,
     '/refer': `<form onsubmit="fetch('/referred?' + new URLSearchParams(new FormData(this))); return false">
         <input name="who" aria-label="Who"><input name="note" aria-label="Note"><button>Create</button></form>
       <script>document.querySelector('input').onkeydown = event => {

@@ -141,6 +141,25 @@ test('a suggestion that Enter has taken is taken again, and does not send the fo
   }
 })
 
+test('what was chosen is chosen again from lists that take the press, or have no marks on their rows', async () => {
+  for (const name of ['Mouse', 'Keys']) {
+    const page = await beginRecording('/travel')
+    await page.click('#box')
+    await page.click('#france')
+    await typeInto(page, '#search', 'Be')
+    if (name === 'Mouse') await page.click('#bergen')
+    else browser.press('Down', 'Return')
+    await page.until(`document.querySelector('[name="city"]').value === '7'`)
+    await page.click('button')
+    await counts(6)
+    await clickButton(browser, 'Stop')
+    await saveAs(name)
+    await run(name, {})
+    await says(`action: Skill "${name}": done`)
+    await becomes(() => shop.requests, ['GET /travel', 'GET /booked?land=France&city=7'])
+  }
+})
+
 test('Enter searches again where the page itself does that, also for a suggestion', async () => {
   const page = await beginRecording('/look')
   await page.click('input')
