@@ -347,7 +347,18 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
     })
   const { evaluate } = page
   const until = untilTrue(evaluate)
-  await until(options.isReady ?? `document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+  if (options.isReady) await until(options.isReady)
+  else {
+    await until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
+    // The first keys after that can still be lost on their way through the engine.
+    await evaluate(
+      `addEventListener('keydown', () => { window.takesKeys = true }, { capture: true, once: true })`,
+    )
+    await keepTrying('a window that takes keys', () => {
+      xdotool('key', 'Shift_L')
+      return evaluate<boolean>('window.takesKeys === true')
+    })
+  }
 
   async function findOther(what: string, isWanted: (target: Target) => boolean) {
     const found = await connectTo(await keepTrying(what, () => findTarget(port, isWanted)))

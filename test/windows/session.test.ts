@@ -106,10 +106,11 @@ test('a window that is closed while another program is used loses nothing', asyn
   await window.until('!document.hasFocus()')
   await window.evaluate(`document.getElementById('add-tab-button').click()`)
   const open = await window.evaluate<string[]>(openTabs)
-  // While the program looks for a window of its own, the name has an unseen mark at its end.
-  const ids = execFileSync('xdotool', ['search', '--onlyvisible', '--name', '[|] Corvella'], {
-    encoding: 'utf8',
-  })
+  // While the program looks for a window of its own, the name has an unseen mark at its end. With the new tab it changes.
+  const search = ['search', '--onlyvisible', '--name', '[|] Corvella']
+  const ids = await keepTrying('the window by its name', () =>
+    execFileSync('xdotool', search, { encoding: 'utf8' }),
+  )
   for (const id of ids.trim().split('\n')) other.closeWindow(Number(id))
   await keepTrying('the end of the engine', async () => (await browser!.countWindows().catch(() => 0)) === 0)
   other.end()

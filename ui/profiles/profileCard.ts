@@ -3,6 +3,7 @@ import { cleanColor } from '../../ext/profiles/colors.ts'
 import type { Outcome } from '../../messages/define.ts'
 import type { ProfileEntry } from '../../messages/profiles.ts'
 import { corvTheme } from '../appearance/corvTheme.ts'
+import { betweenPresses } from '../elements/betweenPresses.ts'
 import { type IconName, icon } from '../elements/icon.ts'
 import { keyedButton, make } from '../elements/make.ts'
 import { neighbours } from '../neighbours.ts'
@@ -192,13 +193,14 @@ function actions(): HTMLElement {
   )
 }
 
+const redrawBetweenPresses = betweenPresses(card.element, card.redraw)
 onLoad(() => {
   // With an arrow key held, the notice of one colour comes while the next is being saved.
   if (unsavedColors > 0 && data.current.color !== pickedColor) previewColor(pickedColor)
-  else card.redraw()
+  else redrawBetweenPresses()
 })
-settings.listen('darkMode', card.redraw)
-settings.listen('corvStyle', card.redraw)
+settings.listen('darkMode', redrawBetweenPresses)
+settings.listen('corvStyle', redrawBetweenPresses)
 
 /** The card under the profile button: the account, the look, and the way to other profiles. */
 export const profileCard = {
