@@ -63,7 +63,9 @@ async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
   let isAsked = false
   const onAsk = () => {
     isAsked = true
-    page.window?.focus().catch(swallow)
+    const shownIn = page.window ?? window
+    shownIn.send('showAskingTab', id)
+    shownIn.focus().catch(swallow)
   }
   const mayMove = await page.mayMove(onAsk, () => losesText(id, page))
   if (isAsked) window.focus().catch(swallow)

@@ -165,6 +165,8 @@ export interface PageNotices {
   visitsForgotten: { url?: string }
   /** The tab has stayed empty, and the user may want to enter the next address. */
   awaitAddress: string
+  /** Its page is about to ask the user something that they have brought about from elsewhere. */
+  showAskingTab: string
   'view-event': {
     tabId: string
     event: keyof ViewEventMap

@@ -186,6 +186,20 @@ test('a page with unsaved work goes to another window only when the user says so
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
+test('a tab that is moved from behind another comes into sight for its question', async () => {
+  const html = '<title>Draft</title><input oninput="onbeforeunload = event => event.preventDefault()">'
+  const [page] = await show({ html })
+  await page.click('input')
+  browser.type('draft')
+  browser.press('ctrl+t')
+  await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'New Tab'`)
+  await browser.click('.tab-item[title^="Draft"]', 3)
+  await choose(browser, 'Move Tab to New Window')
+  await answer('Leave this page?', 'Escape')
+  await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'Draft'`)
+  assert.equal(await page.evaluate(`document.querySelector('input').value`), 'draft')
+})
+
 test('whoever keeps unsaved work from another window goes on in that window', async () => {
   const [page] = await show({
     html: '<input><script>onbeforeunload = event => event.preventDefault()</script>',

@@ -189,6 +189,9 @@ export const browserUI = {
     })
     // Whoever closes it without the user has seen to its work.
     webviews.bindEvent('close-requested', id => browserUI.closeTab(id, { isAsked: false }))
+    ipc.on('showAskingTab', id => {
+      if (tabs.has(id) && id !== tabs.getSelected()) browserUI.switchToTab(id)
+    })
     ipc.on('awaitAddress', tabId => {
       const tab = tabs.get(tabId)
       if (tab && isNewTab(tab) && tabId === tabs.getSelected() && !webviews.typingField())
