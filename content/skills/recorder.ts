@@ -309,8 +309,10 @@ function markedRow(field: Element): Element | undefined {
 /** Some lists take the marked row by it, too, and keep the focus or write its text into the field. */
 function followTab(event: KeyboardEvent, field: HTMLInputElement, offered: Choice | undefined): void {
   const row = markedRow(field)
-  if (!row && offered) reportChoice(offered)
-  if (!row) return
+  if (!row) {
+    if (offered) reportChoice(offered)
+    return
+  }
   const [el, text, { value }] = [describe(row), ownText(row), field]
   finishWriting()
   setTimeout(() => {

@@ -156,11 +156,11 @@ const untold = new Map<Written, string>()
 let hasWorkBack = false
 
 const hasUntoldWork = () =>
-  hasWorkBack && [...untold].some(([element, text]) => element.isConnected && textIn(element) === text)
+  [...untold].some(([element, text]) => element.isConnected && textIn(element) === text)
 
-/** Whether the user would lose work with the page, also in a text that it has got back and may know nothing of. */
+/** Whether the user would lose work with the page. With work that has come back, it need not have been touched to ask. */
 export function hasUnsavedWork(): boolean {
-  wasUnsaved = hasUntoldWork() || ((hasWorkBack || navigator.userActivation.hasBeenActive) && wouldAsk())
+  wasUnsaved = (hasWorkBack || navigator.userActivation.hasBeenActive) && wouldAsk()
   return wasUnsaved
 }
 
@@ -232,7 +232,7 @@ function recall({ url, written, place, text: told, isUnsaved = false }: PageMemo
     if (!isUnsaved || hasWorkBack || untold.size === 0) return
     hasWorkBack = true
     send({ type: 'hasWorkBack' })
-    // Once the user has touched the page, the engine asks here.
+    // The page itself would let go a text that it knows nothing of.
     addEventListener('beforeunload', event => hasUntoldWork() && event.preventDefault())
   })
 }
