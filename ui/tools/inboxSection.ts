@@ -45,6 +45,9 @@ export function inboxSection() {
 
   function setCount(number: number): void {
     count.textContent = `${plural(number, 'item')} in the inbox`
+    // A disabled button drops the focus.
+    if (number === 0 && document.activeElement === clear) view.focus()
+    clear.disabled = number === 0
   }
 
   function renderInbox(items: InboxRow[]): void {
