@@ -127,11 +127,15 @@ export function keepFocusFromLateGuests(
     expectLateMoves()
   }
 
-  addEventListener('focusin', ({ target }) => takes(target))
+  /** The engine can be asked where the keyboard is only once a script has moved the focus, not at its event. */
+  let isMoving = false
+  addEventListener('focusin', ({ target }) => isMoving || takes(target))
   // No event tells of this before the engine has moved the keyboard here from a guest.
   const { focus } = HTMLElement.prototype
   HTMLElement.prototype.focus = function (options) {
+    isMoving = true
     focus.call(this, options)
+    isMoving = false
     if (document.activeElement === this) takes(this)
   }
   addEventListener('blur', () => {
