@@ -10,8 +10,9 @@ import type {
 import { platform } from '../../platform/index.ts'
 import { withinLimit } from '../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
+import { oneAtATime } from '../util/overlap.ts'
 import { outwaitTyping } from './attention.ts'
-import { createWindow } from './createWindow.ts'
+import { createWindow, firstWindow } from './createWindow.ts'
 import { chooseToOpen, chooseToSave, type ShowChooser } from './fileChooser.ts'
 import { windows } from './windows.ts'
 
@@ -41,6 +42,15 @@ export async function showMessageBox({ parent, ...options }: MessageBoxOptions &
   // The timers of a window that nobody sees can be a minute late.
   return options.limit ? withinLimit(answer, options.limit, cancelled) : answer
 }
+
+const warningsInTurn = oneAtATime()
+
+/** Tells of something that the user has not asked for. Each warning waits for the one before, which it would cover. */
+export const warn = (texts: Pick<MessageBoxOptions, 'title' | 'message' | 'detail'>): Promise<unknown> =>
+  warningsInTurn(async () => {
+    await firstWindow
+    await showMessageBox({ ...texts, type: 'warning', buttons: ['OK'], isUnexpected: true })
+  })
 
 /** Asks for texts, or for a confirmation when it has no fields. Everything but OK answers the empty text. */
 export async function createPrompt({

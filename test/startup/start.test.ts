@@ -126,10 +126,9 @@ test('every file may be damaged: the browser starts, and what was in the file is
   const damaged = (name: string) => `{"${name}":`
   for (const name of names) writeFileSync(join(profile, name), damaged(name))
 
-  // The warning about the keyring is among what was lost; one dialog tells of the history, and one of all else.
   browser = await startBrowser({
     userDataPath: profile,
-    isReady: `document.querySelectorAll('dialog[open]').length === 3 && document.hasFocus()`,
+    isReady: `document.querySelector('dialog[open]') && document.hasFocus()`,
   })
   // What reads a file only when it is used refuses or starts anew.
   for (const message of READING) await invoke(browser, message).catch(() => {})
@@ -140,22 +139,24 @@ test('every file may be damaged: the browser starts, and what was in the file is
     [],
   )
 
-  // More come to tell of what was read late, each a moment after the last key.
+  // The warning about the keyring is among what was lost.
+  const warnings = ['Some of your data was damaged', 'Your history was damaged', 'No password keyring was found']
   const openDialogs = () =>
-    browser!.evaluate<string>(
-      `[...document.querySelectorAll('dialog[open]')].map(dialog => dialog.textContent).join()`,
+    browser!.evaluate<string[]>(
+      `[...document.querySelectorAll('dialog[open]')].map(dialog => dialog.textContent)`,
     )
   let told = ''
   await keepTrying('all is told and closed', async () => {
     const open = await openDialogs()
+    assert.ok(open.length < 2, 'one warning covers another')
     told += open
-    if (open) {
+    if (open.length > 0) {
       browser!.press('Escape')
       // On a busy computer a second Escape would close the next one unread.
-      await keepTrying('the dialog has closed', async () => (await openDialogs()) !== open)
+      await keepTrying('the dialog has closed', async () => String(await openDialogs()) !== String(open))
     }
     const copies = filesOf().filter(({ name }) => /-damaged-\d+\.json$/.test(name))
-    return !open && copies.every(({ name }) => told.includes(name))
+    return open.length === 0 && [...warnings, ...copies.map(({ name }) => name)].every(text => told.includes(text))
   })
   // The tab that tells of the lost ones has the keyboard.
   await browser.until(`${titles} === 'An error occurred'`)
