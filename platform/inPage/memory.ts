@@ -1,4 +1,5 @@
 import { withoutFragment } from '../addresses.ts'
+import { plainKey } from '../shared/engineKeys.ts'
 import { wouldAsk } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
 import { tellState } from './pageWorld.ts'
@@ -173,18 +174,25 @@ function tellPage(event: Event): void {
   }
 }
 
+const isSaveKey = (event: Event) =>
+  event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && plainKey(event) === 's'
+
 /**
  * Whether the user is about to send it, or writes on beside it. At any other click, a list that the text filters would
  * change under the pointer.
  */
 function needsText(element: Written, target: Element, event: Event): boolean {
+  if (isSaveKey(event)) return true
   // What is typed there tells the page by itself.
   if (element.contains(target)) return event instanceof KeyboardEvent && event.key === 'Enter'
   const form = element.closest('form')
+  // Without a form, one line is mostly for a search.
+  const isForSearch = !form && element instanceof HTMLInputElement
+  // "Save" can stand far away. Told at the press, the page could move it from under the pointer.
+  if (event.type === 'click') return !isForSearch && target.closest(BUTTON) !== null
   if (form) return form.contains(target)
   const other = target.closest<Written>(WRITTEN_IN)
-  // Without a form, one line is mostly for a search.
-  if (element instanceof HTMLInputElement && (!other || isSwitch(other))) return false
+  if (isForSearch && (!other || isSwitch(other))) return false
   let around = element.parentElement
   while (around && !around.querySelector(BUTTON)) around = around.parentElement
   return around?.contains(target) === true
@@ -276,7 +284,7 @@ export function watchMemory(): void {
     if (target.matches('[type=password]')) secret.add(target)
   }
   for (const type of ['focusin', 'pointerdown', 'beforeinput']) addEventListener(type, look, true)
-  for (const type of ['pointerdown', 'keydown']) addEventListener(type, tellPage, true)
+  for (const type of ['pointerdown', 'keydown', 'click']) addEventListener(type, tellPage, true)
   holdOnToPlace()
   if (loadType() !== 'navigate') {
     send({ type: 'comesBack', key: navigation.currentEntry?.key ?? '', isReload: loadType() === 'reload' })

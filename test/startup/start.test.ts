@@ -140,7 +140,11 @@ test('every file may be damaged: the browser starts, and what was in the file is
   )
 
   // The warning about the keyring is among what was lost.
-  const warnings = ['Some of your data was damaged', 'Your history was damaged', 'No password keyring was found']
+  const warnings = [
+    'Some of your data was damaged',
+    'Your history was damaged',
+    'No password keyring was found',
+  ]
   const openDialogs = () =>
     browser!.evaluate<string[]>(
       `[...document.querySelectorAll('dialog[open]')].map(dialog => dialog.textContent)`,
@@ -156,7 +160,9 @@ test('every file may be damaged: the browser starts, and what was in the file is
       await keepTrying('the dialog has closed', async () => String(await openDialogs()) !== String(open))
     }
     const copies = filesOf().filter(({ name }) => /-damaged-\d+\.json$/.test(name))
-    return open.length === 0 && [...warnings, ...copies.map(({ name }) => name)].every(text => told.includes(text))
+    return (
+      open.length === 0 && [...warnings, ...copies.map(({ name }) => name)].every(text => told.includes(text))
+    )
   })
   // The tab that tells of the lost ones has the keyboard.
   await browser.until(`${titles} === 'An error occurred'`)

@@ -186,6 +186,44 @@ test('a page with unsaved work goes to another window only when the user says so
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
+const NOTE = `<button id="save" onclick="save()">Save</button>
+  <main><textarea oninput="text = value; onbeforeunload = event => event.preventDefault()"></textarea><button>Bold</button></main>
+  <script>
+    let text = '', saved = ''
+    function save() {
+      saved = text
+      onbeforeunload = null
+    }
+    onkeydown = event => {
+      if (!event.ctrlKey || event.key !== 's') return
+      event.preventDefault()
+      save()
+    }
+    onpagehide = () => saved && report(saved)
+  </script>`
+const SAVERS = {
+  'a key': () => browser.press('ctrl+s'),
+  'a button far from it': (page: TabPage) => page.click('#save'),
+}
+
+for (const [name, save] of Object.entries(SAVERS)) {
+  test(`a text that has come back is what ${name} saves, and then goes without a question`, async () => {
+    const [page, { address, report }] = await show({ html: NOTE })
+    await page.click('textarea')
+    browser.type('draft')
+    await page.until(`text === 'draft'`)
+    browser.press('ctrl+w')
+    await browser.click('dialog[open] .primary')
+    browser.press('ctrl+shift+t')
+    const again = await browser.findPage(address, `document.querySelector('textarea')?.value === 'draft'`)
+    await again.until('document.hasFocus()')
+    await save(again)
+    await again.until(`saved !== ''`)
+    browser.press('ctrl+w')
+    assert.equal(await report(), 'draft')
+  })
+}
+
 test('a tab that is moved from behind another comes into sight for its question', async () => {
   const html = '<title>Draft</title><input oninput="onbeforeunload = event => event.preventDefault()">'
   const [page] = await show({ html })
