@@ -10,6 +10,7 @@ import { hasUnsavedFile } from '../downloads/downloads.ts'
 import { isUsedBySkill } from '../skills/activity.ts'
 import { panesOf } from '../splitView/splitView.ts'
 import { getView } from '../tabs/viewManager.ts'
+import { mayLoseWork, mayMovePages } from '../windows/unsavedWork.ts'
 import { windows } from '../windows/windows.ts'
 
 /** An advertisement that hangs must not hold up the tab. */
@@ -72,6 +73,27 @@ async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
   return mayMove
 }
 
+/** A page that the user sees asks them itself; about all others they are asked where they are. */
+async function mayMoveTabsTo(
+  { ids, windowId }: { ids: string[]; windowId: string },
+  window: NativeWindow,
+): Promise<boolean> {
+  const next = windows.entries().find(({ id }) => id === windowId)?.win
+  if (!next) return true
+  const hidden: PageView[] = []
+  for (const id of ids) {
+    const page = getView(id)
+    if (!page?.live || page.isIn(next)) continue
+    if (page.window) {
+      if (!(await mayMoveTab(id, window))) return false
+    } else if ((await mayLoseWork(page)) || (await losesText(id, page))) hidden.push(page)
+  }
+  if (!(await mayMovePages(hidden, window))) return false
+  // Else the user would be asked again, each time the window comes back to their task.
+  for (const page of hidden) page.settleIn(next)
+  return true
+}
+
 /** Tells the windows which tabs may sleep, and which may move to another window. */
 export function initialize(): void {
   handle('tabs:sleep-guard', (_, asking) => {
@@ -92,4 +114,5 @@ export function initialize(): void {
   })
   handle('tabs:sleep-prepare', prepare)
   handle('mayMoveTab', mayMoveTab)
+  handle('mayMoveTabsTo', mayMoveTabsTo)
 }

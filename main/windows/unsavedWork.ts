@@ -21,17 +21,22 @@ function nameOf({ title, url }: PageView): string {
 const lossOn = (names: readonly string[]) =>
   `Changes on ${new Intl.ListFormat('en').format(names)} may not be saved.`
 
-/** Says what would be lost with these pages; nothing if none of them would ask before it is left. */
-async function describe(pages: readonly PageView[]): Promise<string | undefined> {
-  const wouldAsk = await Promise.all(
-    // The user decides about one that is too busy to say.
-    pages.map(async page => (await page.wouldAsk().catch(() => false)) ?? true),
-  )
-  const names = pages.filter((_, index) => wouldAsk[index]).map(nameOf)
+function lossWith(pages: readonly PageView[]): string | undefined {
+  const names = pages.map(nameOf)
   if (names.length === 0) return undefined
   const others = names.splice(MAX_NAMES).length
   if (others > 0) names.push(others === 1 ? 'another page' : `${others} other pages`)
   return lossOn(names)
+}
+
+/** The user decides about a page that is too busy to say. */
+export const mayLoseWork = async (page: PageView): Promise<boolean> =>
+  (await page.wouldAsk().catch(() => false)) ?? true
+
+/** Says what would be lost with these pages; nothing if none of them would ask before it is left. */
+async function describe(pages: readonly PageView[]): Promise<string | undefined> {
+  const wouldAsk = await Promise.all(pages.map(mayLoseWork))
+  return lossWith(pages.filter((_, index) => wouldAsk[index]))
 }
 
 interface Ending {
@@ -64,6 +69,10 @@ export const mayCloseWindow = (window: NativeWindow): Promise<boolean> =>
 
 export const mayCloseTabs = (pages: readonly PageView[], window: NativeWindow): Promise<boolean> =>
   mayClose(pages.length === 1 ? 'this tab' : 'these tabs', pages, window)
+
+/** These have work that a new load in another window would lose. */
+export const mayMovePages = (pages: readonly PageView[], parent: NativeWindow): Promise<boolean> =>
+  isGivenUp({ message: 'Move to another window?', button: 'Move', detail: lossWith(pages), parent })
 
 /** For one that the user sees no more. Nobody waits for it, so a busy one has time to answer. */
 export async function mayClosePage(

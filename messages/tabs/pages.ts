@@ -129,6 +129,8 @@ export const pageMessages = {
   callViewMethod: fromWindow<{ id: string; method: keyof PageMembers; args: unknown[] }, unknown>(),
   /** Before another window shows the tab, whose page is loaded anew for it. False when the user keeps unsaved work there. */
   mayMoveTab: fromWindow<string, boolean>(),
+  /** The same for tabs that are about to come to the window with this id. */
+  mayMoveTabsTo: fromWindow<{ ids: string[]; windowId: string }, boolean>(),
   getNavigationHistory: fromWindow<string, NavigationHistory | null>(),
   /** Answers a PNG data address; nothing when the page could not be drawn. */
   getCapture: fromWindow<{ id: string; width: number; height: number }, string | undefined>(),

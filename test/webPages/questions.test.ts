@@ -257,6 +257,27 @@ test('whoever keeps unsaved work from another window goes on in that window', as
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
+test('a task comes to another window with the unsaved work behind its tabs only when the user says so', async () => {
+  const html = '<title>Draft</title><input oninput="onbeforeunload = event => event.preventDefault()">'
+  const [page] = await show({ html })
+  await page.click('input')
+  browser.type('draft')
+  await show({ html: '<title>Other</title>' })
+  browser.press('ctrl+shift+n')
+  const asking =
+    await browser.findWindow(`document.activeElement.id === 'tab-editor-input' && document.hasFocus()
+    && corvellaWindow.start.args['window-id'] !== '1'`)
+  browser.press('ctrl+bracketright')
+  await answer('Changes on "Draft"', 'Escape', asking)
+  assert.deepEqual(await tabTitles(asking), ['[New Tab]'])
+  assert.equal(await page.evaluate(`document.querySelector('input').value`), 'draft')
+  browser.press('ctrl+bracketright')
+  await asking.click('dialog[open] .primary')
+  await keepTrying('its tabs', async () => (await tabTitles(asking)).includes('[Other]'))
+  browser.press('ctrl+shift+w')
+  await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+})
+
 test("a full reload passes by the page's service worker", async () => {
   const script = `navigator.serviceWorker.register('worker.js')`
   const [page, { seen }] = await show({ script, files: { 'worker.js': WORKER } })

@@ -138,17 +138,21 @@ export const browserUI = {
     if (opensEditor) tabEditor.resume(id)
   },
 
-  /** The user has chosen a task. The page that another window shows of it may have unsaved work, and then decides. */
+  /** The user has chosen a task. Of its pages, those in another window may have unsaved work, about which they decide. */
   takeTask(task: TaskRecord, onTaken = () => {}): void {
     const take = () =>
       webviews.runForUser(() => {
         if (task.id !== tasks.getSelected()?.id) browserUI.switchToTask(task.id)
         onTaken()
       })
-    const shown = task.tabs.getSelected()
-    const isElsewhere = task.selectedInWindow !== null && task.selectedInWindow !== tasks.windowId
-    if (!isElsewhere || shown === null) take()
-    else ipc.invoke('mayMoveTab', shown).then(mayMove => mayMove && take(), swallow)
+    const isOnlyWindow = tasks.filter(({ selectedInWindow }) => selectedInWindow !== null).length === 1
+    if (isOnlyWindow || task.id === tasks.getSelected()?.id) take()
+    else {
+      const ids = task.tabs.get().map(({ id: tabId }) => tabId)
+      ipc
+        .invoke('mayMoveTabsTo', { ids, windowId: tasks.windowId })
+        .then(mayMove => mayMove && take(), swallow)
+    }
   },
 
   /** The user has chosen a tab, of whichever task. */

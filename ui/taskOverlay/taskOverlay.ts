@@ -7,9 +7,11 @@ import { isMouseWheel } from '../navbar/tabSwipe.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
+import type { TaskRecord } from '../tabState/taskList.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { moveTabs } from '../tabs/moveTab.ts'
 import { commandBus } from '../util/commandBus.ts'
+import { ipc } from '../util/ipc.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { keybindings } from '../windows/keybindings.ts'
@@ -217,7 +219,11 @@ function placeTask(container: HTMLElement): void {
   taskOverlay.render()
 }
 
-function placeTabs(items: HTMLElement[], dropped: HTMLElement, list: HTMLElement): void {
+/** Another window would load their pages anew. */
+const mayJoin = async (ids: string[], { selectedInWindow: windowId }: TaskRecord): Promise<boolean> =>
+  windowId === null || ipc.invoke('mayMoveTabsTo', { ids, windowId })
+
+async function placeTabs(items: HTMLElement[], dropped: HTMLElement, list: HTMLElement): Promise<void> {
   const tabIds = items.flatMap(({ dataset: { tab } }) => (tab && tabRecord(tab) ? tab : []))
   if (list === addTaskButton) {
     dropped.remove()
@@ -226,10 +232,11 @@ function placeTabs(items: HTMLElement[], dropped: HTMLElement, list: HTMLElement
   } else {
     const before = [...list.children].slice(0, [...list.children].indexOf(dropped)) as HTMLElement[]
     const anchor = before.findLast(item => !items.includes(item))
-    moveTabs(tabIds, list.dataset.task ?? '', anchor?.dataset.tab ?? null)
+    const target = tasks.get(list.dataset.task ?? '')
+    if (target && (await mayJoin(tabIds, target))) moveTabs(tabIds, target.id, anchor?.dataset.tab ?? null)
   }
   tabBar.updateAll()
-  taskOverlay.render()
+  if (isShown) taskOverlay.render()
 }
 
 function initializeSearch(): void {
