@@ -105,6 +105,12 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
       { tag: 'button', text: 'Remove', row: '{Who}' },
     ],
   )
+  const address = { tag: 'div', text: '5 Main Street, Berlin' }
+  const [, row] = keptSteps([
+    { step: { t: 'type', el, value: 'berlin main', keepsFocus: true }, askFor: 'Address' },
+    { step: { t: 'click', el: address }, askFor: undefined },
+  ])
+  assert.deepEqual(row, { t: 'click', el: { tag: 'div', text: '{Address}', chosenFor: '{Address}' } })
 })
 
 test('only a recorded no lets a replay go on, whatever numbers and values it is about today, and no code is kept', () => {

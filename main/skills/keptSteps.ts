@@ -78,16 +78,19 @@ interface AskedText {
   name: string
   value: string
   keepsFocus: boolean
+  /** An editor has no list of suggestions, but buttons that leave it the focus. */
+  isLine: boolean
 }
 
 /** Another day, other suggestions come for a text. One that was known by other words would be the recorded one. */
-function asChoice(step: SkillStep, { name, value, keepsFocus }: AskedText): SkillStep {
+function asChoice(step: SkillStep, { name, value, keepsFocus, isLine }: AskedText): SkillStep {
   if (step.t !== 'click') return step
   const { tag, role, text = '' } = step.el
   const chosenFor = `{${name}}`
   // Who has typed the whole name wants nothing that only begins like it.
   if (text === chosenFor) return step
-  const isInList = role === 'option' || tag === 'li'
+  const isUnmarkedRow = keepsFocus && isLine && !role && !/^(?:a|button|input|label|summary)$/.test(tag)
+  const isInList = role === 'option' || tag === 'li' || isUnmarkedRow
   const isNamed = text.includes(chosenFor)
   if (!isInList && !(keepsFocus && (isNamed || goesOnFrom(text, value)))) return step
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
@@ -175,7 +178,8 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
       whole,
     )
     const told = before ? asChoice(named, before) : named
-    before = name && value ? { name, value, keepsFocus: 'keepsFocus' in kept } : undefined
+    const isLine = 'el' in kept && kept.el.tag === 'input'
+    before = name && value ? { name, value, keepsFocus: 'keepsFocus' in kept, isLine } : undefined
     if (told.t === 'type' && told.over !== undefined) told.over = fingerprint(told.over)
     if (Array.isArray(told.declines)) told.declines = told.declines.map(withoutCodes)
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
