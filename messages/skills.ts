@@ -69,6 +69,8 @@ export type SkillStep = (
   says?: string[]
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
+  /** The fields that were filled before it, in groups that were filled at once. Sent empty, something would be lost. */
+  filled?: StepTarget[][]
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
 }
@@ -188,6 +190,8 @@ export interface SkillPageScript {
   leaveField(next: StepTarget): void
   /** False when there is no such option. */
   choose(option: string): boolean
+  /** One field of each recorded group that is empty as a whole, unless the replay was given an empty text for it. */
+  emptyFields(filled: readonly (readonly StepTarget[])[]): StepTarget[]
   /** Whether the page says something else than at the last call. */
   hasChanged(): boolean
   /** What the page tells beside the dialog with the element, or else with the focus: in other dialogs, and in alerts. */

@@ -1,5 +1,5 @@
 import { withoutCount } from '../../ext/passingTexts.ts'
-import { SKILL_PAGE_SCRIPT, type SkillPageScript } from '../../messages/skills.ts'
+import { SKILL_PAGE_SCRIPT, type SkillPageScript, type StepTarget } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
@@ -67,6 +67,8 @@ interface LastClick {
   typed: Element[]
   /** What each field held once the replay had typed there, at any time. */
   texts: WeakMap<Element, string>
+  /** Where the replay was given no text. */
+  blank: WeakSet<Element>
   /** The last of them, once the focus was taken from it. Some pages put it back where something is wrong. */
   left?: Element | undefined
   dialogs: DialogsAtClick
@@ -87,6 +89,7 @@ function followClicks(): LastClick {
     corrected: [],
     typed: [],
     texts: new WeakMap(),
+    blank: new WeakSet(),
     dialogs: { others: [], alerts: [] },
   }
   let isOn = false
@@ -172,6 +175,8 @@ const script: SkillPageScript = {
     last.left = undefined
     last.typed.push(element)
     last.texts.set(element, heldText(element))
+    if (text === '') last.blank.add(element)
+    else last.blank.delete(element)
     if (!fault && takesInsertedText(element)) announceChangeOnce(element)
     return fault
   },
@@ -199,6 +204,18 @@ const script: SkillPageScript = {
     getLastClick().dialogs = dialogsAt(select)
     chooseOptions(select, chosen)
     return true
+  },
+
+  emptyFields(filled) {
+    const { blank } = getLastClick()
+    const isEmpty = (target: StepTarget) => {
+      const field = findTarget(target, () => true) as HTMLInputElement | undefined
+      // Some lists draw their hidden field only once something is chosen. A number is another each time.
+      if (!field) return target.type === 'hidden' && /^\D+$/.test(target.name ?? '')
+      return field.value === '' && !blank.has(field)
+    }
+    // Another choice than at the recording may leave some of them empty.
+    return filled.filter(group => group.every(isEmpty)).flatMap(([first]) => first ?? [])
   },
 
   hasChanged() {

@@ -2,6 +2,7 @@ import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
+import { followFilling, takeFilled } from './filled.ts'
 import { rowSaying, unmarkedRow } from './lists.ts'
 import { describeRow, isDay } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
@@ -73,10 +74,20 @@ function bannerAround(control: Element): Element | undefined {
   return at && BANNER_ANSWER.test(answer) && /cookie/i.test(`${answer} ${words}`) ? at : undefined
 }
 
+/** A link only leads on, and a box, a list or what opens one is a part of the filling in. */
+const canSend = (step: SkillStep, clicked: Element | undefined) =>
+  step.t === 'key' ||
+  (step.t === 'click' &&
+    clicked !== undefined &&
+    !(isOfOption(clicked) || isTextField(clicked)) &&
+    step.el.href === undefined &&
+    step.on === undefined)
+
 function report(step: SkillStep, clicked?: Element): void {
   const pastBanner = banner && !isShown(banner) ? ({ pastBanner: true } as const) : {}
   banner = clicked && bannerAround(clicked)
-  corvellaPage.send('skills:step', { ...step, ...pastBanner })
+  const filled = canSend(step, clicked) ? takeFilled() : []
+  corvellaPage.send('skills:step', { ...step, ...pastBanner, ...(filled.length > 0 && { filled }) })
 }
 
 function noteGiven(field: HTMLElement, text: string): void {
@@ -455,6 +466,8 @@ function setRecording(isOn: boolean): void {
   browsed = undefined
   banner = undefined
   followFieldTypes(isOn)
+  // Hears of each action before the recording does.
+  followFilling(isOn)
   for (const [type, listener] of Object.entries(LISTENERS)) {
     if (isOn) addEventListener(type, listener as EventListener, true)
     else removeEventListener(type, listener as EventListener, true)

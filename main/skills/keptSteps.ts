@@ -65,12 +65,12 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   // "/posts/my-new-plan"
   const phrase = asPhrase(wordsOf(value))
   const isNamedBy = (mark: string) => /\S \S/.test(phrase) && asPhrase(wordsOf(mark)).includes(phrase)
-  if (!('el' in told)) return told
-  for (const field of ['href', 'thing', 'id', 'css'] as const) {
-    const mark = told.el[field] ?? ''
-    const isAddress = field === 'href' || field === 'thing'
-    if (isNamedBy(mark) || (isAddress && isIn(mark))) delete told.el[field]
-  }
+  for (const el of [...('el' in told ? [told.el] : []), ...(told.filled?.flat() ?? [])])
+    for (const field of ['href', 'thing', 'id', 'css'] as const) {
+      const mark = el[field] ?? ''
+      const isAddress = field === 'href' || field === 'thing'
+      if (isNamedBy(mark) || (isAddress && isIn(mark))) delete el[field]
+    }
   return told
 }
 

@@ -109,11 +109,25 @@ async function placeNow(call: PageCall, target: StepTarget): Promise<TargetPlace
   throw notFound(target)
 }
 
-async function click(call: PageCall, target: StepTarget, on?: boolean): Promise<void> {
-  const { isOn } = await findOnPage(call, target, ({ isCovered }) => !isCovered)
+/** A choice can have left no step, as in a calendar that a script draws. Its form would be sent without it. */
+async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<void> {
+  if (!filled) return
+  let empty: StepTarget[] = []
+  await waitFor(call, async () => {
+    empty = (await ask(call, 'emptyFields', filled).catch(swallow)) ?? []
+    return empty.length === 0 || undefined
+  })
+  if (empty.length > 0)
+    throw new RecordingError(`${empty.map(describeTarget).join(' and ')} would be left empty`)
+}
+
+async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<void> {
+  const { el, on } = step
+  const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
   // The site may have kept the user's choice, which a click would undo.
   if (on !== undefined && isOn === on) return
-  await call.click(() => placeNow(call, target))
+  await requireFilled(call, step)
+  await call.click(() => placeNow(call, el))
 }
 
 /** The recorded whole can be yesterday's, or another customer's. A page can also fill in the field late. */
@@ -237,9 +251,10 @@ export async function findStep(call: PageCall, steps: readonly SkillStep[], inde
 async function act(call: PageCall, step: SkillStep, params: SkillValues, next?: SkillStep): Promise<void> {
   switch (step.t) {
     case 'key':
+      await requireFilled(call, step)
       return call.pressKey(step.key)
     case 'click':
-      return click(call, step.el, step.on)
+      return click(call, step)
     case 'type':
       return type(call, step, params, next)
     case 'login':

@@ -32,6 +32,8 @@ export async function saveSkill(form: SkillForm | undefined): Promise<void> {
   const ask = isRecord(form.ask) ? form.ask : {}
   const reviewed = form.steps.slice(0, STEP_LIMIT)
   const steps = keptSteps(reviewed.map(entry => ({ step: entry?.step, askFor: ask[entry?.index] })))
+  // Who drops a step may want the field empty that it has filled.
+  if (!reviewed.every((entry, at) => entry?.index === at)) for (const step of steps) delete step.filled
   if (steps.length < 2) throw new Error('Nothing was recorded besides opening the page.')
   const fields = { name, steps, unattended: form.unattended === true }
   await change(all =>

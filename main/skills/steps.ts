@@ -44,6 +44,9 @@ function cleanTarget(sent: unknown): StepTarget | null {
   return target.tag ? (target as StepTarget) : null
 }
 
+const cleanTargets = (sent: unknown): StepTarget[] =>
+  Array.isArray(sent) ? sent.flatMap(each => cleanTarget(each) ?? []) : []
+
 /** Rebuilds what a page or a window sent. With a name to ask for, a typed text is dropped. */
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
@@ -52,6 +55,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && typeof sent.endsAs === 'string') step.endsAs = textOf(sent.endsAs, 200)
   if (step && sent.pastBanner) step.pastBanner = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
+  if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
   if (step && declines)
     step.declines = Array.isArray(declines) ? declines.map(each => textOf(each, TYPED_LENGTH)) : true
@@ -88,15 +92,18 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
 const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot', 'chosenFor'] as const
 /** A step with all that its page says changed. */
 export function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
-  const { declines } = step
+  const { declines, filled } = step
+  const changeTarget = (target: StepTarget) => {
+    const el = { ...target }
+    for (const field of SAID) if (typeof el[field] === 'string') el[field] = change(el[field])
+    return el
+  }
   const changed = {
     ...step,
     ...(Array.isArray(declines) && { declines: declines.map(change) }),
+    ...(filled && { filled: filled.map(group => group.map(changeTarget)) }),
   }
-  if (!('el' in changed)) return changed
-  const el = { ...changed.el }
-  for (const field of SAID) if (typeof el[field] === 'string') el[field] = change(el[field])
-  return { ...changed, el }
+  return 'el' in changed ? { ...changed, el: changeTarget(changed.el) } : changed
 }
 
 /** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */

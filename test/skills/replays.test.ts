@@ -21,6 +21,7 @@ import {
   says,
   shop,
   stored,
+  typeInto,
 } from './workshop.ts'
 
 before(openWorkshop)
@@ -86,6 +87,28 @@ test('a form that the page or its server refuses is not taken for sent', async (
   await says(
     'error: Step 1 did not match the page (after this step, the site answered 422 Unprocessable Entity). The agent is taking over.',
   )
+})
+
+test('a form is not sent without a choice that left no step, but without a text that is left out today', async () => {
+  const page = await beginRecording('/visit')
+  await page.click('b')
+  await typeInto(page, '[name="room"]', 'Oak')
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Visit')
+  claude.plan = [{ text: 'Which day?' }]
+  await run('Visit', { Room: 'Elm' })
+  await says(`error: Step 3 can't be replayed ("Day" would be left empty). The agent is taking over.`)
+  await says('assistant: Which day?')
+  assert.deepEqual(shop.requests, ['GET /visit'])
+  shop.requests.length = 0
+  shop.layout = 'renamed'
+  // As an app may run it.
+  await invoke(browser, 'skills:run', { id: stored().at(-1)!.id, params: { Room: '' } })
+  shop.layout = 'first'
+  assert.deepEqual(shop.requests, ['GET /visit', 'GET /booked?day=17&room='])
 })
 
 test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {

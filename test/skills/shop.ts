@@ -129,6 +129,13 @@ function pages(layout: Shop['layout']): Record<string, string> {
           take()
         }
       }</script>`,
+    '/visit': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
+        <label>Day <input name="day"></label><b>17</b><label>Room <input name="room"></label><button>Book</button></form>
+      <script>{
+        const choose = () => { document.forms[0].day.value = '17' }
+        document.querySelector('b').addEventListener('click', choose)
+        if (${layout !== 'first'}) setTimeout(choose, 5000)
+      }</script>`,
     '/travel': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
         <input type="hidden" name="land"><input type="hidden" name="city">
         <p id="box" role="combobox" tabindex="0">Country</p>
