@@ -7,6 +7,7 @@ import {
   isVisible,
   linesOf,
   linkAddress,
+  listLabel,
   ownText,
   renderedText,
   withoutBadge,
@@ -42,7 +43,10 @@ const namesOf = (control: Element, label: Element) =>
 
 function labelsOf(element: Element): string[] {
   const [label] = (element as HTMLInputElement).labels ?? []
-  return label ? namesOf(element, label) : ['']
+  if (label) return namesOf(element, label)
+  const its = listLabel(element)
+  // Older recordings have none for such a list.
+  return its ? [...namesOf(element, its), ''] : ['']
 }
 
 type Choice = (element: Element) => boolean
