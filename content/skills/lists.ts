@@ -1,13 +1,35 @@
 import { hasPeers } from './controls.ts'
 import { isVisible, ownText } from './describe.ts'
 
-/** Whether a part lies over the page while the focus is in a field elsewhere, as a list of suggestions does. */
-export function isInOpenList(part: Element): boolean {
-  const field = document.activeElement
-  if (!(field instanceof HTMLInputElement)) return false
+const hasHand = (part: Element) => getComputedStyle(part).cursor === 'pointer'
+
+function layerAround(part: Element): Element | null {
   let layer: Element | null = part
   while (layer && !/absolute|fixed/.test(getComputedStyle(layer).position)) layer = layer.parentElement
-  return layer !== null && !layer.contains(field)
+  return layer
+}
+
+/** Whether a part lies over the page while the focus is in a field elsewhere, as a list of suggestions does. */
+export function isInOpenList(part: Element): boolean {
+  const { activeElement: focused, body } = document
+  if (!focused || focused === body) return false
+  if (focused instanceof HTMLInputElement) return layerAround(part)?.contains(focused) === false
+  // A calendar takes the focus from its field with the first click in it.
+  return hasHand(part) && layerAround(focused)?.contains(part) === true
+}
+
+/** The part of an open list or calendar that the mouse shows to be one to click, such as an arrow. */
+export function partWithHand(part: Element): Element | undefined {
+  if (!hasHand(part) || !isInOpenList(part)) return undefined
+  let whole = part
+  while (whole.parentElement && hasHand(whole.parentElement)) whole = whole.parentElement
+  return whole
+}
+
+/** Whether it takes up any room. */
+export const isDrawn = (element: Element): boolean => {
+  const { width, height } = element.getBoundingClientRect()
+  return width > 0 && height > 0 && isVisible(element)
 }
 
 const MARKED = ['[onclick]', '[role="option"]'].flatMap(mark => [mark, `${mark} *`]).join()
@@ -33,5 +55,5 @@ export function unmarkedRow(part: Element): Element | undefined {
 /** The row of an open list that says just this. */
 export const rowSaying = (text: string): Element | undefined =>
   [...document.querySelectorAll(`[role="option"], ${unmarkedRows('li')}, ${unmarkedRows('div')}`)].find(
-    each => ownText(each) === text && isVisible(each) && isInOpenList(each),
+    each => ownText(each) === text && isDrawn(each) && isInOpenList(each),
   )

@@ -3,7 +3,7 @@ import { isOpened, isTurnedOn } from './boxes.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
-import { rowSaying, unmarkedRow } from './lists.ts'
+import { isDrawn, partWithHand, rowSaying, unmarkedRow } from './lists.ts'
 import { describeRow, isDay } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
@@ -43,18 +43,22 @@ let replaced = new WeakSet<HTMLElement>()
 let writing: { field: HTMLElement; before: string } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
-/** A click on no control, with the field that it was in, if any, and the controls that were there before. */
-let pointed: { opener: StepTarget | null; controls: Set<Element> } | undefined
+/**
+ * What may have opened a list or a calendar since the last step, with the controls that were there before. Of a key, only
+ * the list's own state tells whether it has.
+ */
+let opening: { by: StepTarget[]; controls: Set<Element>; byKey?: Element } | undefined
 /** Where the user goes through a list with the arrow keys, and what they had written there. */
 let browsed: { field: HTMLInputElement; text: string } | undefined
 /** As it was when the mouse went down: some menus open before the click. */
 let wasOpened: boolean | undefined
-/** The row of a list that the mouse went down on, with where the focus was, and what had opened the list. */
-let pressed: (Choice & { row: Element; focused: Element | null; opener: StepTarget | undefined }) | undefined
+/** The row of a list that the mouse went down on, with where the focus was. */
+let pressed: (Choice & { row: Element; focused: Element | null }) | undefined
 
-/** A row as it was before it was chosen, and the text that had brought it. */
+/** A row as it was before it was chosen, what had opened its list, and the text that had brought it. */
 interface Choice {
   el: StepTarget
+  openers: StepTarget[]
   typed?: { field: HTMLElement; value: string } | undefined
 }
 
@@ -213,25 +217,38 @@ const shownControls = () =>
   new Set([...document.querySelectorAll(`${CLICKABLE}, input, textarea, ${REGION}`)].filter(isVisible))
 
 /** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
-function openerOf(control: Element): StepTarget | undefined {
-  if (!pointed || pointed.controls.has(control)) return undefined
+function openersOf(control: Element): StepTarget[] {
+  if (!opening || opening.controls.has(control)) return []
+  if (opening.byKey && !isOpened(opening.byKey)) return []
   const { activeElement: focused } = document
   const hasField = focused !== control && focused?.matches('input[role="combobox"]')
-  return hasField ? describe(focused!) : (pointed.opener ?? undefined)
+  return hasField ? [describe(focused!)] : opening.by
 }
 
-function reportOpener(control: Element): void {
-  const el = openerOf(control)
-  if (el) report({ t: 'click', el })
-  pointed = undefined
+function noteOpener(target: Element, control: Element | undefined): void {
+  const opener = isTextField(target) ? target : target.closest('[role="combobox"]')
+  // Some lists and calendars open over their field before its click is heard.
+  if (control && control !== opener) return
+  const part = opener ? undefined : partWithHand(target)
+  // "Next month" brings days that the field alone does not.
+  if (opener || !opening) opening = { by: opener ? [describe(opener)] : [], controls: shownControls() }
+  if (part) opening = { ...opening, by: [...opening.by, corvDescribe(part)] }
+}
+
+function reportOpeners(openers: StepTarget[]): void {
+  for (const el of openers) report({ t: 'click', el })
+  opening = undefined
 }
 
 const isOfOption = (element: Element) => element.closest('[role="option"]') !== null
 
 /** A row without a mark is known by its words: the page can say them again, for screen readers. */
-const describeChoice = (row: Element) => (isOfOption(row) || isDay(row) ? describe : corvDescribe)(row)
+const describeChoice = (row: Element) => (row.matches(CLICKABLE) || isDay(row) ? describe : corvDescribe)(row)
 
-function reportChoice({ el, typed }: Choice): void {
+const choiceOf = (row: Element): Choice => ({ el: describeChoice(row), openers: openersOf(row) })
+
+function reportChoice({ el, openers, typed }: Choice): void {
+  reportOpeners(openers)
   if (typed) reportTyping(typed.field, { keepsFocus: true, value: typed.value })
   report({ t: 'click', el })
 }
@@ -240,9 +257,12 @@ function notePress(target: Element, control: Element | undefined): void {
   pressed = undefined
   const row = control ?? unmarkedRow(target)
   if (!row || (control && !isOfOption(control))) return
+  // Once a calendar has taken the focus from its field, it can as well be any other layer.
+  const isOfField = document.activeElement instanceof HTMLInputElement || Boolean(opening?.by.length)
+  if (!(control || isOfField || isDay(row))) return
   const typed = writing && { field: writing.field, value: heldText(writing.field) }
   pressed = {
-    ...{ row, el: describeChoice(row), focused: document.activeElement, opener: openerOf(row) },
+    ...{ ...choiceOf(row), row, focused: document.activeElement },
     ...(typed?.value !== writing?.before && { typed }),
   }
 }
@@ -251,12 +271,9 @@ function notePress(target: Element, control: Element | undefined): void {
 function followPress(): void {
   setTimeout(() => {
     if (!pressed) return
-    const { row, focused, opener } = pressed
-    if (!isVisible(row) || (!isOfOption(row) && focused === document.activeElement)) {
-      if (opener) report({ t: 'click', el: opener })
-      pointed = undefined
-      reportChoice(pressed)
-    }
+    const { row, focused } = pressed
+    const isLeftToField = focused instanceof HTMLInputElement && focused === document.activeElement
+    if (!isVisible(row) || (!isOfOption(row) && isLeftToField)) reportChoice(pressed)
     pressed = undefined
   })
 }
@@ -274,7 +291,7 @@ function onClick(event: MouseEvent): void {
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting(document.activeElement === writing?.field)
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
-  reportOpener(element)
+  reportOpeners(openersOf(element))
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
@@ -309,41 +326,71 @@ function followEnter(event: KeyboardEvent, field: HTMLElement): void {
 }
 
 /**
- * The row of a list of suggestions that Enter takes, as a click would. At the replay none is marked yet, and Enter would
- * send the form.
+ * The row of a list that the keyboard is on, and that Enter takes, as a click would. At the replay none is marked yet, and
+ * Enter would send the form.
  */
 function markedRow(field: Element): Element | undefined {
-  const row = document.getElementById(field.getAttribute('aria-activedescendant') ?? '')
-  return row?.matches('[role="option"]') && isVisible(row) ? row : undefined
+  const row = document.getElementById(field.getAttribute('aria-activedescendant') ?? '') ?? field
+  if (!row.matches('[role="option"], [role="menuitem"]') || !isVisible(row)) return undefined
+  // Some lists mark a copy for screen readers, which nobody can click.
+  return isDrawn(row) ? row : (rowSaying(row.ariaLabel ?? ownText(row)) ?? row)
 }
 
+/** Of a list that nothing is typed into. False for a key that can neither open it nor take a row. */
+function followListKey(key: string, list: Element): boolean {
+  const row = markedRow(list)
+  if (row && (key === 'Enter' || key === ' ')) {
+    browsed = undefined
+    reportChoice(choiceOf(row))
+    // The engine clicks a row that is a button or a link.
+    isEcho = ({ target, detail }) => target === list && detail === 0
+    return true
+  }
+  // Some open with the first letter of what is looked for.
+  const mayOpen = !row && /^(?:Enter|Arrow(?:Up|Down)|.)$/.test(key) && isOpened(list) === false
+  if (mayOpen) opening = { by: [describe(list)], controls: shownControls(), byKey: list }
+  return mayOpen
+}
+
+const shownIn = (field: Element) => (isTextField(field) ? field.value : ownText(field))
+
 /** Some lists take the marked row by it, too, and keep the focus or write its text into the field. */
-function followTab(event: KeyboardEvent, field: HTMLInputElement, offered: Choice | undefined): void {
+function followTab(event: KeyboardEvent, field: Element, offered: Choice | undefined): void {
   const row = markedRow(field)
   if (!row) {
     if (offered) reportChoice(offered)
     return
   }
-  const [el, text, { value }] = [describe(row), ownText(row), field]
+  const [choice, text, before] = [choiceOf(row), ownText(row), shownIn(field)]
   finishWriting()
   setTimeout(() => {
-    const isKept = event.defaultPrevented && field === document.activeElement
-    const isWritten = field.value !== '' && field.value !== value && text.includes(field.value)
-    if (isKept || isWritten) report({ t: 'click', el })
+    const now = shownIn(field)
+    const isKept = isTextField(field) && event.defaultPrevented && field === document.activeElement
+    const isWritten = now !== '' && now !== before && text.includes(now)
+    if (isKept || isWritten) reportChoice(choice)
+  })
+}
+
+/** A calendar can open as soon as its field has the focus. */
+function followFocus(): void {
+  const controls = shownControls()
+  setTimeout(() => {
+    const { activeElement: field } = document
+    if (isTextField(field)) opening = { by: [describe(field)], controls }
   })
 }
 
 /** It can open a list. What the user has typed opens it at the replay, too. */
 function followArrow(field: HTMLInputElement): void {
   if (browsed?.field !== field) browsed = { field, text: field.value }
-  if (!entered.has(field)) pointed ??= { opener: null, controls: shownControls() }
+  if (!entered.has(field)) opening ??= { by: [], controls: shownControls() }
 }
 
 /** The row whose text an arrow key has brought into the field. The page can hold more of it than that. */
 function offeredChoice(): Choice | undefined {
   const { field, text } = browsed ?? {}
   const row = field && text && field.value !== text ? rowSaying(field.value) : undefined
-  return row && { el: describeChoice(row), typed: { field: field!, value: text! } }
+  return row && { el: describeChoice(row), openers: [], typed: { field: field!, value: text! } }
 }
 
 /** An arrow key can have brought a suggestion's text into the field, and the engine tells of none. */
@@ -351,7 +398,7 @@ function noteOffered(): boolean {
   const { field, text } = browsed ?? {}
   browsed = undefined
   if (!field || field.value === text) return false
-  pointed = undefined
+  opening = undefined
   entered.add(field)
   replaced.add(field)
   return true
@@ -363,13 +410,16 @@ function onKey(event: KeyboardEvent): void {
   isEcho = undefined
   wasOpened = undefined
   onWriting(event)
+  const isWritable = (isTextField(target) && !target.readOnly) || isRegion(target)
+  if (target instanceof Element && !isWritable && followListKey(key, target)) return
   if (/^Arrow(?:Up|Down)$/.test(key)) {
     if (target instanceof HTMLInputElement && isTextField(target)) followArrow(target)
     return
   }
   const offered = /^(?:Enter|Tab)$/.test(key) ? offeredChoice() : undefined
   const isOffered = noteOffered()
-  if (key === 'Tab' && target instanceof HTMLInputElement) followTab(event, target, offered)
+  if (key === 'Tab' && target instanceof Element) followTab(event, target, offered)
+  if (key === 'Tab') followFocus()
   if (key !== 'Enter' || isComposing) return
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
   if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
@@ -377,8 +427,7 @@ function onKey(event: KeyboardEvent): void {
   const row = markedRow(target)
   if (row) {
     finishWriting(true)
-    reportOpener(row)
-    report({ t: 'click', el: describe(row) }, row)
+    reportChoice(choiceOf(row))
     return
   }
   const { value } = target
@@ -412,7 +461,7 @@ function onInput(event: Event): void {
   if (!isTrusted || !(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
     // Some lists have a field of their own, for the search in them.
-    reportOpener(target)
+    reportOpeners(openersOf(target))
     browsed = undefined
     entered.add(target)
     const held = heldText(target)
@@ -441,10 +490,7 @@ const LISTENERS = {
     wasOpened = control && isOpened(control)
     if (!(target instanceof Element)) return
     notePress(target, control)
-    if (control) return
-    // Some lists open over their box before its click is heard.
-    const opener = isTextField(target) ? target : target.closest('[role="combobox"]')
-    if (opener || !pointed) pointed = { opener: opener && describe(opener), controls: shownControls() }
+    noteOpener(target, control)
   }),
   pointerup: ofUser(followPress),
 }
@@ -461,7 +507,7 @@ function setRecording(isOn: boolean): void {
   chosen = new WeakMap()
   replaced = new WeakSet()
   writing = undefined
-  pointed = undefined
+  opening = undefined
   pressed = undefined
   browsed = undefined
   banner = undefined

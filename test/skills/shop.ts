@@ -157,6 +157,48 @@ function pages(layout: Shop['layout']): Record<string, string> {
         cities.onmousedown = event => event.preventDefault()
         bergen.onclick = take
       }</script>`,
+    '/trip': `<form onsubmit="fetch('/packed?' + new URLSearchParams(new FormData(this))); return false">
+        <input type="hidden" name="land"><input type="hidden" name="seat">
+        <p><i id="of">Country</i> <b id="land" role="combobox" aria-labelledby="of" tabindex="0">Any</b></p>
+        <p><b id="seat" role="combobox" tabindex="0">Seat</b></p>
+        <p style="position: relative"><input id="day" name="day" aria-label="Day" readonly>
+          <span id="days" tabindex="-1" hidden style="position: absolute; inset: 0; width: 200px; background: #fff">
+            <i id="month">May</i> <u id="next" style="cursor: pointer"><svg width="20" height="10"><path d="M0 0L9 5L0 9"/></svg></u>
+            <u id="third" style="cursor: pointer">3</u></span></p><button>Pack</button></form>
+      <div id="lands" role="listbox" hidden><p role="option" tabindex="-1">Spain</p><p role="option" tabindex="-1">France</p></div>
+      <div id="seats" role="listbox" hidden><p id="aisle" role="option">Aisle</p></div>
+      <script>{
+        const form = document.forms[0]
+        const show = (box, list, isOn) => { box.ariaExpanded = isOn; list.hidden = !isOn }
+        const take = (box, list, row) => {
+          form[box.id].value = box.textContent = row.textContent
+          show(box, list, false)
+        }
+        for (const [box, list] of [[land, lands], [seat, seats]]) {
+          show(box, list, false)
+          box.onclick = () => show(box, list, true)
+          list.onclick = event => take(box, list, event.target)
+        }
+        land.onkeydown = event => {
+          if (event.key !== 'Enter') return
+          show(land, lands, true)
+          lands.firstChild.focus()
+        }
+        lands.onkeydown = ({ key, target }) => {
+          if (key === 'ArrowDown') target.nextSibling.focus()
+          if (key !== 'Enter') return
+          take(land, lands, target)
+          land.focus()
+        }
+        seat.onkeydown = ({ key }) => {
+          if (key === 'a') show(seat, seats, true)
+          if (key === 'a') seat.setAttribute('aria-activedescendant', 'aisle')
+          if (key === 'Tab' && !seats.hidden) take(seat, seats, aisle)
+        }
+        day.onfocus = () => { days.hidden = false }
+        next.onclick = () => { month.textContent = 'June' }
+        third.onclick = () => { day.value = month.textContent + ' 3'; days.hidden = true }
+      }</script>`,
     '/refer': `<form onsubmit="fetch('/referred?' + new URLSearchParams(new FormData(this))); return false">
         <input name="who" aria-label="Who"><input name="note" aria-label="Note"><button>Create</button></form>
       <script>document.querySelector('input').onkeydown = event => {

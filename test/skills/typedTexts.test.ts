@@ -160,6 +160,22 @@ test('what was chosen is chosen again from lists that take the press, or have no
   }
 })
 
+test('what was chosen by keys from a list without a field, or in a calendar over its field, is chosen again', async () => {
+  const page = await beginRecording('/trip')
+  for (const part of ['#day', '#next', '#third', '#of']) await page.click(part)
+  browser.press('Tab', 'Return', 'Down', 'Return', 'Tab', 'a', 'Tab')
+  await page.until(`document.querySelector('[name="seat"]').value === 'Aisle'`)
+  await page.click('button')
+  await counts(9)
+  await clickButton(browser, 'Stop')
+  const chosen = ['Day', 'next', '3', 'Country', 'France', 'Seat', 'Aisle', 'Pack']
+  await becomes(reviewed, [`Open ${host}/trip`, ...chosen.map(each => `Click "${each}"`)])
+  await saveAs('Trip')
+  await run('Trip', {})
+  await says('action: Skill "Trip": done')
+  await becomes(() => shop.requests, ['GET /trip', 'GET /packed?land=France&seat=Aisle&day=June+3'])
+})
+
 test('Enter searches again where the page itself does that, also for a suggestion', async () => {
   const page = await beginRecording('/look')
   await page.click('input')
