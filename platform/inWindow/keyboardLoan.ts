@@ -17,6 +17,8 @@ interface Loan {
   /** Where the user has gone since: the program's press can take the keyboard from there once more. */
   usersNext?: Element
   hadFocus: boolean
+  /** The program's input is done, but not all keys of the user's have been handed on. */
+  isBack: boolean
   own: ProgramsTyping
   hasOwnText: boolean
   held: HeldKey[]
@@ -31,7 +33,7 @@ const isQuestion = (element: Element | null) => Boolean(element?.closest('dialog
 let loan: Loan | undefined
 
 /** Meanwhile the focus tells nothing of where the user is, and must stay. */
-export const isKeyboardLent = (): boolean => loan !== undefined
+export const isKeyboardLent = (): boolean => loan?.isBack === false
 
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
 export function lendKeyboard(
@@ -83,6 +85,7 @@ export function lendKeyboard(
 
   function giveBack(isUsers = false): void {
     if (!loan) return
+    loan.isBack = true
     const { guest, usersNext } = loan
     if (isUsers) loan.lender = guest
     const lender = !isUsers && usersNext?.checkVisibility() ? usersNext : loan.lender
@@ -135,6 +138,7 @@ export function lendKeyboard(
         guest,
         lender: document.activeElement,
         hadFocus: document.hasFocus(),
+        isBack: false,
         own,
         hasOwnText: false,
         held: [],
