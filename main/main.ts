@@ -63,7 +63,7 @@ import * as windowActions from './windows/windowActions.ts'
 import * as windowStart from './windows/windowStart.ts'
 import { windows } from './windows/windows.ts'
 
-export { quit } from './startup/quit.ts'
+export { quitUnasked } from './startup/quit.ts'
 
 /**
  * Every feature of the main process in the order of its start. All of them start while Chromium does; `platform` is

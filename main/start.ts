@@ -77,7 +77,7 @@ async function start(): Promise<boolean> {
 }
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, async () => (await browser()).quit())
+  process.on(signal, async () => (await browser()).quitUnasked())
 }
 
 export const isBrowser = start().catch(async error => {

@@ -32,6 +32,12 @@ export async function quit(): Promise<void> {
   process.exit()
 }
 
+/** As at a logout, nobody is asked about unsaved work. The next run gives it back, and has to know that it is unsaved. */
+export async function quitUnasked(): Promise<void> {
+  await Promise.allSettled(platform?.pages.all().map(page => page.wouldAsk()) ?? [])
+  await quit()
+}
+
 /** After the listener that frees the profile's lock: else the new program would hand over to this one. */
 const startNext = (args: readonly string[], folder?: string) =>
   process.once('exit', () => startCopy(args, 'ignore', process.env, folder))

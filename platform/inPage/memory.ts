@@ -15,6 +15,7 @@ const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden])'
 const SECRET = /^off$|password|one-time-code|^cc-/
 const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
 const BUTTON = 'button, [type=submit], [type=button], [role=button]'
+const COMMAND = `${BUTTON}, a, [role=menuitem]`
 
 /** What the user has written in. */
 const edited = new WeakSet<EventTarget>()
@@ -189,7 +190,7 @@ function needsText(element: Written, target: Element, event: Event): boolean {
   // Without a form, one line is mostly for a search.
   const isForSearch = !form && element instanceof HTMLInputElement
   // "Save" can stand far away. Told at the press, the page could move it from under the pointer.
-  if (event.type === 'click') return !isForSearch && target.closest(BUTTON) !== null
+  if (event.type === 'click') return !isForSearch && target.closest(COMMAND) !== null
   if (form) return form.contains(target)
   const other = target.closest<Written>(WRITTEN_IN)
   if (isForSearch && (!other || isSwitch(other))) return false

@@ -32,8 +32,10 @@ const isQuestion = (element: Element | null) => Boolean(element?.closest('dialog
 
 let loan: Loan | undefined
 
+export const isKeyboardLent = (): boolean => loan !== undefined
+
 /** Meanwhile the focus tells nothing of where the user is, and must stay. */
-export const isKeyboardLent = (): boolean => loan?.isBack === false
+export const hasProgramKeyboard = (): boolean => loan?.isBack === false
 
 /** Lends the window's keyboard to a guest for a moment, in a way that the interface does not notice. */
 export function lendKeyboard(

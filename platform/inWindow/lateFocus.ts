@@ -1,6 +1,6 @@
 import { timeOf } from '../shared/engineKeys.ts'
 import { type ControlledFrame, GUEST_TAG, isGuest, isPage } from './controlledFrame.ts'
-import { isKeyboardLent } from './keyboardLoan.ts'
+import { hasProgramKeyboard } from './keyboardLoan.ts'
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
 const FOCUS_SETTLES = 30
@@ -100,7 +100,7 @@ export function keepFocusFromLateGuests(
 
   /** From a guest that is hidden or beneath a modal dialog the engine takes the keyboard at once, and gives it to nobody. */
   const isLost = (canBeWithNobody: boolean) =>
-    !isKeyboardLent() &&
+    !hasProgramKeyboard() &&
     (isGuest(document.activeElement) || (canBeWithNobody && document.activeElement === document.body))
 
   function returnSoon(isUntold = false): void {

@@ -148,3 +148,17 @@ test('a text that was written in a page is there after a restart, and a password
   const again = await browser!.findPage('/form', `note.value === 'A draft'`)
   assert.equal(await again.evaluate('secret.value'), '')
 })
+
+test('what was unsaved as the program was told to end still is after the next start', async () => {
+  const form = await browser!.findPage('/form')
+  await form.evaluate('onbeforeunload = event => event.preventDefault()')
+  await form.click('#note')
+  browser!.type('!')
+  await form.until(`note.value.includes('!')`)
+  await browser!.close()
+
+  await start(`document.querySelector('.tab-item.active .title')?.textContent === 'form'`)
+  await browser!.findPage('/form', `note.value.includes('!')`)
+  browser!.press('ctrl+w')
+  await browser!.until(`document.querySelector('dialog[open]')`)
+})
