@@ -24,6 +24,8 @@ export interface Neighbours {
   corvClaudeCode: CorvClaudeCode
   /** The number of the tabs-only DevTools port, once it listens. */
   corvTabsPort: number
+  /** Whether a download runs, which would end with the program. */
+  isDownloading(): boolean
   extensionHost: ExtensionHost
   corvSiteZoom: Pick<HostZoom, 'remember' | 'follow' | 'forgetAll'>
   /** Sites that are installed as apps. Of pages it knows only those in the apps' windows. */

@@ -131,6 +131,7 @@ export async function initialize(): Promise<void> {
     const path = opener.pathToDrag(id)
     if (path) await offerFileForDrag(window, path, `[data-download="${id}"]`)
   })
+  neighbours.isDownloading = () => openedHistory?.isRunning() === true
   onQuit(() => withinLimit(openedHistory?.interruptAll(), QUIT_LIMIT))
 
   const handlers = { mayStart: saveQueue.mayStart, onDownload: downloadHandler }

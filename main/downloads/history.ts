@@ -159,6 +159,8 @@ export function openDownloadHistory(file: string, onChange: () => void) {
       return { ok: true, removed: removeWhere(({ startedAt }) => startedAt >= since) }
     },
 
+    isRunning: (): boolean => live.size > 0,
+
     /** Ends what still runs, so that no part of a file stays behind. */
     async interruptAll(): Promise<void> {
       await Promise.all([...live.values()].map(download => download.fail('The browser was closed.')))

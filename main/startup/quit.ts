@@ -1,11 +1,11 @@
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
-import { neighbours } from '../neighbours.ts'
 import { destroyAllViews, keepTexts } from '../tabs/viewManager.ts'
 import { stopAllProcesses } from '../util/processRunner.ts'
 import { args, corvProfile, RELAUNCHED, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
 import { session } from '../windows/session.ts'
+import { outlivesWindows } from '../windows/unsavedWork.ts'
 import { windows } from '../windows/windows.ts'
 import { removeGuestFolder } from './guestCleaner.ts'
 import { startCopy } from './launch.ts'
@@ -56,15 +56,9 @@ export function leaveToNext(args: readonly string[], folder: string): boolean {
   return isQuitting
 }
 
-/**
- * An installed app goes on without the browser, as does an extension's window with unsaved work, and on macOS a program
- * outlives all of its windows: the next browser window has the tabs of the last.
- */
+/** Where the program goes on, the next browser window has the tabs of the last. */
 export async function afterLastWindow(): Promise<void> {
-  const goesOn =
-    neighbours.corvApps?.windowCount() ||
-    (process.platform === 'darwin' && !corvProfile.isGuest) ||
-    (await neighbours.extensions?.hasUnsavedWindow())
+  const goesOn = await outlivesWindows()
   // The user may have opened the next one meanwhile.
   if (windows.count() > 0) return
   if (goesOn) destroyAllViews()

@@ -4,7 +4,9 @@ import { platform } from '../../platform/index.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
+import { corvProfile } from '../util/program.ts'
 import { showMessageBox } from './dialogs.ts'
+import { windows } from './windows.ts'
 
 /** A page that saves or exports its work can be busy for so long. One that is silent for longer hangs. */
 const PATIENCE = 5000
@@ -39,6 +41,19 @@ async function describe(pages: readonly PageView[]): Promise<string | undefined>
   return lossWith(pages.filter((_, index) => wouldAsk[index]))
 }
 
+const lossOfDownloads = () => neighbours.isDownloading?.() && 'What is still being downloaded would be lost.'
+
+const linesOf = (...losses: (string | false | undefined)[]) => losses.filter(Boolean).join('\n')
+
+/**
+ * An installed app goes on without the browser, as does an extension's window with unsaved work, and on macOS the program
+ * outlives all of its windows.
+ */
+export const outlivesWindows = async (): Promise<boolean> =>
+  Boolean(neighbours.corvApps?.windowCount()) ||
+  (process.platform === 'darwin' && !corvProfile.isGuest) ||
+  (await neighbours.extensions?.hasUnsavedWindow()) === true
+
 interface Ending {
   message: string
   button: string
@@ -56,19 +71,18 @@ async function isGivenUp({ message, button, detail, parent, isUnexpected }: Endi
   return (await showMessageBox({ parent, type: 'question', ...texts, isUnexpected, isOfKey: true })) === 0
 }
 
-const mayClose = async (what: string, pages: readonly PageView[], parent: NativeWindow) =>
-  isGivenUp({ message: `Close ${what}?`, button: 'Close', detail: await describe(pages), parent })
+/** The user is closing the window, and with it all pages that live there, and perhaps the program. */
+export async function mayCloseWindow(window: NativeWindow): Promise<boolean> {
+  const loss = await describe(platform.pages.all().filter(page => page.livesIn(window)))
+  const isEnd = windows.count() === 1 && !(await outlivesWindows())
+  const detail = linesOf(loss, isEnd && lossOfDownloads())
+  return isGivenUp({ message: 'Close this window?', button: 'Close', detail, parent: window })
+}
 
-/** The user is closing the window, and with it all pages that live there. */
-export const mayCloseWindow = (window: NativeWindow): Promise<boolean> =>
-  mayClose(
-    'this window',
-    platform.pages.all().filter(page => page.livesIn(window)),
-    window,
-  )
-
-export const mayCloseTabs = (pages: readonly PageView[], window: NativeWindow): Promise<boolean> =>
-  mayClose(pages.length === 1 ? 'this tab' : 'these tabs', pages, window)
+export async function mayCloseTabs(pages: readonly PageView[], window: NativeWindow): Promise<boolean> {
+  const message = `Close ${pages.length === 1 ? 'this tab' : 'these tabs'}?`
+  return isGivenUp({ message, button: 'Close', detail: await describe(pages), parent: window })
+}
 
 /** These have work that a new load in another window would lose. */
 export const mayMovePages = (pages: readonly PageView[], parent: NativeWindow): Promise<boolean> =>
@@ -101,7 +115,7 @@ async function mayEnd(button: string): Promise<boolean> {
   return isGivenUp({
     message: `${button} Corvella?`,
     button,
-    detail: [pages, extension].filter(Boolean).join('\n'),
+    detail: linesOf(pages, extension, lossOfDownloads()),
   })
 }
 

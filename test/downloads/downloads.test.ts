@@ -406,7 +406,7 @@ test("a private tab's download opens from the bar and leaves no trace; the other
   await closeList()
 })
 
-test('a download that ran when the program or the engine was killed has failed', async () => {
+test('whoever ends the browser is told of a download that runs, and one that a kill has ended has failed', async () => {
   await download('/slow/program.zip')
   await keepTrying('it is written down', () =>
     readFileSync(join(userDataPath, 'downloadHistory.json'), 'utf8').includes('program.zip'),
@@ -415,6 +415,12 @@ test('a download that ran when the program or the engine was killed has failed',
   await start()
   await download('/slow/engine.zip')
   await barShows('engine.zip: 1 MB / 2 MB')
+  for (const end of [() => browser.press('ctrl+q'), () => browser.click('#close-button')]) {
+    await end()
+    await browser.until(`document.querySelector('dialog[open]')?.innerText.includes('downloaded')`)
+    browser.press('Escape')
+    await browser.until(`!document.querySelector('dialog[open]')`)
+  }
   await browser.kill('engine')
   await keepTrying('it has failed', () =>
     /engine\.zip[^}]*"interrupted"/.test(readFileSync(join(userDataPath, 'downloadHistory.json'), 'utf8')),
