@@ -5,7 +5,7 @@ import { stopAllProcesses } from '../util/processRunner.ts'
 import { args, corvProfile, RELAUNCHED, userDataPath } from '../util/program.ts'
 import { flushStores } from '../util/store.ts'
 import { session } from '../windows/session.ts'
-import { outlivesWindows } from '../windows/unsavedWork.ts'
+import { countWindows, goesOnWith } from '../windows/unsavedWork.ts'
 import { windows } from '../windows/windows.ts'
 import { removeGuestFolder } from './guestCleaner.ts'
 import { startCopy } from './launch.ts'
@@ -58,7 +58,7 @@ export function leaveToNext(args: readonly string[], folder: string): boolean {
 
 /** Where the program goes on, the next browser window has the tabs of the last. */
 export async function afterLastWindow(): Promise<void> {
-  const goesOn = await outlivesWindows()
+  const goesOn = await goesOnWith(countWindows())
   // The user may have opened the next one meanwhile.
   if (windows.count() > 0) return
   if (goesOn) destroyAllViews()

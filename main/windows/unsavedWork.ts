@@ -45,12 +45,12 @@ const lossOfDownloads = () => neighbours.isDownloading?.() && 'What is still bei
 
 const linesOf = (...losses: (string | false | undefined)[]) => losses.filter(Boolean).join('\n')
 
-/**
- * An installed app goes on without the browser, as does an extension's window with unsaved work, and on macOS the program
- * outlives all of its windows.
- */
-export const outlivesWindows = async (): Promise<boolean> =>
-  Boolean(neighbours.corvApps?.windowCount()) ||
+/** Those of installed apps go on without the browser's. */
+export const countWindows = (): number => windows.count() + (neighbours.corvApps?.windowCount() ?? 0)
+
+/** An extension's window with unsaved work keeps the program, too, and on macOS it outlives all of its windows. */
+export const goesOnWith = async (windowCount: number): Promise<boolean> =>
+  windowCount > 0 ||
   (process.platform === 'darwin' && !corvProfile.isGuest) ||
   (await neighbours.extensions?.hasUnsavedWindow()) === true
 
@@ -74,7 +74,7 @@ async function isGivenUp({ message, button, detail, parent, isUnexpected }: Endi
 /** The user is closing the window, and with it all pages that live there, and perhaps the program. */
 export async function mayCloseWindow(window: NativeWindow): Promise<boolean> {
   const loss = await describe(platform.pages.all().filter(page => page.livesIn(window)))
-  const isEnd = windows.count() === 1 && !(await outlivesWindows())
+  const isEnd = !(await goesOnWith(countWindows() - 1))
   const detail = linesOf(loss, isEnd && lossOfDownloads())
   return isGivenUp({ message: 'Close this window?', button: 'Close', detail, parent: window })
 }

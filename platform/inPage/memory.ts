@@ -15,7 +15,7 @@ const KEPT_OUT = 'input:is([type=password], [type=file], [type=hidden])'
 const SECRET = /^off$|password|one-time-code|^cc-/
 const WRITTEN_IN = 'input, textarea, select, [contenteditable]:not([contenteditable] *)'
 const BUTTON = 'button, [type=submit], [type=button], [role=button]'
-const COMMAND = `${BUTTON}, a, [role=menuitem]`
+const COMMAND = `${BUTTON}, a, [role=link], [role=menuitem], [onclick]`
 
 /** What the user has written in. */
 const edited = new WeakSet<EventTarget>()

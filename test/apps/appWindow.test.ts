@@ -14,10 +14,16 @@ import { APP_ID, IS_BROWSER_WINDOW, profileWith, shown } from './support.ts'
 
 const posted: string[] = []
 let hasPassed = false
+let finishFile = () => {}
 const web = await openWeb((request, response) => {
   const { url = '', method, headers } = request
   if (url === '/worker.js') response.setHeader('Content-Type', 'text/javascript')
   if (url === '/app/file') response.setHeader('Content-Disposition', 'attachment; filename=report.txt')
+  if (url === '/app/long') {
+    response.writeHead(200, { 'Content-Disposition': 'attachment; filename=long.txt' }).write('half')
+    finishFile = () => response.end()
+    return undefined
+  }
   if (url === '/app/report.pdf') response.setHeader('Content-Type', 'application/pdf')
   if (url === '/app/login') response.writeHead(302, { Location: `${web.origin('login')}/` })
   if (url === '/app/secret' && !headers.authorization)
@@ -122,6 +128,14 @@ test('with no browser window open the app asks, signs in, downloads and uploads'
   await page.click('#file')
   assert.match(await answerSaveDialog(browser, path), /report/)
   await keepTrying('the download', () => existsSync(path))
+
+  await page.evaluate(`location.href = 'long'`)
+  await answerSaveDialog(browser, join(userDataPath, 'long.txt'))
+  await browser.click('#close-button')
+  await browser.until(`document.querySelector('dialog[open]')?.innerText.includes('downloaded')`)
+  browser.press('Escape')
+  await browser.until(`!document.querySelector('dialog[open]')`)
+  finishFile()
 
   await page.click('#upload')
   await browser.until(`document.querySelector('.file-chooser')?.contains(document.activeElement)`)
