@@ -22,10 +22,11 @@ export function keepFocusOfFrame(onFrameInUse: () => void): void {
     noted = element
   }
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, forget, true)
-  addEventListener('blur', ({ target }) => {
+  const onLoss = ({ isTrusted, target }: Event) => {
     // What comes later is not the user's: the engine gives the focus back for an instant, and a frame may take it.
-    if (target === window && !noted) note(focusedElement())
-  })
+    if (isTrusted && target === window && !noted) note(focusedElement())
+  }
+  addEventListener('blur', onLoss, true)
 
   receive('noteFocus', (): FocusClaim => {
     note(focusedElement())

@@ -19,6 +19,7 @@ import { answerForPasswords } from './passwords.ts'
 import { shareFocus } from './sharedFocus.ts'
 import { isScriptsMove } from './usersElement.ts'
 import { keepUsersText } from './usersText.ts'
+import { hideWindowLosses } from './windowLoss.ts'
 import { type FrameStart, START } from './wire.ts'
 
 /**
@@ -49,13 +50,14 @@ if (isTopFrame) {
 }
 
 for (const type of ['focus', 'blur'] as const) {
-  addEventListener(type, event => {
+  const onFocusChange = ({ isTrusted, target }: Event) => {
     // A page that only says so would get the user's keyboard.
-    if (type === 'focus' && !event.isTrusted) return
-    if (event.target === window)
+    if (isTrusted && target === window)
       send({ type: 'focus', hasFocus: type === 'focus', isScripts: isScriptsMove() })
-  })
+  }
+  addEventListener(type, onFocusChange, true)
 }
+hideWindowLosses()
 receive('connected', () => {
   if (document.hasFocus()) send({ type: 'focus', hasFocus: true })
 })

@@ -165,9 +165,10 @@ export function watchHeldKeys(): void {
     if (type === 'keyup' && down.delete(code)) return
     hold(event)
   }
-  addEventListener('blur', ({ target, timeStamp }) => {
-    if (target === window) lostAt = timeStamp
-  })
+  const onLoss = ({ isTrusted, target, timeStamp }: Event) => {
+    if (isTrusted && target === window) lostAt = timeStamp
+  }
+  addEventListener('blur', onLoss, true)
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
   // The engine tells of a key and its letter one after the other, and a client's script can move the focus between them.

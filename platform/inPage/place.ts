@@ -7,11 +7,14 @@ export function focusedElement(): HTMLElement | undefined {
 
 export const isFrame = ({ localName }: Element) => /^i?frame$/.test(localName)
 
-/** Whether an element of this document has the focus, and not one in a frame within it. */
-export function hasFocusItself(): boolean {
+/** Whether this frame has the focus, and not one within it. */
+export function hasWindowFocus(): boolean {
   const element = focusedElement()
-  return document.hasFocus() && element !== undefined && !isFrame(element)
+  return document.hasFocus() && !(element && isFrame(element))
 }
+
+/** Whether an element of this document has the focus, and not one in a frame within it. */
+export const hasFocusItself = (): boolean => hasWindowFocus() && focusedElement() !== undefined
 
 /**
  * The result gives the focus back to the element that has it now, or has just lost it, with the caret where it is. It

@@ -13,12 +13,14 @@ import { receive, send } from './line.ts'
 import {
   focusedElement,
   hasFocusItself,
+  hasWindowFocus,
   isCaretAtStart,
   isFrame,
   rememberCaret,
   rememberFocus,
 } from './place.ts'
 import { afterPress, isScriptsMove, usersElement, watchUsersElement } from './usersElement.ts'
+import { loseWindowUnnoticed, noticeWindowFocus } from './windowLoss.ts'
 import { REFOCUS, type UsersPresence } from './wire.ts'
 
 /** The focus goes from one process to another by way of a third. */
@@ -83,12 +85,11 @@ export function shareFocus(): () => void {
     holdKeys(typing, usesMouse)
     isPressUsers = false
     const hasLeft = hasUserWorked && !isWithProgram
-    const focused = focusedElement()
-    const isMoved = isAfterScript && focused !== usersElement()
+    const isMoved = isAfterScript && focusedElement() !== usersElement()
     if (!isMoved && !isWithProgram) goToUsersPlace = rememberFocus()
     isWithProgram = true
     if (isLeft) return 'none'
-    if (hasUserWorked && !isMoved && document.hasFocus() && !(focused && isFrame(focused))) {
+    if (hasUserWorked && !isMoved && hasWindowFocus()) {
       // Before any other frame takes it.
       hideLoss('halfWritten')
       return 'here'
@@ -138,8 +139,10 @@ export function shareFocus(): () => void {
   })
 
   function hideLoss(loss: Loss): void {
+    if (!hasWindowFocus()) return
+    loseWindowUnnoticed()
     const element = focusedElement()
-    if (element && hasFocusItself()) loseUnnoticed(element, loss)
+    if (element) loseUnnoticed(element, loss)
   }
 
   function noteProgramsPlace(): void {
@@ -160,6 +163,7 @@ export function shareFocus(): () => void {
     // A dialog of the page may keep it from them until the program has closed that.
     isWithProgram = !goToUsersPlace()
     noticeFocus()
+    noticeWindowFocus()
   }
 
   function takeBack(): void {

@@ -31,7 +31,7 @@ export function keepTypedAhead(): TypedAhead {
     until = 0
     taken = []
   }
-  addEventListener('focus', event => event.target === window && end())
+  addEventListener('focus', event => event.target === window && end(), true)
   addEventListener('pointerdown', end, { capture: true, passive: true })
   receive('returnTypedAhead', () => {
     const texts = taken.filter(text => text !== ENTER)

@@ -29,12 +29,12 @@ const FORM = `<input id="field"><button onclick="log.push('click')">Go</button>
   </script>`
 
 const NOTES = '<textarea id="notes" autofocus></textarea>'
-/** The page draws its own list, as most do, and closes it when that loses the focus. */
+/** The page draws its own list, as most do, and closes it when that or the whole window loses the focus. */
 const MENU = `<button onclick="menu.hidden = false; choice.focus()">Open</button>
   <button onclick="question.showModal()">Ask</button>
   <div id="menu" hidden><input id="choice" onblur="menu.hidden = true" onkeydown="log.push(event.key)"></div>
   <dialog id="question"><button onclick="question.close(); log.push('yes')">Yes</button></dialog>
-  <script>log = []</script><hr>`
+  <script>log = []; onblur = () => (menu.hidden = true)</script><hr>`
 
 /** Types without a pause until the agent has done its work, and gives what was typed. */
 async function typeDuring(work: () => Promise<unknown>): Promise<string> {
