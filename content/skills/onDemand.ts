@@ -4,6 +4,7 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
+import { valueIn } from './components.ts'
 import {
   corvDescribe,
   formatsIn,
@@ -209,10 +210,10 @@ const script: SkillPageScript = {
   emptyFields(filled) {
     const { blank } = getLastClick()
     const isEmpty = (target: StepTarget) => {
-      const field = findTarget(target, () => true) as HTMLInputElement | undefined
+      const field = findTarget(target, () => true)
       // Some lists draw their hidden field only once something is chosen. A number is another each time.
       if (!field) return target.type === 'hidden' && /^\D+$/.test(target.name ?? '')
-      return field.value === '' && !blank.has(field)
+      return valueIn(field) === '' && !blank.has(field)
     }
     // Another choice than at the recording may leave some of them empty.
     return filled.filter(group => group.every(isEmpty)).flatMap(([first]) => first ?? [])

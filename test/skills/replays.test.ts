@@ -92,6 +92,9 @@ test('a form that the page or its server refuses is not taken for sent', async (
 test('a form is not sent without a choice that left no step, but without a text that is left out today', async () => {
   const page = await beginRecording('/visit')
   await page.click('b')
+  await page.click('x-guest')
+  browser.type('Ann')
+  await page.click('x-meal')
   await typeInto(page, '[name="room"]', 'Oak')
   await page.click('button')
   await counts(3)
@@ -100,7 +103,9 @@ test('a form is not sent without a choice that left no step, but without a text 
   await saveAs('Visit')
   claude.plan = [{ text: 'Which day?' }]
   await run('Visit', { Room: 'Elm' })
-  await says(`error: Step 3 can't be replayed ("Day" would be left empty). The agent is taking over.`)
+  await says(
+    `error: Step 3 can't be replayed ("Day" and "Guest" and "meal" would be left empty). The agent is taking over.`,
+  )
   await says('assistant: Which day?')
   assert.deepEqual(shop.requests, ['GET /visit'])
   shop.requests.length = 0
@@ -108,7 +113,7 @@ test('a form is not sent without a choice that left no step, but without a text 
   // As an app may run it.
   await invoke(browser, 'skills:run', { id: stored().at(-1)!.id, params: { Room: '' } })
   shop.layout = 'first'
-  assert.deepEqual(shop.requests, ['GET /visit', 'GET /booked?day=17&room='])
+  assert.deepEqual(shop.requests, ['GET /visit', 'GET /booked?day=17&room=&meal=lunch&guest=Ann'])
 })
 
 test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {

@@ -130,11 +130,26 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
       }</script>`,
     '/visit': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
-        <label>Day <input name="day"></label><b>17</b><label>Room <input name="room"></label><button>Book</button></form>
+        <label>Day <input name="day"></label><b>17</b><label>Room <input name="room"></label>
+        <x-guest name="guest" label="Guest"></x-guest><x-meal name="meal">Lunch</x-meal><button>Book</button></form>
       <script>{
-        const choose = () => { document.forms[0].day.value = '17' }
+        const form = document.forms[0]
+        customElements.define('x-guest', class extends HTMLElement {
+          input = this.attachShadow({ mode: 'open' }).appendChild(document.createElement('input'))
+          connectedCallback() { form.addEventListener('formdata', event => event.formData.append('guest', this.input.value)) }
+        })
+        customElements.define('x-meal', class extends HTMLElement {
+          static formAssociated = true
+          internals = this.attachInternals()
+          connectedCallback() { this.addEventListener('click', () => this.internals.setFormValue('lunch')) }
+        })
+        const choose = () => { form.day.value = '17' }
         document.querySelector('b').addEventListener('click', choose)
-        if (${layout !== 'first'}) setTimeout(choose, 5000)
+        if (${layout !== 'first'}) setTimeout(() => {
+          choose()
+          document.querySelector('x-guest').input.value = 'Ann'
+          document.querySelector('x-meal').click()
+        }, 5000)
       }</script>`,
     '/travel': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
         <input type="hidden" name="land"><input type="hidden" name="city">
