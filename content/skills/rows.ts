@@ -252,14 +252,19 @@ function describeAround(element: Element): RowMarks {
   const isLone = likes.length === 0
   if (isLone && !isOfThing && !isDay(element)) return {}
   const controls = new Set([element, ...likes])
+  // The month above a day can stand on a button, which is no part of what a row says.
+  const hasMonth = isDay(element) && titlesAbove(element, 'day').some(isMonth)
+  const isTold = ({ row = '', group = '' }: RowMarks) =>
+    !hasMonth || `${row}\n${group}`.split('\n').some(isMonth)
   for (const row of isLone && isDay(element) ? [] : rowsAround(element, likes)) {
     const marks = describeAmong(row, element, controls)
-    if (marks) return marks
+    if (marks && isTold(marks)) return marks
   }
   // Some lists have no element around each of their rows.
   const row = titlesAbove(element, 'row').join('\n')
   const isSame = (each: Element) => titlesAbove(each, 'row').join('\n') === row
-  if (!isLone && row && (likes.length > MAX_ROWS || !likes.some(isSame))) return { row, up: '0' }
+  if (!isLone && row && isTold({ row }) && (likes.length > MAX_ROWS || !likes.some(isSame)))
+    return { row, up: '0' }
   if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
   const group = groupOf(element, isDay(element) ? 'day' : 'thing')
   const spot = !isLone && ownText(element) && placeAmong(controls, element)

@@ -30,6 +30,8 @@ const list = (...rows: string[]) => `<ul>${rows.map(row => `<li>${row}`).join(''
 const table = (...rows: string[]) =>
   `<table>${rows.map(row => `<tr><td>${row.replaceAll(' | ', '<td>')}`).join('')}</table>`
 const grid = (...days: string[]) => table('Mon | Tue | Wed', days.join(' | '))
+const picker = (month: string, mark: string, state = '') =>
+  `<div class="picker" ${state}><div>[${month}][»]</div><p><i>Mon</i><i>Tue</i></p><p>[14][${mark}15]</p></div>`
 const select = (chosen: string, ...all: string[]) =>
   `<select>${all.map(each => `<option ${each === chosen ? 'selected' : ''}>${each}`).join('')}</select>`
 const tabs = (chosen: string, ...all: string[]) =>
@@ -335,6 +337,11 @@ const CASES: Record<string, [recorded: string, ...later: string[]]> = {
   'a day, by a month on a button': [
     `<div class="picker">[December 2026 ▾]${grid('[14]', '[*15]')}</div>`,
     `<div class="picker">[January 2027 ▾]${grid('[14]', '[15]')}</div>`,
+  ],
+  'a day, by a month on a button, beside the closed calendar of another field': [
+    `${picker('December 2026', '*')}${picker('December 2026', '', 'hidden')}`,
+    `${picker('December 2026', '*')}${picker('January 2027', '', 'hidden')}`,
+    `${picker('January 2027', '')}${picker('January 2027', '', 'hidden')}`,
   ],
   'a day, by a month in a field': [
     `<div class="picker"><input value="December 2026">${grid('[14]', '[*15]')}</div>`,
