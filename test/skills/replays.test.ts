@@ -113,7 +113,10 @@ test('a form is not sent without a choice that left no step, but without a text 
   // As an app may run it.
   await invoke(browser, 'skills:run', { id: stored().at(-1)!.id, params: { Room: '' } })
   shop.layout = 'first'
-  assert.deepEqual(shop.requests, ['GET /visit', 'GET /booked?day=17&room=&meal=lunch&guest=Ann'])
+  assert.deepEqual(shop.requests, [
+    'GET /visit',
+    'GET /booked?keys=1&day=17&room=&meal=lunch&renamed=1&guest=Ann',
+  ])
 })
 
 test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {

@@ -130,7 +130,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
       }</script>`,
     '/visit': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
-        <label>Day <input name="day"></label><b>17</b><label>Room <input name="room"></label>
+        <input type="hidden" name="keys"><label>Day <input name="day"></label><b>17</b><label>Room <input name="room"></label>
         <x-guest name="guest" label="Guest"></x-guest><x-meal name="meal">Lunch</x-meal><button>Book</button></form>
       <script>{
         const form = document.forms[0]
@@ -143,6 +143,11 @@ function pages(layout: Shop['layout']): Record<string, string> {
           internals = this.attachInternals()
           connectedCallback() { this.addEventListener('click', () => this.internals.setFormValue('lunch')) }
         })
+        form.room.onkeydown = () => form.keys.value++
+        form.room.onfocus = () => {
+          form.room.onfocus = null
+          form.append(Object.assign(document.createElement('input'), { type: 'hidden', name: '${layout}', value: '1' }))
+        }
         const choose = () => { form.day.value = '17' }
         document.querySelector('b').addEventListener('click', choose)
         if (${layout !== 'first'}) setTimeout(() => {
