@@ -3,6 +3,14 @@ import { isBox } from './controls.ts'
 /** A field that a page's script draws, in a tree of its own. */
 export const isComponent = (element: Element): boolean => element.localName.includes('-')
 
+/** One that draws a button in its whole place. Others have a small one, such as to empty a field. */
+export function isButtonComponent(element: Element): boolean {
+  const button = element.shadowRoot?.querySelector('button, a[href], [role="button"]')
+  if (!button) return false
+  const [own, drawn] = [element, button].map(each => each.getBoundingClientRect()) as [DOMRect, DOMRect]
+  return drawn.width > 0.8 * own.width && drawn.height > 0.8 * own.height
+}
+
 export const namedComponents = (): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>('form [name]')].filter(isComponent)
 

@@ -69,7 +69,7 @@ const goesOnFrom = (now: string, before: string) =>
 /** Around an item that a script makes clickable stands a list, whose text begins with the item's. */
 function sameKind({ tag, role }: StepTarget): Element[] {
   if (role) return withAttribute('role', role)
-  const isControl = /^(?:a|button|summary|label|option|input|select|textarea)$/.test(tag)
+  const isControl = /^(?:a|button|summary|label|option|input|select|textarea|.+-.*)$/.test(tag)
   const its = CSS.escape(tag)
   if (isControl) return all(its)
   return [...all(`${its}[onclick]`), ...all(`${unmarkedRows(its)}:not([onclick])`).filter(isInOpenList)]

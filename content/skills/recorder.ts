@@ -1,5 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
+import { isButtonComponent } from './components.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
@@ -208,7 +209,7 @@ function clickedControl(target: EventTarget | null): Element | undefined {
     // One that takes no keys opens a calendar or the like.
     if (isTextField(at) && at.readOnly) return at
     if (isTextField(at) || at.matches(`select, select *, ${REGION}`)) return undefined
-    if (at.matches(CLICKABLE)) return at
+    if (at.matches(CLICKABLE) || isButtonComponent(at)) return at
   }
   return undefined
 }

@@ -96,7 +96,7 @@ test('a form is not sent without a choice that left no step, but without a text 
   browser.type('Ann')
   await page.click('x-meal')
   await typeInto(page, '[name="room"]', 'Oak')
-  await page.click('button')
+  await page.click('x-button')
   await counts(3)
   await clickButton(browser, 'Stop')
   await browser.click('.skill-ask input')

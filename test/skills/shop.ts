@@ -131,7 +131,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
       }</script>`,
     '/visit': `<form onsubmit="fetch('/booked?' + new URLSearchParams(new FormData(this))); return false">
         <input type="hidden" name="keys"><label>Day <input name="day"></label><b>17</b><label>Room <input name="room"></label>
-        <x-guest name="guest" label="Guest"></x-guest><x-meal name="meal">Lunch</x-meal><button>Book</button></form>
+        <x-guest name="guest" label="Guest"></x-guest><x-meal name="meal">Lunch</x-meal><x-button>Book</x-button></form>
       <script>{
         const form = document.forms[0]
         customElements.define('x-guest', class extends HTMLElement {
@@ -142,6 +142,12 @@ function pages(layout: Shop['layout']): Record<string, string> {
           static formAssociated = true
           internals = this.attachInternals()
           connectedCallback() { this.addEventListener('click', () => this.internals.setFormValue('lunch')) }
+        })
+        customElements.define('x-button', class extends HTMLElement {
+          connectedCallback() {
+            this.attachShadow({ mode: 'open' }).innerHTML = '<button><slot></slot></button>'
+            this.onclick = () => form.requestSubmit()
+          }
         })
         form.room.onkeydown = () => form.keys.value++
         form.room.onfocus = () => {
