@@ -43,6 +43,8 @@ export interface TypeStep {
   over?: string
   /** By their tags, the lists, headings and the like in the text, which only the agent can make again. */
   formats?: string[]
+  /** A web component has drawn the field, which only the agent can fill in again. */
+  isDrawn?: true
   /** The text holds a part of what is asked for at every run, such as "Hi Anna". By its name, a trace of what that was. */
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */

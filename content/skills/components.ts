@@ -1,14 +1,24 @@
-import { isBox } from './controls.ts'
+import type { StepTarget } from '../../messages/skills.ts'
+import { corvDescribe } from './describe.ts'
 
 /** A field that a page's script draws, in a tree of its own. */
 export const isComponent = (element: Element): boolean => element.localName.includes('-')
 
-/** One that draws a button in its whole place. Others have a small one, such as to empty a field. */
+/** One that draws a button in its middle. Others have one at their side, such as to empty a field. */
 export function isButtonComponent(element: Element): boolean {
   const button = element.shadowRoot?.querySelector('button, a[href], [role="button"]')
   if (!button) return false
-  const [own, drawn] = [element, button].map(each => each.getBoundingClientRect()) as [DOMRect, DOMRect]
-  return drawn.width > 0.8 * own.width && drawn.height > 0.8 * own.height
+  const { left, right, top, bottom } = button.getBoundingClientRect()
+  const { x, y, width, height } = element.getBoundingClientRect()
+  const [middle, centre] = [x + width / 2, y + height / 2]
+  return left <= middle && middle <= right && top <= centre && centre <= bottom
+}
+
+/** What is within a component are its options, or a hint. */
+export function describeComponent(component: Element): StepTarget {
+  const { text: _, ...el } = corvDescribe(component)
+  const label = component.getAttribute('label')
+  return label ? { ...el, label } : el
 }
 
 export const namedComponents = (): HTMLElement[] =>
@@ -25,16 +35,9 @@ function readForm(form: HTMLFormElement): FormData {
   }
 }
 
-/** What it holds is in the fields that it draws, or else told to its form alone. */
-function heldByComponent(component: Element): string {
-  const drawn = component.shadowRoot?.querySelectorAll('input, textarea') ?? []
-  const held = [...(drawn as Iterable<HTMLInputElement>)].map(field =>
-    isBox(field) && !field.checked ? '' : field.value,
-  )
-  const form = held.length === 0 && component.closest('form')
-  return form ? readForm(form).getAll(component.getAttribute('name')!).join('') : held.join('')
-}
-
 /** What a field would send, however it is made. */
-export const valueIn = (field: Element): string =>
-  isComponent(field) ? heldByComponent(field) : (field as HTMLInputElement).value
+export function valueIn(field: Element): string {
+  if (!isComponent(field)) return (field as HTMLInputElement).value
+  const form = field.closest('form')
+  return form ? readForm(form).getAll(field.getAttribute('name')!).join('') : ''
+}

@@ -1,6 +1,7 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
-import { isButtonComponent } from './components.ts'
+import { describeComponent, isButtonComponent } from './components.ts'
+import { isBox } from './controls.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
@@ -42,6 +43,8 @@ let givenFormats = new WeakMap<HTMLElement, string[]>()
 let replaced = new WeakSet<HTMLElement>()
 /** The field that the user is writing in, with what it held before. */
 let writing: { field: HTMLElement; before: string } | undefined
+/** Where the user has changed something within a web component, until that is reported. */
+let drawn: { component: Element; field: HTMLInputElement } | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
 /**
@@ -155,8 +158,19 @@ function reportTyping(
   }
 }
 
+/** Only the agent can do it again. */
+function reportDrawn(): void {
+  if (!drawn) return
+  const { component, field } = drawn
+  drawn = undefined
+  const isSecret = isPasswordField(field) || isSensitiveField(field)
+  const value = isBox(field) ? (field.checked ? 'on' : 'off') : heldText(field)
+  report({ t: 'type', el: describeComponent(component), value: isSecret ? '' : value, isDrawn: true })
+}
+
 /** A list of suggestions takes a click, and the Stop button its own, while the field still has the focus. */
 function finishWriting(keepsFocus = false): void {
+  reportDrawn()
   if (writing && heldText(writing.field) !== writing.before) reportTyping(writing.field, { keepsFocus })
   writing = undefined
 }
@@ -422,6 +436,10 @@ function onKey(event: KeyboardEvent): void {
   if (key === 'Tab' && target instanceof Element) followTab(event, target, offered)
   if (key === 'Tab') followFocus()
   if (key !== 'Enter' || isComposing) return
+  if (drawn) {
+    reportDrawn()
+    report({ t: 'key', key })
+  }
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
   if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
   if (!(target instanceof HTMLInputElement && isTextField(target))) return
@@ -459,7 +477,14 @@ const ofUser =
 /** What a program writes is no step of the user's, also when the field is left by their next click. */
 function onInput(event: Event): void {
   const { target, isTrusted } = event
-  if (!isTrusted || !(isTextField(target) || isRegion(target))) return
+  if (!isTrusted) return
+  const [field] = event.composedPath() as HTMLInputElement[]
+  const isDrawn = field !== target && target instanceof Element && !clickedControl(target)
+  if (isDrawn && corvellaPage.isUsersDoing(event)) {
+    if (drawn?.field !== field) finishWriting()
+    drawn = { component: target, field: field! }
+  }
+  if (!(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
     // Some lists have a field of their own, for the search in them.
     reportOpeners(openersOf(target))
@@ -508,6 +533,7 @@ function setRecording(isOn: boolean): void {
   chosen = new WeakMap()
   replaced = new WeakSet()
   writing = undefined
+  drawn = undefined
   opening = undefined
   pressed = undefined
   browsed = undefined

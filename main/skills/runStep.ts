@@ -150,6 +150,7 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
     )
   if (isCut(step.value ?? ''))
     throw new RecordingError(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
+  if (step.isDrawn) throw new RecordingError(`${describeTarget(step.el)} is within a web component`)
   if (step.formats)
     throw new RecordingError(
       `the text for ${describeTarget(step.el)} is formatted: ${step.formats.join(', ')}`,

@@ -85,6 +85,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
     // A text that is given at each run is written as it is.
     ...(Array.isArray(formats) && !param && { formats: formats.map(each => textOf(each, 20)) }),
     ...(sent.keepsFocus === true && { keepsFocus: true }),
+    ...(sent.isDrawn === true && { isDrawn: true }),
   }
 }
 

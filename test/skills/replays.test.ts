@@ -92,8 +92,6 @@ test('a form that the page or its server refuses is not taken for sent', async (
 test('a form is not sent without a choice that left no step, but without a text that is left out today', async () => {
   const page = await beginRecording('/visit')
   await page.click('b')
-  await page.click('x-guest')
-  browser.type('Ann')
   await page.click('x-meal')
   await typeInto(page, '[name="room"]', 'Oak')
   await page.click('x-button')
@@ -104,7 +102,7 @@ test('a form is not sent without a choice that left no step, but without a text 
   claude.plan = [{ text: 'Which day?' }]
   await run('Visit', { Room: 'Elm' })
   await says(
-    `error: Step 3 can't be replayed ("Day" and "Guest" and "meal" would be left empty). The agent is taking over.`,
+    `error: Step 3 can't be replayed ("Day" and "meal" would be left empty). The agent is taking over.`,
   )
   await says('assistant: Which day?')
   assert.deepEqual(shop.requests, ['GET /visit'])
@@ -117,6 +115,21 @@ test('a form is not sent without a choice that left no step, but without a text 
     'GET /visit',
     'GET /booked?keys=1&day=17&room=&meal=lunch&renamed=1&guest=Ann',
   ])
+})
+
+test('what is written in a web component goes to the agent, and no form is sent without it', async () => {
+  const page = await beginRecording('/visit')
+  await page.click('x-guest')
+  browser.type('Ann')
+  await page.click('x-button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await saveAs('Guest')
+  claude.plan = [{ text: 'Which guest?' }]
+  await run('Guest', {})
+  await says(`error: Step 2 can't be replayed ("Guest" is within a web component). The agent is taking over.`)
+  assert.match(JSON.stringify(claude.requests.at(-1)), /Type .{1,4}Ann.{1,4} in/)
+  assert.deepEqual(shop.requests, ['GET /visit'])
 })
 
 test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {
