@@ -43,8 +43,6 @@ export interface TypeStep {
   over?: string
   /** By their tags, the lists, headings and the like in the text, which only the agent can make again. */
   formats?: string[]
-  /** A web component has drawn the field, which only the agent can fill in again. */
-  isDrawn?: true
   /** The text holds a part of what is asked for at every run, such as "Hi Anna". By its name, a trace of what that was. */
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */
@@ -55,8 +53,11 @@ export interface TypeStep {
 
 export type SkillStep = (
   | { t: 'navigate'; url: string }
-  /** A box or a switch is `on` or off after it. */
-  | { t: 'click'; el: StepTarget; on?: boolean }
+  /**
+   * A box or a switch is `on` or off after it. With `isDrawn` the user has done something within a web component, which only
+   * the agent can do again.
+   */
+  | { t: 'click'; el: StepTarget; on?: boolean; isDrawn?: true }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
   | { t: 'key'; key: 'Enter' }

@@ -1,17 +1,35 @@
 import type { StepTarget } from '../../messages/skills.ts'
+import { isField } from './controls.ts'
 import { corvDescribe } from './describe.ts'
 
 /** A field that a page's script draws, in a tree of its own. */
 export const isComponent = (element: Element): boolean => element.localName.includes('-')
 
-/** One that draws a button in its middle. Others have one at their side, such as to empty a field. */
-export function isButtonComponent(element: Element): boolean {
-  const button = element.shadowRoot?.querySelector('button, a[href], [role="button"]')
-  if (!button) return false
-  const { left, right, top, bottom } = button.getBoundingClientRect()
-  const { x, y, width, height } = element.getBoundingClientRect()
+const CONTROLS = 'a[href], button, summary, input, select, textarea, [role="button"], [tabindex="0"]'
+
+/** The control that an event has hit within a web component. */
+function controlWithin(event: Event): Element | undefined {
+  const path = event.composedPath()
+  const within = path.slice(0, path.indexOf(event.target!)) as Element[]
+  return within.find(each => each instanceof Element && each.matches(CONTROLS))
+}
+
+/** Whether an event has hit the button that a web component draws in its middle, where a click on the component comes. */
+export function hitsMainButton(event: Event): boolean {
+  const control = controlWithin(event)
+  if (!control?.matches('a, button, [role="button"]')) return false
+  const { left, right, top, bottom } = control.getBoundingClientRect()
+  const { x, y, width, height } = (event.target as Element).getBoundingClientRect()
   const [middle, centre] = [x + width / 2, y + height / 2]
   return left <= middle && middle <= right && top <= centre && centre <= bottom
+}
+
+/** Whether the user has done something within a web component that no other click or text repeats. */
+export function isWithinComponent(event: Event): boolean {
+  const { target, type } = event
+  const control = controlWithin(event)
+  if (type !== 'click') return control !== undefined || (target instanceof Element && isComponent(target))
+  return control !== undefined && !(isField(control) || hitsMainButton(event))
 }
 
 /** What is within a component are its options, or a hint. */

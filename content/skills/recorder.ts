@@ -1,7 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
-import { describeComponent, isButtonComponent } from './components.ts'
-import { isBox } from './controls.ts'
+import { describeComponent, hitsMainButton, isWithinComponent } from './components.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
@@ -43,8 +42,8 @@ let givenFormats = new WeakMap<HTMLElement, string[]>()
 let replaced = new WeakSet<HTMLElement>()
 /** The field that the user is writing in, with what it held before. */
 let writing: { field: HTMLElement; before: string } | undefined
-/** Where the user has changed something within a web component, until that is reported. */
-let drawn: { component: Element; field: HTMLInputElement } | undefined
+/** The web component that the last step was in. */
+let lastComponent: Element | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
 /**
@@ -92,6 +91,7 @@ const canSend = (step: SkillStep, clicked: Element | undefined) =>
     step.on === undefined)
 
 function report(step: SkillStep, clicked?: Element): void {
+  lastComponent = undefined
   const pastBanner = banner && !isShown(banner) ? ({ pastBanner: true } as const) : {}
   banner = clicked && bannerAround(clicked)
   const filled = canSend(step, clicked) ? takeFilled() : []
@@ -158,19 +158,16 @@ function reportTyping(
   }
 }
 
-/** Only the agent can do it again. */
-function reportDrawn(): void {
-  if (!drawn) return
-  const { component, field } = drawn
-  drawn = undefined
-  const isSecret = isPasswordField(field) || isSensitiveField(field)
-  const value = isBox(field) ? (field.checked ? 'on' : 'off') : heldText(field)
-  report({ t: 'type', el: describeComponent(component), value: isSecret ? '' : value, isDrawn: true })
+/** Only the agent can do it again. What is written there can be a secret that nothing marks as one. */
+function reportComponent(component: Element): void {
+  finishWriting()
+  if (component === lastComponent) return
+  report({ t: 'click', el: describeComponent(component), isDrawn: true })
+  lastComponent = component
 }
 
 /** A list of suggestions takes a click, and the Stop button its own, while the field still has the focus. */
 function finishWriting(keepsFocus = false): void {
-  reportDrawn()
   if (writing && heldText(writing.field) !== writing.before) reportTyping(writing.field, { keepsFocus })
   writing = undefined
 }
@@ -218,12 +215,13 @@ function onEdit(event: InputEvent): void {
   if (isWhole && /^(?:insert|delete)/.test(event.inputType)) replaced.add(field)
 }
 
-function clickedControl(target: EventTarget | null): Element | undefined {
+function clickedControl(event: Event): Element | undefined {
+  const { target } = event
   for (let at = target instanceof Element ? target : null; at; at = at.parentElement) {
     // One that takes no keys opens a calendar or the like.
     if (isTextField(at) && at.readOnly) return at
     if (isTextField(at) || at.matches(`select, select *, ${REGION}`)) return undefined
-    if (at.matches(CLICKABLE) || isButtonComponent(at)) return at
+    if (at.matches(CLICKABLE) || (at === target && hitsMainButton(event))) return at
   }
   return undefined
 }
@@ -296,7 +294,11 @@ function followPress(): void {
 function onClick(event: MouseEvent): void {
   const wasEcho = isEcho?.(event)
   isEcho = undefined
-  const element = wasEcho ? undefined : clickedControl(event.target)
+  if (isWithinComponent(event) && corvellaPage.isUsersDoing(event)) {
+    reportComponent(event.target as Element)
+    return
+  }
+  const element = wasEcho ? undefined : clickedControl(event)
   if (!element) return
   if (pressed?.row === element) pressed = undefined
   // Also what is drawn in a label in the place of its box hands the click on.
@@ -436,8 +438,9 @@ function onKey(event: KeyboardEvent): void {
   if (key === 'Tab' && target instanceof Element) followTab(event, target, offered)
   if (key === 'Tab') followFocus()
   if (key !== 'Enter' || isComposing) return
-  if (drawn) {
-    reportDrawn()
+  const [field] = event.composedPath()
+  if (field !== target && field instanceof HTMLInputElement) {
+    reportComponent(target as Element)
     report({ t: 'key', key })
   }
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
@@ -478,13 +481,10 @@ const ofUser =
 function onInput(event: Event): void {
   const { target, isTrusted } = event
   if (!isTrusted) return
-  const [field] = event.composedPath() as HTMLInputElement[]
-  const isDrawn = field !== target && target instanceof Element && !clickedControl(target)
-  if (isDrawn && corvellaPage.isUsersDoing(event)) {
-    if (drawn?.field !== field) finishWriting()
-    drawn = { component: target, field: field! }
+  if (!(isTextField(target) || isRegion(target))) {
+    if (isWithinComponent(event) && corvellaPage.isUsersDoing(event)) reportComponent(target as Element)
+    return
   }
-  if (!(isTextField(target) || isRegion(target))) return
   if (corvellaPage.isUsersDoing(event)) {
     // Some lists have a field of their own, for the search in them.
     reportOpeners(openersOf(target))
@@ -509,10 +509,11 @@ const LISTENERS = {
   paste: ofUser(onEntry),
   input: onInput,
   focusout: ofUser(() => finishWriting()),
-  pointerdown: ofUser(({ target }) => {
+  pointerdown: ofUser((event: PointerEvent) => {
+    const { target } = event
     noteOffered()
     isEcho = undefined
-    const control = clickedControl(target)
+    const control = clickedControl(event)
     wasOpened = control && isOpened(control)
     if (!(target instanceof Element)) return
     notePress(target, control)
@@ -533,7 +534,7 @@ function setRecording(isOn: boolean): void {
   chosen = new WeakMap()
   replaced = new WeakSet()
   writing = undefined
-  drawn = undefined
+  lastComponent = undefined
   opening = undefined
   pressed = undefined
   browsed = undefined

@@ -122,7 +122,8 @@ async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<voi
 }
 
 async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<void> {
-  const { el, on } = step
+  const { el, on, isDrawn } = step
+  if (isDrawn) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
   const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
   // The site may have kept the user's choice, which a click would undo.
   if (on !== undefined && isOn === on) return
@@ -150,7 +151,6 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
     )
   if (isCut(step.value ?? ''))
     throw new RecordingError(`the text for ${describeTarget(step.el)} was too long to be recorded whole`)
-  if (step.isDrawn) throw new RecordingError(`${describeTarget(step.el)} is within a web component`)
   if (step.formats)
     throw new RecordingError(
       `the text for ${describeTarget(step.el)} is formatted: ${step.formats.join(', ')}`,

@@ -70,6 +70,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
   if (!el) return undefined
+  if (t === 'click' && sent.isDrawn) return { t, el, isDrawn: true }
   if (t === 'click') return { t, el, ...(typeof sent.on === 'boolean' && { on: sent.on }) }
   if (t === 'select') return { t, el, value: textOf(value, 300) }
   if (t !== 'type') return undefined
@@ -85,7 +86,6 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
     // A text that is given at each run is written as it is.
     ...(Array.isArray(formats) && !param && { formats: formats.map(each => textOf(each, 20)) }),
     ...(sent.keepsFocus === true && { keepsFocus: true }),
-    ...(sent.isDrawn === true && { isDrawn: true }),
   }
 }
 

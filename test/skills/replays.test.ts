@@ -127,8 +127,9 @@ test('what is written in a web component goes to the agent, and no form is sent 
   await saveAs('Guest')
   claude.plan = [{ text: 'Which guest?' }]
   await run('Guest', {})
-  await says(`error: Step 2 can't be replayed ("Guest" is within a web component). The agent is taking over.`)
-  assert.match(JSON.stringify(claude.requests.at(-1)), /Type .{1,4}Ann.{1,4} in/)
+  await says(
+    `error: Step 2 can't be replayed (what was done in "Guest" can't be recorded). The agent is taking over.`,
+  )
   assert.deepEqual(shop.requests, ['GET /visit'])
 })
 
