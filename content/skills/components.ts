@@ -1,11 +1,11 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { isField } from './controls.ts'
-import { corvDescribe } from './describe.ts'
+import { corvDescribe, ownText } from './describe.ts'
 
 /** A field that a page's script draws, in a tree of its own. */
 export const isComponent = (element: Element): boolean => element.localName.includes('-')
 
-const CONTROLS = 'a[href], button, summary, input, select, textarea, [role="button"], [tabindex="0"]'
+const BUTTONS = 'a[href], button, [role="button"]'
+const CONTROLS = `${BUTTONS}, summary, input, select, textarea, [contenteditable], [tabindex="0"]`
 
 /** The control that an event has hit within a web component. */
 function controlWithin(event: Event): Element | undefined {
@@ -14,22 +14,34 @@ function controlWithin(event: Event): Element | undefined {
   return within.find(each => each instanceof Element && each.matches(CONTROLS))
 }
 
-/** Whether an event has hit the button that a web component draws in its middle, where a click on the component comes. */
-export function hitsMainButton(event: Event): boolean {
+/**
+ * Whether an event has hit the only button of a web component, where a click on its middle comes. The words on it are the
+ * page's own: else it could be another one at the replay.
+ */
+export function hitsOnlyButton(event: Event): boolean {
+  const component = event.target as Element
   const control = controlWithin(event)
-  if (!control?.matches('a, button, [role="button"]')) return false
+  const isOnly = component.shadowRoot?.querySelectorAll(CONTROLS).length === 1
+  if (!control?.matches(BUTTONS) || !isOnly || ownText(component) === '') return false
   const { left, right, top, bottom } = control.getBoundingClientRect()
-  const { x, y, width, height } = (event.target as Element).getBoundingClientRect()
+  const { x, y, width, height } = component.getBoundingClientRect()
   const [middle, centre] = [x + width / 2, y + height / 2]
   return left <= middle && middle <= right && top <= centre && centre <= bottom
 }
 
-/** Whether the user has done something within a web component that no other click or text repeats. */
+/** Whether the user has done something within a web component that no other step repeats. */
 export function isWithinComponent(event: Event): boolean {
-  const { target, type } = event
   const control = controlWithin(event)
-  if (type !== 'click') return control !== undefined || (target instanceof Element && isComponent(target))
-  return control !== undefined && !(isField(control) || hitsMainButton(event))
+  if (event.type === 'input') return control !== undefined || isComponent(event.target as Element)
+  return control !== undefined && !(control.matches(':read-write') || hitsOnlyButton(event))
+}
+
+/** A web component can be a control itself, and say so to nobody, or let nobody see what it draws. */
+export function isControlItself(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement && isComponent(target)) || target.matches(':read-write')) return false
+  // Of several radio buttons only the chosen one can be reached by Tab.
+  if (target.shadowRoot) return target.hasAttribute('tabindex')
+  return target.tabIndex >= 0 || target.childElementCount === 0
 }
 
 /** What is within a component are its options, or a hint. */

@@ -1,6 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
-import { describeComponent, hitsMainButton, isWithinComponent } from './components.ts'
+import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent } from './components.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
@@ -221,7 +221,7 @@ function clickedControl(event: Event): Element | undefined {
     // One that takes no keys opens a calendar or the like.
     if (isTextField(at) && at.readOnly) return at
     if (isTextField(at) || at.matches(`select, select *, ${REGION}`)) return undefined
-    if (at.matches(CLICKABLE) || (at === target && hitsMainButton(event))) return at
+    if (at.matches(CLICKABLE) || (at === target && hitsOnlyButton(event))) return at
   }
   return undefined
 }
@@ -294,11 +294,13 @@ function followPress(): void {
 function onClick(event: MouseEvent): void {
   const wasEcho = isEcho?.(event)
   isEcho = undefined
-  if (isWithinComponent(event) && corvellaPage.isUsersDoing(event)) {
+  if (wasEcho) return
+  const element = clickedControl(event)
+  const isInComponent = isWithinComponent(event) || (!element && isControlItself(event.target))
+  if (isInComponent && corvellaPage.isUsersDoing(event)) {
     reportComponent(event.target as Element)
     return
   }
-  const element = wasEcho ? undefined : clickedControl(event)
   if (!element) return
   if (pressed?.row === element) pressed = undefined
   // Also what is drawn in a label in the place of its box hands the click on.
@@ -429,6 +431,11 @@ function onKey(event: KeyboardEvent): void {
   onWriting(event)
   const isWritable = (isTextField(target) && !target.readOnly) || isRegion(target)
   if (target instanceof Element && !isWritable && followListKey(key, target)) return
+  const isChoosing = /^(?:Arrow.*|Home|End| )$/.test(key)
+  if (isChoosing && (isWithinComponent(event) || isControlItself(target))) {
+    reportComponent(target as Element)
+    return
+  }
   if (/^Arrow(?:Up|Down)$/.test(key)) {
     if (target instanceof HTMLInputElement && isTextField(target)) followArrow(target)
     return
