@@ -1,8 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { corvDescribe, ownText } from './describe.ts'
 
-/** A field that a page's script draws, in a tree of its own. */
-export const isComponent = (element: Element): boolean => element.localName.includes('-')
+const isComponent = (element: Element): boolean => element.localName.includes('-')
 
 const BUTTONS = 'a[href], button, [role="button"]'
 const CONTROLS = `${BUTTONS}, summary, input, select, textarea, [contenteditable], [tabindex="0"]`
@@ -49,25 +48,4 @@ export function describeComponent(component: Element): StepTarget {
   const { text: _, ...el } = corvDescribe(component)
   const label = component.getAttribute('label')
   return label ? { ...el, label } : el
-}
-
-export const namedComponents = (): HTMLElement[] =>
-  [...document.querySelectorAll<HTMLElement>('form [name]')].filter(isComponent)
-
-/** The page is not to hear of it: it may take the event for the sending of the form. */
-function readForm(form: HTMLFormElement): FormData {
-  const silence = (event: Event) => event.stopImmediatePropagation()
-  addEventListener('formdata', silence, true)
-  try {
-    return new FormData(form)
-  } finally {
-    removeEventListener('formdata', silence, true)
-  }
-}
-
-/** What a field would send, however it is made. */
-export function valueIn(field: Element): string {
-  if (!isComponent(field)) return (field as HTMLInputElement).value
-  const form = field.closest('form')
-  return form ? readForm(form).getAll(field.getAttribute('name')!).join('') : ''
 }

@@ -4,7 +4,6 @@ import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
-import { valueIn } from './components.ts'
 import {
   corvDescribe,
   formatsIn,
@@ -210,10 +209,10 @@ const script: SkillPageScript = {
   emptyFields(filled) {
     const { blank } = getLastClick()
     const isEmpty = (target: StepTarget) => {
-      const field = findTarget(target, () => true)
+      const field = findTarget(target, () => true) as HTMLInputElement | undefined
       // Some lists draw their hidden field only once something is chosen. A number is another each time.
       if (!field) return target.type === 'hidden' && /^\D+$/.test(target.name ?? '')
-      return valueIn(field) === '' && !blank.has(field)
+      return field.value === '' && !blank.has(field)
     }
     // Another choice than at the recording may leave some of them empty.
     return filled.filter(group => group.every(isEmpty)).flatMap(([first]) => first ?? [])

@@ -92,7 +92,6 @@ test('a form that the page or its server refuses is not taken for sent', async (
 test('a form is not sent without a choice that left no step, but without a text that is left out today', async () => {
   const page = await beginRecording('/visit')
   await page.click('b')
-  await page.click('x-meal')
   await typeInto(page, '[name="room"]', 'Oak')
   await page.click('x-button')
   await counts(3)
@@ -101,9 +100,7 @@ test('a form is not sent without a choice that left no step, but without a text 
   await saveAs('Visit')
   claude.plan = [{ text: 'Which day?' }]
   await run('Visit', { Room: 'Elm' })
-  await says(
-    `error: Step 3 can't be replayed ("Day" and "meal" would be left empty). The agent is taking over.`,
-  )
+  await says(`error: Step 3 can't be replayed ("Day" would be left empty). The agent is taking over.`)
   await says('assistant: Which day?')
   assert.deepEqual(shop.requests, ['GET /visit'])
   shop.requests.length = 0
@@ -121,8 +118,9 @@ test('what is written in a web component goes to the agent, and no form is sent 
   const page = await beginRecording('/visit')
   await page.click('x-guest')
   browser.type('Ann')
+  await page.click('x-meal')
   await page.click('x-button')
-  await counts(3)
+  await counts(4)
   await clickButton(browser, 'Stop')
   await saveAs('Guest')
   claude.plan = [{ text: 'Which guest?' }]
