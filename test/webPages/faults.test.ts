@@ -136,17 +136,29 @@ test("Back reaches a site whose worker has kept a hung page's process", async ()
 })
 
 test('Escape keeps a page that hangs, and its address, also when the next one has been fetched', async () => {
-  const files = { next: '<title>next</title>' }
-  const { address, seen } = stage.set({ files, html: `<title>stays</title>${HANGS}` })
+  let isFetched = false
+  const next = {
+    // Once the next page is there, a page that hangs is given only a moment more.
+    get body() {
+      isFetched = true
+      setImmediate(() => browser.press('Escape'))
+      return '<title>next</title>'
+    },
+  }
+  const { address, seen } = stage.set({ files: { next }, html: `<title>stays</title>${HANGS}` })
   await typeAddress(browser, address)
   await keepTrying('the page hangs', () => seen('hanging').length)
-  for (const isDue of [() => true, () => seen('next').length > 0]) {
-    await typeAddress(browser, `${address}next`)
-    await keepTrying('the next page is on its way', isDue)
-    browser.press('Escape')
+  const stays = async () => {
     await browser.until(`document.getElementById('omnibox-display').textContent === '${address.slice(7)}'`)
     await showsTabs(browser, '[stays]')
   }
+  await typeAddress(browser, `${address}next`)
+  browser.press('Escape')
+  await stays()
+  isFetched = false
+  await typeAddress(browser, `${address}next`)
+  await keepTrying('the next page has been fetched', () => isFetched)
+  await stays()
 })
 
 test('a page works on while the server of the next one is awaited, and is left when it hangs later', async () => {
