@@ -80,14 +80,18 @@ async function mayMoveTabsTo(
 ): Promise<boolean> {
   const next = windows.entries().find(({ id }) => id === windowId)?.win
   if (!next) return true
-  const hidden: PageView[] = []
-  for (const id of ids) {
+  const moving = ids.flatMap(id => {
     const page = getView(id)
-    if (!page?.live || page.isIn(next)) continue
-    if (page.window) {
-      if (!(await mayMoveTab(id, window))) return false
-    } else if ((await mayLoseWork(page)) || (await losesText(id, page))) hidden.push(page)
-  }
+    return page?.live && !page.isIn(next) ? { id, page } : []
+  })
+  for (const { id, page } of moving) if (page.window && !(await mayMoveTab(id, window))) return false
+  const atRisk = await Promise.all(
+    moving.map(async ({ id, page }) => {
+      const isAtRisk = !page.window && ((await mayLoseWork(page)) || (await losesText(id, page)))
+      return isAtRisk ? page : []
+    }),
+  )
+  const hidden = atRisk.flat()
   if (!(await mayMovePages(hidden, window))) return false
   // Else the user would be asked again, each time the window comes back to their task.
   for (const page of hidden) page.settleIn(next)

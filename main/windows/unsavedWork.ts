@@ -74,8 +74,8 @@ async function isGivenUp({ message, button, detail, parent, isUnexpected }: Endi
 /** The user is closing the window, and with it all pages that live there, and perhaps the program. */
 export async function mayCloseWindow(window: NativeWindow): Promise<boolean> {
   const loss = await describe(platform.pages.all().filter(page => page.livesIn(window)))
-  const isEnd = !(await goesOnWith(countWindows() - 1))
-  const detail = linesOf(loss, isEnd && lossOfDownloads())
+  const downloads = lossOfDownloads()
+  const detail = linesOf(loss, downloads && !(await goesOnWith(countWindows() - 1)) && downloads)
   return isGivenUp({ message: 'Close this window?', button: 'Close', detail, parent: window })
 }
 
