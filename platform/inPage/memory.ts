@@ -175,6 +175,10 @@ function tellPage(event: Event): void {
   }
 }
 
+/** Many a page shows by the pointer alone that something can be clicked. */
+const isCommand = (target: Element) =>
+  target.closest(COMMAND) !== null || getComputedStyle(target).cursor === 'pointer'
+
 const isSaveKey = (event: Event) =>
   event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && plainKey(event) === 's'
 
@@ -190,7 +194,7 @@ function needsText(element: Written, target: Element, event: Event): boolean {
   // Without a form, one line is mostly for a search.
   const isForSearch = !form && element instanceof HTMLInputElement
   // "Save" can stand far away. Told at the press, the page could move it from under the pointer.
-  if (event.type === 'click') return !isForSearch && target.closest(COMMAND) !== null
+  if (event.type === 'click') return !isForSearch && isCommand(target)
   if (form) return form.contains(target)
   const other = target.closest<Written>(WRITTEN_IN)
   if (isForSearch && (!other || isSwitch(other))) return false

@@ -186,7 +186,7 @@ test('a page with unsaved work goes to another window only when the user says so
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
 
-const NOTE = `<button id="save" onclick="save()">Save</button>
+const NOTE = `<button id="save" onclick="save()">Save</button> <b style="cursor: pointer">Store</b>
   <main><textarea oninput="text = value; onbeforeunload = event => event.preventDefault()"></textarea><button>Bold</button></main>
   <script>
     let text = '', saved = ''
@@ -199,11 +199,13 @@ const NOTE = `<button id="save" onclick="save()">Save</button>
       event.preventDefault()
       save()
     }
+    document.querySelector('b').addEventListener('click', save)
     onpagehide = () => saved && report(saved)
   </script>`
 const SAVERS = {
   'a key': () => browser.press('ctrl+s'),
   'a button far from it': (page: TabPage) => page.click('#save'),
+  'words that act as a button': (page: TabPage) => page.click('b'),
 }
 
 for (const [name, save] of Object.entries(SAVERS)) {
