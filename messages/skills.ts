@@ -54,10 +54,10 @@ export interface TypeStep {
 export type SkillStep = (
   | { t: 'navigate'; url: string }
   /**
-   * A box or a switch is `on` or off after it. With `isDrawn` the user has done something within a web component, which only
-   * the agent can do again.
+   * A box or a switch is `on` or off after it. With `inComponent` the user has done something within a web component, which
+   * only the agent can do again.
    */
-  | { t: 'click'; el: StepTarget; on?: boolean; isDrawn?: true }
+  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
   | { t: 'key'; key: 'Enter' }

@@ -162,7 +162,7 @@ function reportTyping(
 function reportComponent(component: Element): void {
   finishWriting()
   if (component === lastComponent) return
-  report({ t: 'click', el: describeComponent(component), isDrawn: true })
+  report({ t: 'click', el: describeComponent(component), inComponent: true })
   lastComponent = component
 }
 

@@ -122,8 +122,8 @@ async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<voi
 }
 
 async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<void> {
-  const { el, on, isDrawn } = step
-  if (isDrawn) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
+  const { el, on, inComponent } = step
+  if (inComponent) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
   const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
   // The site may have kept the user's choice, which a click would undo.
   if (on !== undefined && isOn === on) return

@@ -70,7 +70,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
   if (!el) return undefined
-  if (t === 'click' && sent.isDrawn) return { t, el, isDrawn: true }
+  if (t === 'click' && sent.inComponent) return { t, el, inComponent: true }
   if (t === 'click') return { t, el, ...(typeof sent.on === 'boolean' && { on: sent.on }) }
   if (t === 'select') return { t, el, value: textOf(value, 300) }
   if (t !== 'type') return undefined

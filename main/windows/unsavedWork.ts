@@ -41,7 +41,7 @@ async function describe(pages: readonly PageView[]): Promise<string | undefined>
   return lossWith(pages.filter((_, index) => wouldAsk[index]))
 }
 
-const lossOfDownloads = () => neighbours.isDownloading?.() && 'What is still being downloaded would be lost.'
+const LOST_DOWNLOADS = 'What is still being downloaded would be lost.'
 
 const linesOf = (...losses: (string | false | undefined)[]) => losses.filter(Boolean).join('\n')
 
@@ -74,8 +74,8 @@ async function isGivenUp({ message, button, detail, parent, isUnexpected }: Endi
 /** The user is closing the window, and with it all pages that live there, and perhaps the program. */
 export async function mayCloseWindow(window: NativeWindow): Promise<boolean> {
   const loss = await describe(platform.pages.all().filter(page => page.livesIn(window)))
-  const downloads = lossOfDownloads()
-  const detail = linesOf(loss, downloads && !(await goesOnWith(countWindows() - 1)) && downloads)
+  const cutsOff = neighbours.isDownloading?.() && !(await goesOnWith(countWindows() - 1))
+  const detail = linesOf(loss, cutsOff && LOST_DOWNLOADS)
   return isGivenUp({ message: 'Close this window?', button: 'Close', detail, parent: window })
 }
 
@@ -115,7 +115,7 @@ async function mayEnd(button: string): Promise<boolean> {
   return isGivenUp({
     message: `${button} Corvella?`,
     button,
-    detail: linesOf(pages, extension, lossOfDownloads()),
+    detail: linesOf(pages, extension, neighbours.isDownloading?.() && LOST_DOWNLOADS),
   })
 }
 
