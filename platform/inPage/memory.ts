@@ -112,9 +112,9 @@ function readWritten(): WrittenText[] {
   )
 }
 
-function readStorage(): Record<string, string> {
+function readStorage(name: 'localStorage' | 'sessionStorage'): Record<string, string> {
   try {
-    return { ...sessionStorage }
+    return { ...window[name] }
   } catch {
     // The page runs in a sandbox that has none.
     return {}
@@ -147,7 +147,7 @@ const remember = (isMove: boolean): PageMemory => ({
   url: withoutFragment(location.href),
   place: readingPlace(),
   written: readWritten(),
-  storage: readStorage(),
+  storage: readStorage('sessionStorage'),
   entries: readEntries(),
 })
 
@@ -157,8 +157,34 @@ const untold = new Map<Written, string>()
 /** Whether that was unsaved work at the load before. */
 let hasWorkBack = false
 
+/** Those of its texts that the page has sent to its server since, or kept in its storage before. */
+const sent = new Set<string>()
+const keptBefore = new Set<string>()
+
+/** As JSON, a form or HTML: the words come one after the other. */
+function holdsText(held: string, text: string): boolean {
+  let end = 0
+  for (const [word] of text.matchAll(/[\p{L}\p{N}]+/gu)) {
+    const start = held.indexOf(word, end)
+    if (start < 0) return false
+    end = start + word.length
+  }
+  return end > 0
+}
+
+const isKept = (text: string) =>
+  Object.values(readStorage('localStorage')).some(held => holdsText(held, text))
+
+/** By a timer: no key of the user's has told the page of it. */
+const isSaved = (text: string) => sent.has(text) || (isKept(text) && !keptBefore.has(text))
+
+function noteSent(body: string): void {
+  const fromForm = [...new URLSearchParams(body).values()].join('\n')
+  for (const text of untold.values()) if (holdsText(body, text) || holdsText(fromForm, text)) sent.add(text)
+}
+
 const hasUntoldWork = () =>
-  [...untold].some(([element, text]) => element.isConnected && textIn(element) === text)
+  [...untold].some(([element, text]) => element.isConnected && textIn(element) === text && !isSaved(text))
 
 /** Whether the user would lose work with the page. With work that has come back, it need not have been touched to ask. */
 export function hasUnsavedWork(): boolean {
@@ -244,6 +270,7 @@ function recall({ url, written, place, text: told, isUnsaved = false }: PageMemo
     }
     if (!isUnsaved || hasWorkBack || untold.size === 0) return
     hasWorkBack = true
+    for (const text of untold.values()) if (isKept(text)) keptBefore.add(text)
     send({ type: 'hasWorkBack' })
     // The page itself would let go a text that it knows nothing of.
     addEventListener('beforeunload', event => hasUntoldWork() && event.preventDefault())
@@ -298,5 +325,6 @@ export function watchMemory(): void {
   addEventListener('beforeunload', tellState)
   receive('remember', ({ isMove }) => remember(isMove))
   receive('recall', ({ memory }) => recall(memory))
+  receive('hasSent', ({ text }) => noteSent(text))
   receive('returnTo', ({ place }) => returnTo(place, () => history.scrollRestoration === 'auto'))
 }

@@ -91,6 +91,8 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember'; isMove: boolean }
   | { type: 'recall'; memory: PageMemory }
+  /** To a server, while the page has unsaved work back. */
+  | { type: 'hasSent'; text: string }
   /** Brings back what was read there, unless the page does so itself. */
   | { type: 'returnTo'; place: ReadingPlace }
   /** Answers whether the user has opened a list and not chosen from it yet. */

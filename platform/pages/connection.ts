@@ -6,12 +6,24 @@ import type { Guest } from './guest.ts'
 
 /** A server that is there is reached sooner. How long its answer takes is another matter. */
 const CONNECTION_LIMIT = 3000
+/** In bytes; a text that was written by hand is shorter. */
+const MAX_SENT = 1_000_000
 
 /** A session of its own, as another one may be listening to the network. */
-async function openListener(engine: Engine, targetId: string): Promise<Session> {
+async function openListener(engine: Engine, targetId: string, maxPostDataSize = 0): Promise<Session> {
   const session = await engine.attach(targetId)
-  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize })
   return session
+}
+
+/** Gives what ends it. */
+function listenTo(
+  listening: Promise<Session>,
+  engine: Engine,
+  listen: (session: Session) => void,
+): () => void {
+  listening.then(listen).catch(swallow)
+  return () => void listening.then(session => engine.detach(session)).catch(swallow)
 }
 
 /**
@@ -38,13 +50,24 @@ export async function watchConnection(
 
 /** Tells when a page's next document has been answered, by its server or by the site's worker. Gives what ends that. */
 export function listenForAnswer(engine: Engine, { targetId }: Guest, onAnswer: () => void): () => void {
-  const listening = openListener(engine, targetId)
-  listening
-    .then(session =>
-      session.on('Network.responseReceived', ({ frameId, type }) => {
-        if (frameId === targetId && type === 'Document') onAnswer()
-      }),
-    )
-    .catch(swallow)
-  return () => void listening.then(session => engine.detach(session)).catch(swallow)
+  return listenTo(openListener(engine, targetId), engine, session =>
+    session.on('Network.responseReceived', ({ frameId, type }) => {
+      if (frameId === targetId && type === 'Document') onAnswer()
+    }),
+  )
+}
+
+/** Tells what a page sends to its servers, as far as that is text. Gives what ends that. */
+export function listenForSent(
+  engine: Engine,
+  { targetId }: Guest,
+  onSent: (text: string) => void,
+): () => void {
+  return listenTo(openListener(engine, targetId, MAX_SENT), engine, session => {
+    session.on('Network.requestWillBeSent', ({ request: { postDataEntries = [] } }) => {
+      if (postDataEntries.length > 0)
+        onSent(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')).join(''))
+    })
+    session.on('Network.webSocketFrameSent', ({ response }) => onSent(response.payloadData))
+  })
 }

@@ -1,6 +1,8 @@
 import { withoutFragment } from '../addresses.ts'
 import { swallow } from '../debug.ts'
+import type { Engine } from '../engine/engine.ts'
 import { type FramePlace, type PageEntry, type PageMemory, WORLD } from '../inPage/wire.ts'
+import { listenForSent } from './connection.ts'
 import type { FrameEvents, Frames } from './frames.ts'
 import type { Guest } from './guest.ts'
 import type { LivePage } from './livePage.ts'
@@ -43,6 +45,21 @@ export function followEntries(page: LivePage): void {
     entry.isPutBack = false
     const place = message.isReload ? undefined : entry.reading
     if (place && !awaited.has(page)) frames.send(document, { type: 'returnTo', place })
+  })
+}
+
+/** A page can save by a timer a text that has come back, of which no key of the user's has told it. */
+export function followSaving(engine: Engine, { guest, frames }: LivePage): void {
+  let stop = () => {}
+  frames.on('message', ({ type }, document) => {
+    if (type !== 'hasWorkBack' || !document.isMainFrame) return
+    stop()
+    stop = listenForSent(engine, guest, text => frames.send(document, { type: 'hasSent', text }))
+  })
+  frames.on('committed', ({ isMainFrame }) => {
+    if (!isMainFrame) return
+    stop()
+    stop = () => {}
   })
 }
 

@@ -11,7 +11,7 @@ import { answerElement } from './elementQuestions.ts'
 import { PageFind } from './find.ts'
 import { followFrames } from './frameSteps.ts'
 import type { LivePage } from './livePage.ts'
-import { followEntries } from './memory.ts'
+import { followEntries, followSaving } from './memory.ts'
 import { FrameMessages } from './messages.ts'
 import { Navigation, type Raise } from './navigation.ts'
 import type { PageView } from './pageView.ts'
@@ -55,6 +55,7 @@ export function runPage(
   const departure = new Departure(page, live, questions, dialogs, navigation, sentForms)
   const permissions = new PagePermissions(context, page, live)
   followEntries(live)
+  followSaving(engine, live)
 
   // Not in the order of the other events, behind which the new document's first question would come too early.
   const onDocumentGone = () => {

@@ -206,6 +206,11 @@ const SAVERS = {
   'a key': () => browser.press('ctrl+s'),
   'a button far from it': (page: TabPage) => page.click('#save'),
   'words that act as a button': (page: TabPage) => page.click('b'),
+  'a timer of its page': (page: TabPage) =>
+    page.evaluate(`(async () => {
+      saved = document.querySelector('textarea').value
+      await fetch('', { method: 'POST', body: JSON.stringify({ saved }) })
+    })()`),
 }
 
 for (const [name, save] of Object.entries(SAVERS)) {
