@@ -104,6 +104,8 @@ export class Frames extends EventEmitter<FrameEvents> {
     onSession: (session: Session) => void = () => {},
   ) {
     super()
+    // Each part of a page waits for its next document, and so does every question of its frames.
+    this.setMaxListeners(0)
     this.#engine = engine
     this.#mainFrameId = mainFrameId
     this.#source = () => [source(), ...[...this.#standing.values()].map(callReceiver)].join('\n;')

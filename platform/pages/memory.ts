@@ -50,16 +50,10 @@ export function followEntries(page: LivePage): void {
 
 /** A page can save by a timer a text that has come back, of which no key of the user's has told it. */
 export function followSaving(engine: Engine, { guest, frames }: LivePage): void {
-  let stop = () => {}
   frames.on('message', ({ type }, document) => {
     if (type !== 'hasWorkBack' || !document.isMainFrame) return
-    stop()
-    stop = listenForSent(engine, guest, text => frames.send(document, { type: 'hasSent', text }))
-  })
-  frames.on('committed', ({ isMainFrame }) => {
-    if (!isMainFrame) return
-    stop()
-    stop = () => {}
+    const tell = (text: string) => frames.send(document, { type: 'hasSent', text })
+    frames.onceLeft(document.frameId, listenForSent(engine, guest, tell))
   })
 }
 
