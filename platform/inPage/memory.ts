@@ -4,6 +4,7 @@ import { wouldAsk } from '../shared/unsavedWork.ts'
 import { receive, send } from './line.ts'
 import { tellState } from './pageWorld.ts'
 import { readingPlace, returnTo, watchReading } from './readingPlace.ts'
+import { holdsText } from './savedText.ts'
 import { whileLoading } from './tries.ts'
 import type { PageEntry, PageMemory, WrittenText } from './wire.ts'
 
@@ -161,17 +162,6 @@ let hasWorkBack = false
 const sent = new Set<string>()
 const keptBefore = new Set<string>()
 
-/** As JSON, a form or HTML: the words come one after the other. */
-function holdsText(held: string, text: string): boolean {
-  let end = 0
-  for (const [word] of text.matchAll(/[\p{L}\p{N}]+/gu)) {
-    const start = held.indexOf(word, end)
-    if (start < 0) return false
-    end = start + word.length
-  }
-  return end > 0
-}
-
 const isKept = (text: string) =>
   Object.values(readStorage('localStorage')).some(held => holdsText(held, text))
 
@@ -179,8 +169,7 @@ const isKept = (text: string) =>
 const isSaved = (text: string) => sent.has(text) || (isKept(text) && !keptBefore.has(text))
 
 function noteSent(body: string): void {
-  const fromForm = [...new URLSearchParams(body).values()].join('\n')
-  for (const text of untold.values()) if (holdsText(body, text) || holdsText(fromForm, text)) sent.add(text)
+  for (const text of untold.values()) if (holdsText(body, text)) sent.add(text)
 }
 
 const hasUntoldWork = () =>

@@ -91,7 +91,7 @@ export type ToFrame =
   /** Answers what the page holds that a new load would lose. */
   | { type: 'remember'; isMove: boolean }
   | { type: 'recall'; memory: PageMemory }
-  /** To a server, while the page has unsaved work back. */
+  /** A server has taken it, while the page has unsaved work back. */
   | { type: 'hasSent'; text: string }
   /** Brings back what was read there, unless the page does so itself. */
   | { type: 'returnTo'; place: ReadingPlace }

@@ -57,17 +57,24 @@ export function listenForAnswer(engine: Engine, { targetId }: Guest, onAnswer: (
   )
 }
 
-/** Tells what a page sends to its servers, as far as that is text. Gives what ends that. */
+/** Tells what the servers of a page have taken from it, as far as that is text. Gives what ends that. */
 export function listenForSent(
   engine: Engine,
   { targetId }: Guest,
   onSent: (text: string) => void,
 ): () => void {
   return listenTo(openListener(engine, targetId, MAX_SENT), engine, session => {
-    session.on('Network.requestWillBeSent', ({ request: { postDataEntries = [] } }) => {
-      if (postDataEntries.length > 0)
-        onSent(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')).join(''))
+    const unanswered = new Map<string, string>()
+    session.on('Network.requestWillBeSent', ({ requestId, request: { postDataEntries = [] } }) => {
+      const text = postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')).join('')
+      if (text) unanswered.set(requestId, text)
     })
+    session.on('Network.responseReceived', ({ requestId, response: { status } }) => {
+      const text = unanswered.get(requestId)
+      unanswered.delete(requestId)
+      if (text && status < 400) onSent(text)
+    })
+    session.on('Network.loadingFailed', ({ requestId }) => unanswered.delete(requestId))
     session.on('Network.webSocketFrameSent', ({ response }) => onSent(response.payloadData))
   })
 }
