@@ -9,10 +9,13 @@ const CONNECTION_LIMIT = 3000
 /** In bytes; a text that was written by hand is shorter. */
 const MAX_SENT = 1_000_000
 
+/** To hear of requests without what they carry: a large upload would hold up this process. 0 stands for no limit. */
+export const WITHOUT_BODIES = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }
+
 /** A session of its own, as another one may be listening to the network. */
-async function openListener(engine: Engine, targetId: string, maxPostDataSize = 0): Promise<Session> {
+async function openListener(engine: Engine, targetId: string, options = WITHOUT_BODIES): Promise<Session> {
   const session = await engine.attach(targetId)
-  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize })
+  session.tell('Network.enable', options)
   return session
 }
 
@@ -63,18 +66,22 @@ export function listenForSent(
   { targetId }: Guest,
   onSent: (text: string) => void,
 ): () => void {
-  return listenTo(openListener(engine, targetId, MAX_SENT), engine, session => {
-    const unanswered = new Map<string, string>()
-    session.on('Network.requestWillBeSent', ({ requestId, request: { postDataEntries = [] } }) => {
-      const text = postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')).join('')
-      if (text) unanswered.set(requestId, text)
-    })
-    session.on('Network.responseReceived', ({ requestId, response: { status } }) => {
-      const text = unanswered.get(requestId)
-      unanswered.delete(requestId)
-      if (text && status < 400) onSent(text)
-    })
-    session.on('Network.loadingFailed', ({ requestId }) => unanswered.delete(requestId))
-    session.on('Network.webSocketFrameSent', ({ response }) => onSent(response.payloadData))
-  })
+  return listenTo(
+    openListener(engine, targetId, { ...WITHOUT_BODIES, maxPostDataSize: MAX_SENT }),
+    engine,
+    session => {
+      const unanswered = new Map<string, string>()
+      session.on('Network.requestWillBeSent', ({ requestId, request: { postDataEntries = [] } }) => {
+        const text = postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')).join('')
+        if (text) unanswered.set(requestId, text)
+      })
+      session.on('Network.responseReceived', ({ requestId, response: { status } }) => {
+        const text = unanswered.get(requestId)
+        unanswered.delete(requestId)
+        if (text && status < 400) onSent(text)
+      })
+      session.on('Network.loadingFailed', ({ requestId }) => unanswered.delete(requestId))
+      session.on('Network.webSocketFrameSent', ({ response }) => onSent(response.payloadData))
+    },
+  )
 }

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { swallow } from '../debug.ts'
 import type { Session } from '../protocol/session.ts'
+import { WITHOUT_BODIES } from './connection.ts'
 import { hearNetwork, type NetworkEvent } from './networkEvents.ts'
 import type { RunningPage } from './runningPage.ts'
 import { inViewTurn } from './viewTurns.ts'
@@ -57,7 +58,7 @@ export class PageInspector extends EventEmitter<{ network: [NetworkEvent]; refus
     else {
       // A page that waits for its server answers only when its document is there.
       session
-        .send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, Number.POSITIVE_INFINITY)
+        .send('Network.enable', WITHOUT_BODIES, Number.POSITIVE_INFINITY)
         .catch((error: Error) => session.isOpen && this.emit('refused', error.message))
     }
   }

@@ -1,4 +1,5 @@
 import type { Session } from '../protocol/session.ts'
+import { WITHOUT_BODIES } from './connection.ts'
 import type { LivePage } from './livePage.ts'
 
 const MUTE = `if (self.Notification) {
@@ -39,7 +40,7 @@ const SILENCE = `{
 
 function prepare(session: Session): void {
   session.tell('Page.addScriptToEvaluateOnNewDocument', { source: SILENCE })
-  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+  session.tell('Network.enable', WITHOUT_BODIES)
   session.tell('Network.setCacheDisabled', { cacheDisabled: true })
   session.tell('Network.setBypassServiceWorker', { bypass: true })
 }
