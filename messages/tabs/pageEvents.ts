@@ -6,8 +6,17 @@ export const standInTitle = (url: string): string => url.replace(/^https?:\/\//,
 
 /** The events of a tab's page, each with its arguments in order. None is raised while a history is restored. */
 export interface PageEvents {
-  /** Also for a change within the same document (`isInPlace`). With `mayBePosted` the load may send a form. */
-  'did-start-navigation': [url: string, isInPlace: boolean, isMainFrame: boolean, mayBePosted: boolean]
+  /**
+   * Also for a change within the same document (`isInPlace`). With `mayBePosted` the load may send a form; `isOutside` is
+   * that of a program which has the page itself load, and works there.
+   */
+  'did-start-navigation': [
+    url: string,
+    isInPlace: boolean,
+    isMainFrame: boolean,
+    mayBePosted: boolean,
+    isOutside: boolean,
+  ]
   'did-navigate': [url: string, httpResponseCode: number, httpStatusText: string]
   'did-navigate-in-page': [url: string, isMainFrame: boolean]
   /** What Back and Forward lead to may be another, as after a step within a frame. */

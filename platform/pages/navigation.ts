@@ -167,7 +167,8 @@ export class Navigation {
         this.awaitsDocument = true
         this.#newAddress = navigationType === 'differentDocument' ? address : undefined
       }
-      this.tell('did-start-navigation', address, false, isMainFrame, this.#mayBePosted(address))
+      const mayBePosted = this.#mayBePosted(address)
+      this.tell('did-start-navigation', address, false, isMainFrame, mayBePosted, this.isOutsideLoad)
     })
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId !== targetId) return
@@ -308,7 +309,7 @@ export class Navigation {
   }
 
   #onMoved({ isMainFrame, url }: FrameDocument): void {
-    this.tell('did-start-navigation', url, true, isMainFrame, false)
+    this.tell('did-start-navigation', url, true, isMainFrame, false, false)
     this.tell('did-navigate-in-page', url, isMainFrame)
     if (!isMainFrame) return
     this.#live.guest.passedEntries.onAddress(url)

@@ -3,11 +3,12 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { READER, viewerAddress } from '../../ext/viewers/addresses.ts'
-import { answerApproval, type BrowserWithBridge, callTool, startWithBridge } from '../support/bridge.ts'
+import { answerApproval, callTool } from '../support/bridge.ts'
 import { freePort, type TabPage } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
 import { openProxiedWeb, type ProxiedWeb } from '../support/proxiedWeb.ts'
-import { openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { closeOtherTabs, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { type BrowserWithPort, connectPlaywright, startWithTabsPort } from '../support/tabsPort.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { articles } from './articles.ts'
 
@@ -17,11 +18,11 @@ const BUTTON = '.tab-item.active .reader-button'
 const ARTICLE = `document.querySelector('.reader-frame').contentDocument`
 
 let web: ProxiedWeb
-let browser: BrowserWithBridge
+let browser: BrowserWithPort
 
 before(async () => {
   web = await openProxiedWeb(articles)
-  browser = await startWithBridge({ settings: web.settings })
+  browser = await startWithTabsPort({ settings: web.settings })
 })
 
 after(async () => {
@@ -210,6 +211,27 @@ test('connected apps read the article, and get it as Markdown', async () => {
       '\n# The last <lighthouse> keeper of the north\n\n## Ada Quill',
     ),
   )
+
+  await visit(browser, `${NEWS}/shop`)
+  for (const tool of ['navigate', 'new_tab']) {
+    const answer = await callTool(client, tool, { url: LIGHTHOUSE })
+    assert.match(answer, /^(Loaded|Opened) .*\(The last <lighthouse> keeper of the north\)$/)
+  }
+  await closeOtherTabs(browser)
+})
+
+test('an article that Playwright loads stays itself, until the user loads it', async () => {
+  await visit(browser, `${NEWS}/shop`)
+  const client = await connectPlaywright(browser.host)
+  const page = client
+    .contexts()[0]!
+    .pages()
+    .find(each => each.url().endsWith('/shop'))!
+  await page.goto(LIGHTHOUSE)
+  await staysOn(LIGHTHOUSE)
+  await client.close()
+  await typeAddress(browser, LIGHTHOUSE)
+  await readerOf(LIGHTHOUSE)
 })
 
 test('an article on this computer shows its pictures', async () => {

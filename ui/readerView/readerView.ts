@@ -19,6 +19,9 @@ export const readerDecision = createReaderDecision(settings)
 /** A private tab stores nothing. The articles whose reader view it has left are kept here, for as long as it lives. */
 const leftInPrivate = new Map<string, Set<string>>()
 
+/** Tabs that show what a program from outside has loaded. In reader view it would lose the page. */
+const loadedFromOutside = new Set<string>()
+
 function remember(tabId: string, url: string, isReaderable: boolean): void {
   if (!tabRecord(tabId)?.private) readerDecision.setURLStatus(url, isReaderable)
   else if (!isReaderable) {
@@ -27,7 +30,8 @@ function remember(tabId: string, url: string, isReaderable: boolean): void {
 }
 
 function shouldRedirect(tabId: string, url: string): number {
-  if (!isViewable(url) || leftInPrivate.get(tabId)?.has(readerDecision.trimURL(url))) return -1
+  if (!isViewable(url) || loadedFromOutside.has(tabId)) return -1
+  if (leftInPrivate.get(tabId)?.has(readerDecision.trimURL(url))) return -1
   return readerDecision.shouldRedirect(url)
 }
 
@@ -44,9 +48,11 @@ const wasPosted = (tabId: string, url: string) => ipc.invoke('wasPosted', { tabI
 /** A page that may be the answer to a form loads first, and then tells whether it is an article. */
 function onNavigationStart(
   tabId: string,
-  ...[url, isInPlace, isMainFrame, mayBePosted]: PageEvents['did-start-navigation']
+  ...[url, isInPlace, isMainFrame, mayBePosted, isOutside]: PageEvents['did-start-navigation']
 ): void {
   if (isInPlace || !isMainFrame || !tabs.has(tabId)) return
+  if (isOutside) loadedFromOutside.add(tabId)
+  else loadedFromOutside.delete(tabId)
   if (!mayBePosted && shouldRedirect(tabId, url) === 1) viewer.open(tabId, url)
   else updateTab(tabId, { readerable: false })
 }
@@ -120,7 +126,10 @@ export const readerView = {
     tasks.on('tab-updated', (...[tabId, key]) => {
       if (key === 'url' || key === 'readerable') readerView.updateButton(tabId)
     })
-    tasks.on('tab-destroyed', tabId => void leftInPrivate.delete(tabId))
+    tasks.on('tab-destroyed', tabId => {
+      leftInPrivate.delete(tabId)
+      loadedFromOutside.delete(tabId)
+    })
     keybindings.defineShortcut('toggleReaderView', onSelectedTab(toggle))
   },
 }

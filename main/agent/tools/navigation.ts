@@ -1,3 +1,4 @@
+import { documentOfViewer } from '../../../ext/viewers/addresses.ts'
 import { ABORTED, type PageEvents } from '../../../messages/tabs/pageEvents.ts'
 import { withoutFragment } from '../../../platform/addresses.ts'
 import { swallow } from '../../../platform/debug.ts'
@@ -17,6 +18,9 @@ const SECOND_TRY = 500
 
 const isWeb = (url: string) => /^https?:/.test(url)
 
+/** An article can open in reader view at once, in place of its own page. */
+const showsWeb = (url: string) => isWeb(documentOfViewer(url)?.href ?? url)
+
 /** The browser's own pages and local files have https addresses too, inside the engine. */
 function webAddress(text: string): string {
   if (!URL.canParse(text)) throw new Error(`Not a valid URL: ${text}`)
@@ -33,14 +37,14 @@ async function followLoad(call: PageCall): Promise<boolean> {
   let failure: { reason: string; url: string; time: number } | undefined
 
   const onStart = (...[url, isInPlace, isMainFrame]: PageEvents['did-start-navigation']) => {
-    if (!isMainFrame || !isWeb(url)) return
+    if (!isMainFrame || !showsWeb(url)) return
     hasBegun = true
     if (isInPlace) hasArrived = true
     // On a slow computer the engine's own second try comes before the error page.
     else if (url !== failure?.url) failure = undefined
   }
   const onArrival = (url: string) => {
-    if (!hasBegun || !isWeb(url)) return
+    if (!hasBegun || !showsWeb(url)) return
     hasArrived = true
     failure = undefined
   }
