@@ -31,7 +31,7 @@ const withPopup = writeExtension(
     'worker.js':
       'globalThis.heard = []; chrome.notifications.onClosed.addListener((...args) => heard.push(args))',
     'popup.html':
-      '<!doctype html><body style="margin:0;width:240px"><div style="height:100px"><a target="_blank">link</a></div>',
+      '<body style="margin:0;width:240px"><div style="height:100px"><a target="_blank">link</a></div>',
     'options.html': '<!doctype html><title>Choices</title><input autofocus>',
   },
 )

@@ -110,8 +110,10 @@ function followSize(report: (width: number, height: number) => void): void {
   function measure(): void {
     isDue = false
     const root = document.documentElement
+    // Without a doctype a root in the flow is as high as its frame, whatever its own height.
+    const free = 'position:absolute!important;min-width:0!important;height:max-content!important'
     const sized = (width: string) => {
-      sheet.replaceSync(`:root{min-width:0!important;width:${width}!important;height:max-content!important}`)
+      sheet.replaceSync(`:root{${free};width:${width}!important}`)
       return root.getBoundingClientRect()
     }
     const { scrollTop } = root
