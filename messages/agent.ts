@@ -149,6 +149,9 @@ export interface AgentQuestions {
   'agent:ui-request': { data: UiRequest; answer: UiActions[keyof UiActions]['result'] | null }
 }
 
+/** The most of a page's text that a model gets at a time, in characters. */
+export const PAGE_TEXT_LIMIT = 12_000
+
 export interface PageSnapshot {
   text: string
   truncated: boolean

@@ -47,8 +47,19 @@ export interface ReaderActions extends ViewerActions {
   offerAutomaticReader(): void
 }
 
+export interface PDFText {
+  text: string
+  /** Some of the document is missing. */
+  truncated: boolean
+}
+
 export interface PDFActions extends ViewerActions {
   downloadPDF(): void
   printPDF(): void
   endFindInPage(): void
+  /** The document's words, or nothing without one. Where they are longer than `limit` they begin at the page in sight. */
+  readText(limit: number): Promise<PDFText | undefined>
+  /** Draws the pages down to `height`, in CSS pixels from the top, also those out of sight, until `endPicture`. */
+  beginPicture(height: number): Promise<void>
+  endPicture(): void
 }

@@ -1,11 +1,10 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the model is to read what the user sees
-import type { PageReader, PageSnapshot } from '../../messages/agent.ts'
+import { PAGE_TEXT_LIMIT, type PageReader, type PageSnapshot } from '../../messages/agent.ts'
 import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { labelText } from '../labelText.ts'
 import { shownArticle } from '../visibleText.ts'
 
 const ELEMENT_LIMIT = 250
-const PAGE_TEXT_LIMIT = 12_000
 /** A program that connects anew for each of its tasks is another reader every time. */
 const READER_LIMIT = 20
 const NUMBER = 'data-corv-id'

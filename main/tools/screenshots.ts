@@ -8,6 +8,7 @@ import { writeClipboard } from '../../platform/services/clipboard.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { getView } from '../tabs/viewManager.ts'
 import { fitForModel, openPicture, type Picture, readPicture, toPicture } from '../util/pictures.ts'
+import { askPDFViewer } from '../viewers/pdfViewer.ts'
 import { outwaitTyping } from '../windows/attention.ts'
 import { showSaveDialog } from '../windows/dialogs.ts'
 import { downloadsFolder } from '../windows/fileChooser.ts'
@@ -65,9 +66,13 @@ async function captureVisible(page: PageView): Promise<{ png: Buffer; note?: str
 }
 
 async function captureFull(page: PageView): Promise<{ png: Buffer; note?: string }> {
-  const { png, pageHeight } = await page.remote.wholePicture(MAX_PAGE_HEIGHT).catch(error => {
-    throw new Error('The page could not be captured.', { cause: error })
-  })
+  await askPDFViewer(page, 'beginPicture', MAX_PAGE_HEIGHT)
+  const { png, pageHeight } = await page.remote
+    .wholePicture(MAX_PAGE_HEIGHT)
+    .catch(error => {
+      throw new Error('The page could not be captured.', { cause: error })
+    })
+    .finally(() => askPDFViewer(page, 'endPicture'))
   if (pageHeight <= MAX_PAGE_HEIGHT) return { png }
   return { png, note: `Page cut at ${MAX_PAGE_HEIGHT} px (it is ${pageHeight} px tall).` }
 }

@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { throttle } from '../../ext/timing.ts'
+import type { PDFText } from '../../messages/viewers.ts'
 import { pageBufferFor, pagesInSight } from './layout.ts'
 import { Links } from './links.ts'
 import { Sheet } from './sheet.ts'
@@ -21,6 +22,8 @@ export class Column {
   #currentPage = 0
   #inSight: Sheet[] = []
   #isFinding = false
+  /** Those that a picture of the document shows. */
+  #pictured: Sheet[] = []
 
   constructor(pdf: PDFDocumentProxy) {
     this.links = new Links(pdf, this)
@@ -109,6 +112,38 @@ export class Column {
     this.updateVisiblePages()
   }
 
+  async readText(limit: number): Promise<PDFText> {
+    const whole = await this.#readFrom(0, limit)
+    return whole.truncated && this.#currentPage > 0 ? this.#readFrom(this.#currentPage, limit) : whole
+  }
+
+  async #readFrom(first: number, limit: number): Promise<PDFText> {
+    let text = ''
+    for (const sheet of this.sheets.slice(first)) {
+      const words = await sheet.readWords().catch(console.warn)
+      if (words?.trim()) text += `${text && '\n\n'}${words.trim()}`
+      if (text.length > limit) return { text: text.slice(0, limit).toWellFormed(), truncated: true }
+    }
+    return { text, truncated: first > 0 }
+  }
+
+  async beginPicture(height: number): Promise<void> {
+    for (const sheet of this.sheets) {
+      // The next one stands where this one ends.
+      await sheet.load().catch(console.warn)
+      if (sheet.element.offsetTop > height) break
+      sheet.element.classList.add('pictured')
+      this.#pictured.push(sheet)
+    }
+    await Promise.all(this.#pictured.map(sheet => sheet.draw()))
+  }
+
+  endPicture(): void {
+    for (const { element } of this.#pictured) element.classList.remove('pictured')
+    this.#pictured = []
+    this.updateVisiblePages()
+  }
+
   #setFinding(isFinding: boolean): void {
     this.#isFinding = isFinding
     document.body.classList.toggle('finding', isFinding)
@@ -128,7 +163,7 @@ export class Column {
 
   #updateCachedPages = throttle(() => {
     // Zoomed far out, more pages are in sight than the buffer holds.
-    const wanted = new Set([this.sheets[this.#currentPage]!, ...this.#inSight])
+    const wanted = new Set([this.sheets[this.#currentPage]!, ...this.#inSight, ...this.#pictured])
     for (const [index, sheet] of this.sheets.entries()) {
       const distance = Math.abs(index - this.#currentPage)
       if (distance < this.#pageBuffer) wanted.add(sheet)

@@ -109,5 +109,8 @@ const parentProcessActions: PDFActions = {
     const column = await shown
     column?.endFind()
   },
+  readText: async limit => (await shown)?.readText(limit),
+  beginPicture: async height => (await shown)?.beginPicture(height),
+  endPicture: async () => (await shown)?.endPicture(),
 }
 Object.assign(globalThis, { parentProcessActions })

@@ -33,7 +33,8 @@ export class Sheet {
   #loaded: Promise<LoadedPage> | undefined
   #reading: Promise<void> | undefined
   #hasText = false
-  #isWanted = false
+  /** While the drawing is wanted. */
+  #drawing: Promise<void> | undefined
   #view: InstanceType<typeof PDFPageView> | undefined
 
   constructor(number: number, context: SheetContext) {
@@ -48,7 +49,7 @@ export class Sheet {
 
   /** Also while it is being drawn. */
   get isDrawn(): boolean {
-    return this.#isWanted
+    return this.#drawing !== undefined
   }
 
   /** Gives the page its own size. */
@@ -92,21 +93,24 @@ export class Sheet {
   }
 
   /** Draws the page with its links and its text layer, unless that is done. One that fails stays empty. */
-  async draw(): Promise<void> {
-    if (this.#isWanted) return
-    this.#isWanted = true
+  draw(): Promise<void> {
+    this.#drawing ??= this.#draw()
+    return this.#drawing
+  }
+
+  async #draw(): Promise<void> {
     const endLoading = () => this.element.classList.remove('loading')
     this.element.classList.add('loading')
     setTimeout(endLoading, LOADING_MARK_LIMIT)
     try {
       const loaded = await this.load()
-      if (!this.#isWanted || this.#view) return
+      if (!this.isDrawn || this.#view) return
       this.#view = this.#makeView(loaded)
       this.element.prepend(this.#view.div)
       await this.#view.draw()
-      if (this.#isWanted) await this.text.showLayer(loaded.page, loaded.viewport)
+      if (this.isDrawn) await this.text.showLayer(loaded.page, loaded.viewport)
     } catch (error) {
-      if (this.#isWanted) console.warn(`Page ${this.#number} could not be drawn`, error)
+      if (this.isDrawn) console.warn(`Page ${this.#number} could not be drawn`, error)
     } finally {
       endLoading()
     }
@@ -119,7 +123,7 @@ export class Sheet {
   }
 
   free(): void {
-    this.#isWanted = false
+    this.#drawing = undefined
     this.#view?.destroy()
     this.#view?.div.remove()
     this.#view = undefined

@@ -3,10 +3,14 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import sharp from 'sharp'
 import { PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
-import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
+import type { Capture } from '../../messages/tools.ts'
+import { type BrowserWithBridge, callTool, startWithBridge } from '../support/bridge.ts'
+import type { TabPage } from '../support/browser.ts'
 import { pasted } from '../support/clipboard.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
+import { invoke } from '../support/ipc.ts'
 import {
   behindLogin,
   HTML,
@@ -31,7 +35,7 @@ const DRAWN = `[...document.querySelectorAll('.page:has(canvas)')].map(page => N
 const COUNTER = `document.querySelector('#page-counter input').value`
 
 let web: ProxiedWeb
-let browser: Browser
+let browser: BrowserWithBridge
 let small: Buffer
 
 const asPDF =
@@ -60,7 +64,7 @@ before(async () => {
     'evil.example/read.pdf': inTurn(asPDF(small), redirect(`${SITE}/order`)),
     'evil.example/saved.pdf': inTurn(asPDF(small), asPDF('damaged'), redirect(`${SITE}/order`)),
   })
-  browser = await startBrowser({ settings: web.settings })
+  browser = await startWithBridge({ settings: { ...web.settings, bridgeAlwaysAllow: true } })
 })
 
 after(async () => {
@@ -129,6 +133,23 @@ test('zoom draws the pages anew; the dark theme can invert them', async () => {
   await page.until(`getComputedStyle(document.querySelector('canvas')).filter.includes('invert')`)
 })
 
+test('a picture of the document shows all of its pages', async () => {
+  const tabId = await browser.evaluate(`document.querySelector('.tab-item.active').dataset.tab`)
+  const wanted = { tabId, mode: 'full', room: { width: 1000, height: 4000 } }
+  const { dataUrl, width, height } = await invoke<Capture>(browser, 'tools:capture', wanted)
+  const picture = sharp(Buffer.from(dataUrl.split(',')[1]!, 'base64')).resize(width, height)
+  for (const part of [0, 1, 2]) {
+    const area = {
+      left: width >> 2,
+      top: Math.floor((part * height) / 3) + 50,
+      width: width >> 1,
+      height: 200,
+    }
+    const { channels } = await sharp(await picture.clone().extract(area).png().toBuffer()).stats()
+    assert.ok(channels[0]!.min < 100, `page ${part + 1} has its words`)
+  }
+})
+
 test('links lead to their page and to the web, and nowhere else', async () => {
   const page = await viewerOf(`${SITE}/small.pdf`)
   const outer = `[...document.querySelectorAll('.linkAnnotation:not([data-internal-link]) a[href]')].map(a => a.href)`
@@ -180,6 +201,9 @@ test('find and copy reach pages that were never drawn, and find marks the word i
 
   browser.press('ctrl+a', 'ctrl+c')
   await copies(300)
+
+  const text = await callTool(await browser.connect(), 'read_page')
+  assert.match(text, /\nPage text:\n.*\nPage 1 of the book\n.*\nPage 250 of the book\n.*\nzebra\n/s)
 
   // It is too long to be printed.
   browser.press('ctrl+p')

@@ -1,6 +1,8 @@
 import { clamp } from '../../../ext/clamp.ts'
+import { PAGE_TEXT_LIMIT } from '../../../messages/agent.ts'
 import { canStepBack, stepBack } from '../../tabs/historySteps.ts'
 import { imageBlock } from '../../util/pictures.ts'
+import { askPDFViewer } from '../../viewers/pdfViewer.ts'
 import { wrapUntrusted } from '../untrusted.ts'
 import type { ToolOutput } from './catalogue.ts'
 import type { PageCall } from './pageCall.ts'
@@ -37,7 +39,9 @@ async function locate(call: PageCall, id: number): Promise<{ x: number; y: numbe
 }
 
 async function describePage(call: PageCall): Promise<string> {
-  const { text, truncated, items, scrollInfo } = await call.ask('snapshot', call.reader)
+  const { items, scrollInfo, ...shown } = await call.ask('snapshot', call.reader)
+  // The viewer shows the text of the pages in sight alone.
+  const { text, truncated } = (await askPDFViewer(call.page, 'readText', PAGE_TEXT_LIMIT)) ?? shown
   return [
     `URL: ${call.page.url}`,
     `Title: ${call.page.title}`,
