@@ -1,4 +1,5 @@
 import { clamp } from '../../ext/clamp.ts'
+import { documentOfViewer } from '../../ext/viewers/addresses.ts'
 import { make } from '../elements/make.ts'
 import { smallButton } from '../elements/smallButton.ts'
 import { tabs } from '../tabState/tabState.ts'
@@ -78,7 +79,9 @@ export function qrSection() {
   }
 
   async function prepareQr(): Promise<void> {
-    const url = tabs.get(tabs.getSelected() ?? '')?.url ?? ''
+    const address = tabs.get(tabs.getSelected() ?? '')?.url ?? ''
+    const shown = documentOfViewer(address)
+    const url = shown && shown.protocol !== 'file:' ? shown.href : address
     pageUrl = url
     lanRow.hidden = true
     lanHint.hidden = true
