@@ -219,6 +219,7 @@ test('clearing the last hour leaves what is older, and the bookmarks; a step tha
   const keep = (url: string, fields: object) =>
     invoke(browser, 'placesRequest', { action: 'updatePlace', pageData: { url, ...fields } })
   await keep('https://old.example/', { lastVisit: Date.now() - DAY })
+  await keep('https://recent.example/', { lastVisit: Date.now() })
   await keep('https://marked.example/', { lastVisit: Date.now(), isBookmarked: true })
 
   async function clear(): Promise<void> {
@@ -228,8 +229,12 @@ test('clearing the last hour leaves what is older, and the bookmarks; a step tha
     browser.press('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'space', 'Tab', 'Tab', 'Return')
     await hasFocus(browser, '[data-key="done"]')
   }
+  const lists = (page: string) => `document.getElementById('searchbar').innerText.includes('${page}')`
+  browser.press('ctrl+shift+h')
+  await browser.until(`${lists('recent')} && ${lists('old')}`)
   await failNext('dl:clearSince')
   await clear()
+  await browser.until(`!${lists('recent')} && ${lists('old')}`)
   await shows('.corv-cd-done-head', 'Some data could not be cleared')
   await shows('.corv-cd-done .is-error', 'Download historyThe disk is full.')
   await shows('.corv-cd-done li:last-child', 'Site permissions1 decision (last hour)')

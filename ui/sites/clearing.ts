@@ -1,6 +1,7 @@
 import { type Range, startOf } from '../../messages/sites/siteData.ts'
 import { forgetVisits } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
+import { searchbar } from '../searchbar/searchbar.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { plural } from '../util/plural.ts'
@@ -43,6 +44,8 @@ const rangeNote = (range: Range) => `(${RANGE_LABELS[range].toLowerCase()})`
 async function clearHistory(range: Range, since: number): Promise<ResultLine> {
   const removed = await places.deleteHistorySince(since)
   await forgetVisits(since).catch(swallow)
+  // A list that is open under the dialog would still show what is gone.
+  searchbar.showResults(searchbar.associatedInput?.value ?? '')
   return removed < 0
     ? failed(TITLES.history)
     : done('history', `${plural(removed, 'page')} ${rangeNote(range)}`)
