@@ -189,8 +189,10 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** Whether the element is there, if only to be seen. */
   has(target: StepTarget): boolean
-  /** As the next step does, which is at this element. Many a page checks a field only then. */
-  leaveField(next: StepTarget): void
+  /** As the next step does, which is at this element, if at any. Many a page checks or saves a field only then. */
+  leaveField(next?: StepTarget): void
+  /** Whether the text has brought a list that would go with the focus. */
+  hasSuggestions(): boolean
   /** False when there is no such option. */
   choose(option: string): boolean
   /** One field of each recorded group that is empty as a whole, unless the replay was given an empty text for it. */

@@ -57,3 +57,15 @@ export const rowSaying = (text: string): Element | undefined =>
   [...document.querySelectorAll(`[role="option"], ${unmarkedRows('li')}, ${unmarkedRows('div')}`)].find(
     each => ownText(each) === text && isDrawn(each) && isInOpenList(each),
   )
+
+/** From the edge of a field into the first row of its list. */
+const ROW_DISTANCE = 16
+const ROW_INDENT = 40
+
+/** The rows right below and above a field. */
+export function rowsBeside(field: Element): Element[] {
+  const { left, top, bottom } = field.getBoundingClientRect()
+  return [bottom + ROW_DISTANCE, top - ROW_DISTANCE].flatMap(
+    y => document.elementFromPoint(left + ROW_INDENT, y)?.closest('li, [role="option"]') ?? [],
+  )
+}

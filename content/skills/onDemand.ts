@@ -14,6 +14,7 @@ import {
   withoutTimes,
 } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
+import { rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 
 /** A service can be called "auth". */
@@ -71,6 +72,8 @@ interface LastClick {
   blank: WeakSet<Element>
   /** The last of them, once the focus was taken from it. Some pages put it back where something is wrong. */
   left?: Element | undefined
+  /** The rows that were beside the last of them before it got its text. */
+  rows: readonly Element[]
   dialogs: DialogsAtClick
 }
 
@@ -90,6 +93,7 @@ function followClicks(): LastClick {
     typed: [],
     texts: new WeakMap(),
     blank: new WeakSet(),
+    rows: [],
     dialogs: { others: [], alerts: [] },
   }
   let isOn = false
@@ -169,6 +173,7 @@ const script: SkillPageScript = {
     if (isSecret) element.setAttribute(SECRET_MARK, '')
     const last = getLastClick()
     const wasWrong = isWrong(element)
+    last.rows = rowsBeside(element)
     const fault = typeInto(element, text, adds)
     if (wasWrong && isWrong(element)) last.corrected.push(element)
     last.refusing = undefined
@@ -183,9 +188,16 @@ const script: SkillPageScript = {
 
   has: target => findTarget(target) !== undefined,
 
+  hasSuggestions() {
+    const element = marked()
+    const { rows } = getLastClick()
+    const isNew = (row: Element) => row.matches('[role="option"]') || !rows.includes(row)
+    return element !== null && rowsBeside(element).some(isNew)
+  },
+
   leaveField(target) {
     const field = document.activeElement
-    const next = findTarget(target)
+    const next = target && findTarget(target)
     // A list that the field filters goes with the focus.
     if (!(field instanceof HTMLElement && marked()?.contains(field)) || next?.closest('[role="option"]'))
       return
@@ -202,6 +214,8 @@ const script: SkillPageScript = {
     const chosen = texts.map(text => findOption(select, text))
     if (!chosen.every(option => option !== undefined)) return false
     getLastClick().dialogs = dialogsAt(select)
+    // Only what has the focus can be left.
+    select.focus({ preventScroll: true })
     chooseOptions(select, chosen)
     return true
   },

@@ -173,6 +173,17 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
   if (!goesOnFilling(step, next)) await call.sleep(TYPING_PAUSE)
 }
 
+/** Whether the user has left the field of a step by what is no click there: by Stop, an address, or a login. */
+const isLeftFor = (step: SkillStep, next: SkillStep | undefined) =>
+  (step.t === 'type' || step.t === 'select') && (!next || next.t === 'navigate' || next.t === 'login')
+
+/** Many a page saves a field only once it is left. */
+async function leaveField(call: PageCall, maySearch: boolean): Promise<void> {
+  // A list of suggestions can be all that the user wants to see.
+  if (maySearch && (await ask(call, 'hasSuggestions').catch(swallow))) return
+  await call.lendFocus(() => ask(call, 'leaveField').catch(swallow))
+}
+
 async function fillLogin(call: PageCall): Promise<void> {
   const hasForm = await waitFor(call, () => ask(call, 'hasLoginForm').catch(swallow))
   // The next step would send an empty form.
@@ -262,7 +273,7 @@ async function act(call: PageCall, step: SkillStep, params: SkillValues, next?: 
       return fillLogin(call)
     case 'select':
       await findOnPage(call, step.el)
-      if (await ask(call, 'choose', step.value)) return
+      if (await call.lendFocus(() => ask(call, 'choose', step.value))) return
       throw new Error(`the option "${step.value}" is not in ${describeTarget(step.el)}`)
     default:
       throw new Error('the step is of an unknown kind')
@@ -277,6 +288,9 @@ export function runStep(
   later: readonly SkillStep[],
 ): Promise<void> {
   const [next] = later
-  const doIt = () => act(call, step, params, next)
+  const doIt = async () => {
+    await act(call, step, params, next)
+    if (isLeftFor(step, next)) await leaveField(call, step.t === 'type' && !next)
+  }
   return goesOnFilling(step, next) ? doIt() : settleAfter(call, step, later, doIt)
 }

@@ -249,6 +249,39 @@ test('what the page makes of typed texts is awaited, and a refusal keeps the nex
   }
 })
 
+test('the last field is left, as it was by Stop, but not a search for the list that it has opened', async () => {
+  const edit = { t: 'click', el: { tag: 'button', text: 'Edit' } }
+  const type = { t: 'type', el: { tag: 'input', name: 'city' }, value: 'Bonn' }
+  const choose = { t: 'select', el: { tag: 'select', name: 'city' }, value: 'Bonn' }
+  const open = { t: 'navigate', url: `${shop.address}/order` }
+  const saves = `onblur="fetch('/saved?' + this.value)"`
+  const list = '<ul hidden style="position: absolute; margin: 0"><li>Bonn, Germany</ul>'
+  const cases = [
+    ['Typed', [edit, type], `<input name="city" ${saves}>`, ['GET /saved?Bonn']],
+    [
+      'Chosen',
+      [edit, choose],
+      `<li><select name="city" ${saves}><option>Rome<option>Bonn</select><li>Next`,
+      ['GET /saved?Bonn'],
+    ],
+    ['Gone', [edit, type, open], `<input name="city" ${saves}>`, ['GET /saved?Bonn', 'GET /order']],
+    [
+      'Searched',
+      [edit, type],
+      `<input name="city" oninput="nextSibling.hidden = false" ${saves}>${list}`,
+      [],
+    ],
+  ] as const
+  for (const [name, steps, field, requests] of cases) {
+    await invoke(browser, 'skills:save', { name, steps: steps.map(step => ({ step })) })
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(`document.body.innerHTML = ${JSON.stringify(`<button>Edit</button>${field}`)}`)
+    await run(name, {})
+    await says(`action: Skill "${name}": done`)
+    assert.deepEqual(shop.requests, requests)
+  }
+})
+
 test('after Stop, a recording learns how the page ends, and nothing of what the user does next', async () => {
   const body = `<button onclick="document.title = 'Paying…'; setTimeout(() => {
       document.title = 'Paid'

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import type { SkillSummary } from '../../messages/skills.ts'
 import { clickButton, entries, IS_RUNNING } from '../agent/panel.ts'
 import { holds, LIST, pressKey, takesClicks } from '../passwords/support.ts'
 import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
@@ -65,6 +66,26 @@ test('a replay waits for a sign-in form that a script draws after the load', asy
   await browser.click('.agent-card[aria-label="Late"] button')
   await becomes(() => shop.requests, ['GET /late', 'POST /order user=ada&secret=hunter22'])
   await browser.until(`!${IS_RUNNING}`)
+})
+
+test('what was typed before a login is left, and so saved, before it is filled in', async () => {
+  await browser.until(`!${IS_RUNNING}`)
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`<input name="team" onblur="fetch('/team?' + this.value)">
+    <input name="user"><input type="password"><button onclick="fetch('/in')">Sign in</button>\``)
+  const steps = [
+    { t: 'type', el: { tag: 'input', name: 'team' }, value: 'Blue' },
+    { t: 'login' },
+    { t: 'click', el: { tag: 'button', text: 'Sign in' } },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Team', steps: steps.map(step => ({ step })) })
+  shop.requests.length = 0
+  await showView(browser, 'Skills')
+  await browser.click('.agent-card[aria-label="Team"] button')
+  await becomes(() => shop.requests, ['GET /team?Blue', 'GET /in'])
+  await browser.until(`!${IS_RUNNING}`)
+  const saved = await invoke<SkillSummary[]>(browser, 'skills:list')
+  await invoke(browser, 'skills:delete', saved.at(-1)?.id)
 })
 
 test('of several logins the replay takes the one whose name it has typed, or has the user choose', async () => {
