@@ -40,6 +40,8 @@ export function isControlItself(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement && isComponent(target)) || target.matches(':read-write')) return false
   // Of several radio buttons only the chosen one can be reached by Tab.
   if (target.shadowRoot) return target.hasAttribute('tabindex')
+  // What is chosen from its list is a step of its own.
+  if (target.matches('[role="combobox"]')) return false
   return target.tabIndex >= 0 || target.childElementCount === 0
 }
 

@@ -19,6 +19,8 @@ const CLICKABLE = [
   ...['checkbox', 'radio', 'submit', 'button', 'image', 'reset'].map(type => `input[type="${type}"]`),
 ].join()
 const TEXT_TYPES = /^(text|search|email|tel|url|number|range|date|datetime-local|month|week|time|password)$/
+/** What a key has changed. */
+const DRAWN_WITHIN = 100
 const REGION = '[contenteditable=""], [contenteditable="true"]'
 
 const isTextField = (target: unknown): target is TextField =>
@@ -306,6 +308,8 @@ function onClick(event: MouseEvent): void {
   // Also what is drawn in a label in the place of its box hands the click on.
   const control = element.closest('label')?.control
   if (control && control !== element) isEcho = ({ target }) => target === control
+  // A web component can have such a label within it.
+  else isEcho = ({ target, timeStamp }) => target === element && timeStamp === event.timeStamp
   if (!corvellaPage.isUsersDoing(event)) return
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting(document.activeElement === writing?.field)
@@ -355,6 +359,15 @@ function markedRow(field: Element): Element | undefined {
   return isDrawn(row) ? row : (rowSaying(row.ariaLabel ?? ownText(row)) ?? row)
 }
 
+/** Some lists change what is chosen without opening, which no other step repeats. */
+function followClosedList(list: Element): void {
+  const before = ownText(list)
+  setTimeout(() => {
+    const isChosen = opening?.byKey === list && isOpened(list) === false
+    if (isChosen && ownText(list) !== before) reportComponent(list)
+  }, DRAWN_WITHIN)
+}
+
 /** Of a list that nothing is typed into. False for a key that can neither open it nor take a row. */
 function followListKey(key: string, list: Element): boolean {
   const row = markedRow(list)
@@ -368,6 +381,7 @@ function followListKey(key: string, list: Element): boolean {
   // Some open with the first letter of what is looked for.
   const mayOpen = !row && /^(?:Enter|Arrow(?:Up|Down)|.)$/.test(key) && isOpened(list) === false
   if (mayOpen) opening = { by: [describe(list)], controls: shownControls(), byKey: list }
+  if (mayOpen) followClosedList(list)
   return mayOpen
 }
 
@@ -489,7 +503,10 @@ function onInput(event: Event): void {
   const { target, isTrusted } = event
   if (!isTrusted) return
   if (!(isTextField(target) || isRegion(target))) {
-    if (isWithinComponent(event) && corvellaPage.isUsersDoing(event)) reportComponent(target as Element)
+    // The click that has turned a box is a step already.
+    const isBox = target instanceof Element && isTurnedOn(target) !== undefined
+    if (!isBox && isWithinComponent(event) && corvellaPage.isUsersDoing(event))
+      reportComponent(target as Element)
     return
   }
   if (corvellaPage.isUsersDoing(event)) {

@@ -184,9 +184,9 @@ function pages(layout: Shop['layout']): Record<string, string> {
         bergen.onclick = take
       }</script>`,
     '/trip': `<form onsubmit="fetch('/packed?' + new URLSearchParams(new FormData(this))); return false">
-        <input type="hidden" name="land"><input type="hidden" name="seat">
+        <input type="hidden" name="land"><input type="hidden" name="seat"><input type="hidden" name="gift">
         <p><i id="of">Country</i> <b id="land" role="combobox" aria-labelledby="of" tabindex="0">Any</b></p>
-        <p><b id="seat" role="combobox" tabindex="0">Seat</b></p>
+        <p><x-seat id="seat" role="combobox" tabindex="0">Seat</x-seat> <x-gift role="checkbox">Gift</x-gift></p>
         <p style="position: relative"><input id="day" name="day" aria-label="Day" readonly>
           <span id="days" tabindex="-1" hidden style="position: absolute; inset: 0; width: 200px; background: #fff">
             <i id="month">May</i> <u id="next" style="cursor: pointer"><svg width="20" height="10"><path d="M0 0L9 5L0 9"/></svg></u>
@@ -221,6 +221,14 @@ function pages(layout: Shop['layout']): Record<string, string> {
           if (key === 'a') seat.setAttribute('aria-activedescendant', 'aisle')
           if (key === 'Tab' && !seats.hidden) take(seat, seats, aisle)
         }
+        customElements.define('x-gift', class extends HTMLElement {
+          connectedCallback() {
+            this.attachShadow({ mode: 'open' }).innerHTML = '<label><slot></slot><input type="checkbox" hidden></label>'
+            this.shadowRoot.querySelector('input').onchange = ({ target }) => {
+              form.gift.value = this.ariaChecked = target.checked
+            }
+          }
+        })
         day.onfocus = () => { days.hidden = false }
         next.onclick = () => { month.textContent = 'June' }
         third.onclick = () => { day.value = month.textContent + ' 3'; days.hidden = true }

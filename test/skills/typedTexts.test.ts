@@ -162,18 +162,33 @@ test('what was chosen is chosen again from lists that take the press, or have no
 
 test('what was chosen by keys from a list without a field, or in a calendar over its field, is chosen again', async () => {
   const page = await beginRecording('/trip')
-  for (const part of ['#day', '#next', '#third', '#of']) await page.click(part)
-  browser.press('Tab', 'Return', 'Down', 'Return', 'Tab', 'a', 'Tab')
+  for (const part of ['x-gift', '#day', '#next', '#third', '#of']) await page.click(part)
+  browser.press('Tab', 'Return', 'Down', 'Return', 'Tab', 'a', 'Down', 'Tab')
   await page.until(`document.querySelector('[name="seat"]').value === 'Aisle'`)
   await page.click('button')
-  await counts(9)
+  await counts(10)
   await clickButton(browser, 'Stop')
-  const chosen = ['Day', 'next', '3', 'Country', 'France', 'Seat', 'Aisle', 'Pack']
+  const chosen = ['Gift', 'Day', 'next', '3', 'Country', 'France', 'Seat', 'Aisle', 'Pack']
   await becomes(reviewed, [`Open ${host}/trip`, ...chosen.map(each => `Click "${each}"`)])
   await saveAs('Trip')
   await run('Trip', {})
   await says('action: Skill "Trip": done')
-  await becomes(() => shop.requests, ['GET /trip', 'GET /packed?land=France&seat=Aisle&day=June+3'])
+  await becomes(() => shop.requests, ['GET /trip', 'GET /packed?land=France&seat=Aisle&gift=true&day=June+3'])
+})
+
+test('what an arrow key has chosen in a closed list is left to the agent', async () => {
+  const page = await beginRecording('/end')
+  await page.evaluate(`document.body.innerHTML = \`
+    <b role="combobox" aria-expanded="false" aria-label="City" tabindex="0" onkeydown="this.textContent = 'Rome'">Bonn</b>
+    <button>Save</button>\``)
+  await page.click('b')
+  browser.press('Down')
+  await counts(2)
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, [`Open ${host}/end`, 'Use "City"', 'Click "Save"'])
+  await clickButton(browser, 'Discard')
 })
 
 test('Enter searches again where the page itself does that, also for a suggestion', async () => {
