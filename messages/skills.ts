@@ -54,8 +54,8 @@ export interface TypeStep {
 export type SkillStep = (
   | { t: 'navigate'; url: string }
   /**
-   * A box or a switch is `on` or off after it. With `inComponent` the user has done something within a web component, which
-   * only the agent can do again.
+   * A box or a switch is `on` or off after it. With `inComponent` the user has done something there that only the agent can
+   * do again, as within a web component or by a shortcut of the page's.
    */
   | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true }
   | TypeStep
@@ -183,6 +183,8 @@ export interface SkillPageScript {
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null
+  /** Whether it holds just this text or number. */
+  holds(text: string): boolean
   /** Whether it holds links, bold words and the like, which a text typed over them would lose. */
   isFormatted(): boolean
   /** A secret is kept from the agent like a password, should that take over. */

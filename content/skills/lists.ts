@@ -18,12 +18,24 @@ export function isInOpenList(part: Element): boolean {
   return hasHand(part) && layerAround(focused)?.contains(part) === true
 }
 
-/** The part of an open list or calendar that the mouse shows to be one to click, such as an arrow. */
-export function partWithHand(part: Element): Element | undefined {
-  if (!hasHand(part) || !isInOpenList(part)) return undefined
+/** What the mouse alone shows to be one thing to click. */
+function wholeWithHand(part: Element): Element | undefined {
+  if (!hasHand(part)) return undefined
   let whole = part
   while (whole.parentElement && hasHand(whole.parentElement)) whole = whole.parentElement
   return whole
+}
+
+/** Such a part of an open list or calendar, as an arrow. */
+export const partWithHand = (part: Element): Element | undefined =>
+  isInOpenList(part) ? wholeWithHand(part) : undefined
+
+/** Such a part of the page itself, as a person in a list. */
+export function unmarkedControl(part: Element): Element | undefined {
+  if (part.closest('select, :read-write') || isInOpenList(part)) return undefined
+  const whole = wholeWithHand(part)
+  // Some sites give the hand to the whole page.
+  return whole?.contains(document.body) ? undefined : whole
 }
 
 /** Whether it takes up any room. */

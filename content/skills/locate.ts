@@ -110,11 +110,20 @@ function isSame(now: string, before: string): boolean {
 const isFieldOf = (tag: string, type: string) =>
   /^(?:select|textarea)$/.test(tag) || (tag === 'input' && !/^(?:checkbox|radio|submit|button)$/.test(type))
 
+/** "Message Anna" is not "Message Carla", but a field can be called something else altogether by now. */
+function isForAnother(now = '', before = ''): boolean {
+  const [its, wanted] = [now, before].map(text => withoutCount(normalised(text))) as [string, string]
+  return its.split(' ')[0] === wanted.split(' ')[0] && !goesOnFrom(its, wanted) && !goesOnFrom(wanted, its)
+}
+
 /** Some sites number their fields in order: with one more on top, the id is another's. */
-const keepsMark = (element: Element, { id = '', name = '' }: StepTarget) =>
-  [element.id === id && id, element.getAttribute('name') === name && name].some(
-    mark => mark && !/\d/.test(mark),
-  )
+function keepsMark(element: Element, target: StepTarget): boolean {
+  const { id = '', name = '' } = target
+  const marks = [element.id === id && id, element.getAttribute('name') === name && name]
+  if (!marks.some(mark => mark && !/\d/.test(mark))) return false
+  const now = corvDescribe(element)
+  return !(['label', 'aria', 'ph'] as const).some(field => isForAnother(now[field], target[field]))
+}
 
 /** A link to the same address is the same one as long as it begins with the same text: "Inbox" and what is in it. */
 function isSameLink(element: Element, { href, text = '' }: StepTarget): boolean {

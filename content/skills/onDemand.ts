@@ -158,6 +158,12 @@ const script: SkillPageScript = {
     return element && getLastClick().texts.get(element) === held ? null : held
   },
 
+  holds(text) {
+    const element = marked()
+    const held = element && heldText(element)
+    return held === text || (held !== '' && Number(held) === Number(text))
+  },
+
   isFormatted() {
     const element = marked()
     const isFormatted = element && (formatsIn(element).length > 0 || element.querySelector('span[style]'))

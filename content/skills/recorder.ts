@@ -4,7 +4,7 @@ import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent }
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
-import { isDrawn, partWithHand, rowSaying, unmarkedRow } from './lists.ts'
+import { isDrawn, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
 import { describeRow, isDay } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
@@ -13,9 +13,10 @@ type TextField = HTMLInputElement | HTMLTextAreaElement
 
 const CLICKABLE = [
   'a, button, summary, label, option, [onclick]',
-  ...['button', 'link', 'menuitem', 'tab', 'option', 'checkbox', 'radio', 'switch'].map(
+  ...['button', 'link', 'tab', 'option', 'treeitem', 'checkbox', 'radio', 'switch'].map(
     role => `[role="${role}"]`,
   ),
+  '[role^="menuitem"]',
   ...['checkbox', 'radio', 'submit', 'button', 'image', 'reset'].map(type => `input[type="${type}"]`),
 ].join()
 const TEXT_TYPES = /^(text|search|email|tel|url|number|range|date|datetime-local|month|week|time|password)$/
@@ -149,6 +150,9 @@ function reportTyping(
     if (isNew || repeatsSecret) report({ t: 'login' })
   } else if (isSensitiveField(field)) {
     if (isNew || repeatsSecret) report({ t: 'type', el: describe(field), sensitive: true })
+  } else if (isNew && isTextField(field) && field.maxLength === 1) {
+    // A code that was sent to the user is typed so, a digit in each.
+    reportForAgent(describe(field))
   } else if (isNew && isUsers) {
     const typed = typedInto(field, value)
     const formats = newFormats(field)
@@ -157,14 +161,25 @@ function reportTyping(
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
+    if (field.matches('[role="spinbutton"]')) followDatePart(field, value)
   }
 }
 
-/** Only the agent can do it again. What is written there can be a secret that nothing marks as one. */
+/** Some leave a part of a date with its last digit, and draw that only then. */
+function followDatePart(part: HTMLElement, reported: string): void {
+  setTimeout(() => {
+    if (heldText(part) !== reported) reportForAgent(describe(part))
+  }, DRAWN_WITHIN)
+}
+
+/** For what only the agent can do again. */
+const reportForAgent = (el: StepTarget) => report({ t: 'click', el, inComponent: true })
+
+/** What is written there can be a secret that nothing marks as one. */
 function reportComponent(component: Element): void {
   finishWriting()
   if (component === lastComponent) return
-  report({ t: 'click', el: describeComponent(component), inComponent: true })
+  reportForAgent(describeComponent(component))
   lastComponent = component
 }
 
@@ -228,8 +243,9 @@ function clickedControl(event: Event): Element | undefined {
   return undefined
 }
 
-const shownControls = () =>
-  new Set([...document.querySelectorAll(`${CLICKABLE}, input, textarea, ${REGION}`)].filter(isVisible))
+const CONTROLS = `${CLICKABLE}, input, textarea, ${REGION}`
+
+const shownControls = () => new Set([...document.querySelectorAll(CONTROLS)].filter(isVisible))
 
 /** Of a calendar, or a list, that opens with its field. A click beside a list's field can have given it the focus. */
 function openersOf(control: Element): StepTarget[] {
@@ -241,7 +257,7 @@ function openersOf(control: Element): StepTarget[] {
 }
 
 function noteOpener(target: Element, control: Element | undefined): void {
-  const opener = isTextField(target) ? target : target.closest('[role="combobox"]')
+  const opener = isTextField(target) ? target : target.closest('[role="combobox"], [aria-haspopup]')
   // Some lists and calendars open over their field before its click is heard.
   if (control && control !== opener) return
   const part = opener ? undefined : partWithHand(target)
@@ -297,12 +313,13 @@ function onClick(event: MouseEvent): void {
   const wasEcho = isEcho?.(event)
   isEcho = undefined
   if (wasEcho) return
-  const element = clickedControl(event)
-  const isInComponent = isWithinComponent(event) || (!element && isControlItself(event.target))
+  const marked = clickedControl(event)
+  const isInComponent = isWithinComponent(event) || (!marked && isControlItself(event.target))
   if (isInComponent && corvellaPage.isUsersDoing(event)) {
     reportComponent(event.target as Element)
     return
   }
+  const element = marked ?? (event.target instanceof Element ? unmarkedControl(event.target) : undefined)
   if (!element) return
   if (pressed?.row === element) pressed = undefined
   // Also what is drawn in a label in the place of its box hands the click on.
@@ -315,6 +332,11 @@ function onClick(event: MouseEvent): void {
   finishWriting(document.activeElement === writing?.field)
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
   reportOpeners(openersOf(element))
+  // A click on its middle could hit one of those.
+  if (!marked && element.querySelector(CONTROLS)) {
+    reportForAgent(describe(element))
+    return
+  }
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
@@ -385,6 +407,24 @@ function followListKey(key: string, list: Element): boolean {
   return mayOpen
 }
 
+/** The keys that send a text, save or delete something, and that no step presses again. */
+function commandOf({ key, ctrlKey, metaKey }: KeyboardEvent, target: EventTarget | null): string | undefined {
+  const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
+  if (key === 'Delete') return hasLines || isTextField(target) ? undefined : key
+  if (!(ctrlKey || metaKey)) return undefined
+  if (key.toLowerCase() === 's') return 'Ctrl+S'
+  return key === 'Enter' && hasLines ? 'Ctrl+Enter' : undefined
+}
+
+function followCommand(event: KeyboardEvent, command: string): void {
+  finishWriting()
+  const el = { ...corvDescribe(event.target as Element), label: command }
+  setTimeout(() => {
+    // Else it is the browser that saves the page.
+    if (command !== 'Ctrl+S' || event.defaultPrevented) reportForAgent(el)
+  })
+}
+
 const shownIn = (field: Element) => (isTextField(field) ? field.value : ownText(field))
 
 /** Some lists take the marked row by it, too, and keep the focus or write its text into the field. */
@@ -443,6 +483,11 @@ function onKey(event: KeyboardEvent): void {
   isEcho = undefined
   wasOpened = undefined
   onWriting(event)
+  const command = commandOf(event, target)
+  if (command) {
+    followCommand(event, command)
+    return
+  }
   const isWritable = (isTextField(target) && !target.readOnly) || isRegion(target)
   if (target instanceof Element && !isWritable && followListKey(key, target)) return
   const isChoosing = /^(?:Arrow.*|Home|End| )$/.test(key)
@@ -465,7 +510,7 @@ function onKey(event: KeyboardEvent): void {
     report({ t: 'key', key })
   }
   const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
-  if (hasLines && !(event.ctrlKey || event.metaKey)) followEnter(event, target)
+  if (hasLines) followEnter(event, target)
   if (!(target instanceof HTMLInputElement && isTextField(target))) return
   const row = markedRow(target)
   if (row) {

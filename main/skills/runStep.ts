@@ -32,6 +32,8 @@ const LATE_PART = 3000
 const READ_TIME = 1000
 /** Many a page checks a text once nothing more is typed for a while. */
 const TYPING_PAUSE = 700
+/** For the page to show what it has made of a text. */
+const DRAWING_TIME = 100
 /** For what scrolling to an element sets off. */
 const SCROLL_PAUSE = 250
 
@@ -170,6 +172,11 @@ async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: 
     return fault
   })
   if (fault) throw new Error(`${describeTarget(step.el)} ${TYPING_FAULTS[fault]}`)
+  if (step.el.role === 'spinbutton' && step.el.tag !== 'input') {
+    // The parts of some dates take but one digit at a time.
+    await call.sleep(DRAWING_TIME)
+    if (!(await ask(call, 'holds', text))) throw new Error(`${describeTarget(step.el)} took another value`)
+  }
   if (!goesOnFilling(step, next)) await call.sleep(TYPING_PAUSE)
 }
 
