@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { BotStatus } from '../../messages/pageBot.ts'
 import { groupWith } from '../../test/support/pageBot/botFolder.ts'
-import { collect, type Draft, type EditedGroup, tooLarge } from './draft.ts'
+import { collect, type Draft, draftOf, type EditedGroup, hasChanges, tooLarge } from './draft.ts'
 
 const group = (more: Partial<EditedGroup> = {}): EditedGroup => ({
   ...groupWith({ business_name: ' The Shop ' }),
@@ -55,4 +56,14 @@ test('what would be cut off is refused with its limit', () => {
   ]
   for (const [more, sentence] of cases) assert.match(tooLarge(draft(more)) ?? '', sentence)
   assert.equal(tooLarge(draft({ kbs: [{ id: 'a', name: '', notes: 'x'.repeat(200_000) }] })), undefined)
+})
+
+test('an edit in the depth of a group is a change of what was loaded', () => {
+  const { kbs: knowledge_bases, groups, ...rest } = draft()
+  const config = { ...rest, knowledge_bases, groups }
+  const loaded = { config, knowledge: {}, models: ['m'] } as unknown as BotStatus
+  const edited = draftOf(loaded)
+  assert.equal(hasChanges(edited, loaded), false)
+  edited.groups[0]!.channels.email = true
+  assert.equal(hasChanges(edited, loaded), true)
 })

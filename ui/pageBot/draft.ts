@@ -39,7 +39,7 @@ export function draftOf({ config, knowledge, models }: BotStatus): Draft {
     ...rest,
     model: rest.model || models[0] || '',
     kbs: bases.map(base => ({ ...base, notes: knowledge[base.id]?.notes })),
-    groups: groups.map(group => ({ ...group })),
+    groups: structuredClone(groups),
   }
 }
 
@@ -73,6 +73,10 @@ export function collect({ kbs, groups, ...rest }: Draft): PageBotSavePayload {
     ),
   }
 }
+
+/** Whether a save would change what was loaded. A message that was only tried on the bot is no change. */
+export const hasChanges = (draft: Draft, loaded: BotStatus): boolean =>
+  JSON.stringify(collect(draft)) !== JSON.stringify(collect(draftOf(loaded)))
 
 /** The sentence for a setup that is too large to be kept whole. */
 export function tooLarge({ kbs, groups }: Draft): string | undefined {

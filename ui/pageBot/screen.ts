@@ -1,11 +1,12 @@
 import { button } from '../elements/dialog.ts'
+import { link } from '../elements/dialogParts.ts'
 import { icon } from '../elements/icon.ts'
 import { make } from '../elements/make.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
 import { ipc, refusal } from '../util/ipc.ts'
 import { makeOverlay } from '../windows/houseOverlay.ts'
-import { collect, draftOf, tooLarge } from './draft.ts'
+import { collect, type Draft, draftOf, hasChanges, tooLarge } from './draft.ts'
 import type { Editor, Selection } from './editor.ts'
 import { createTabs } from './tabBar.ts'
 
@@ -14,6 +15,10 @@ const MAIN_ONLY =
 const NOT_FOUND = 'The Page Reply Bot files were not found next to Corvella (tools/page-reply-bot).'
 const LOADING = 'Loading...'
 
+/** Closing asks nothing, so what was not saved by then is offered at the next opening. */
+let unsaved: Draft | undefined
+let keepUnsaved = () => {}
+
 const overlay = makeOverlay({
   id: 'page-bot-settings',
   title: 'Page Reply Bot',
@@ -21,12 +26,14 @@ const overlay = makeOverlay({
   sub: 'Each group is one business with its own knowledge, Facebook Page, Instagram, websites and Gmail.',
   width: 920,
   className: 'is-tall page-bot',
+  onClose: () => keepUnsaved(),
 })
 
 /** The next opening shows the same. */
 const selected: Selection = { tab: 'overview', kb: 'main' }
 
-const warning = (text: string) => make('p', 'bot-warning', icon('carbon:warning-alt'), make('span', '', text))
+const warning = (text: string, ...actions: HTMLElement[]) =>
+  make('p', 'bot-warning', icon('carbon:warning-alt'), make('span', '', text), ...actions)
 
 /** One opening of the screen. */
 function createScreen() {
@@ -35,6 +42,12 @@ function createScreen() {
   /** Stands in the tabs' place while there is nothing to set up. */
   const notice = Object.assign(make('p', 'bot-status'), { role: 'status', hidden: true })
   const warnings = make('div', 'bot-warnings')
+  const offer = warning(
+    'Your last changes were not saved.',
+    link('Bring them back', bringBack),
+    link('Discard them', () => answerOffer(undefined)),
+  )
+  offer.hidden = true
   const saveButton = button('Save settings', () => editor.save(saveButton))
   saveButton.classList.add('primary')
   saveButton.disabled = true
@@ -80,6 +93,7 @@ function createScreen() {
     if (!outcome.ok) {
       editor.isDirty = true
       say(outcome.error, true)
+      if (!content.isConnected) keepChanges()
       return false
     }
     await load()
@@ -116,7 +130,31 @@ function createScreen() {
     const mode = status.running?.mode === 'live' ? 'Running live' : 'Running (draft)'
     pill.textContent = status.running ? mode : 'Stopped'
     pill.classList.toggle('is-on', status.running !== null)
-    warnings.replaceChildren(...status.warnings.map(warning))
+    warnings.replaceChildren(...status.warnings.map(text => warning(text)))
+    offer.hidden = !unsaved
+  }
+
+  const ownChanges = () =>
+    isLoaded && editor.isDirty && hasChanges(editor.draft, editor.status) ? editor.draft : undefined
+
+  const keepChanges = () => {
+    unsaved = ownChanges() ?? unsaved
+  }
+
+  function answerOffer(left: Draft | undefined): void {
+    unsaved = left
+    showState()
+    editor.showTab(selected.tab)
+    tabBar.focus()
+  }
+
+  function bringBack(): void {
+    if (!unsaved) return
+    // What was changed since then can be brought back in turn.
+    const replaced = ownChanges()
+    editor.draft = unsaved
+    editor.isDirty = true
+    answerOffer(replaced)
   }
 
   const editor = {
@@ -141,13 +179,21 @@ function createScreen() {
   } as Editor
 
   const tabBar = createTabs(editor)
-  const content = make('div', 'bot-content', notice, warnings, ...tabBar.panels.map(({ element }) => element))
+  const content = make(
+    'div',
+    'bot-content',
+    notice,
+    offer,
+    warnings,
+    ...tabBar.panels.map(({ element }) => element),
+  )
   for (const type of ['input', 'change']) {
     content.addEventListener(type, () => {
       editor.isDirty = true
     })
   }
   const foot = make('footer', 'bot-foot', message, button('Close', overlay.close), saveButton)
+  keepUnsaved = keepChanges
   overlay.body.replaceChildren(pill, tabBar.bar, content, foot)
   editor.showTab(selected.tab)
   tabBar.focus()
@@ -155,8 +201,9 @@ function createScreen() {
   load().then(() => message.textContent === LOADING && say(''))
 }
 
-/** Opened once more, it shows what is stored: edits that were not saved are gone. */
+/** Opened once more, it shows what is stored. */
 export function open(): void {
+  keepUnsaved()
   overlay.show()
   createScreen()
 }
