@@ -3,7 +3,7 @@ import type { Watcher } from '../../messages/watchers.ts'
 import { swallow } from '../../platform/debug.ts'
 import { showNotification } from '../../platform/services/notifications.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
-import { emitError, isRunning } from '../agent/sessions.ts'
+import { emit, emitError, isRunning } from '../agent/sessions.ts'
 import { startTask } from '../agent/tasks.ts'
 import { beforeSelecting } from '../agent/tools/selectedTab.ts'
 import { uiRequest } from '../agent/uiRequest.ts'
@@ -57,7 +57,7 @@ async function openForAction(window: NativeWindow, url: string): Promise<boolean
     await beforeSelecting(window)
     if (isOccupied(window)) return false
     // Skill and agent work in the selected tab, and must not take over the one that the user went back to.
-    return (await uiRequest(window, 'switch-tab', { id })) === true
+    return (await uiRequest(window, 'switch-tab', { id })) === true && !isOccupied(window)
   } finally {
     reserved.delete(window)
   }
@@ -68,7 +68,10 @@ async function runAction(watcher: Watcher, message: string): Promise<void> {
   const window = windows.getCurrent()
   if (action === 'notify' || !window || isOccupied(window) || reserved.has(window)) return
   if (!(await openForAction(window, url))) return
-  if (action === 'agent' && prompt) await startTask(window, agentTask(watcher, message))
+  if (action === 'agent' && prompt) {
+    emit(window, { kind: 'action', label: `Page watcher "${name}": ${prompt}` })
+    await startTask(window, agentTask(watcher, message))
+  }
   const skill = action === 'skill' && skills.find(skillId)
   if (!skill) return
   await runSkillInWindow(window, skill, {}, { attended: false }).catch(error => {
