@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, freePort, startBrowser } from '../support/browser.ts'
@@ -95,6 +96,18 @@ test('the shop task runs on Ollama, also with calls written as text', async () =
   const { messages, options } = models.requests.at(-1)!.body
   assert.deepEqual(options, { num_ctx: 32768 })
   assert.equal(messages.at(-1)?.images?.length, 1)
+})
+
+test('a connection that is lost in the middle of an answer is told as that', async () => {
+  const raw = (response: ServerResponse) => {
+    const piece = { message: { content: 'The teapot is' }, done: false }
+    response.write(`${JSON.stringify(piece)}\n`, () => response.destroy())
+  }
+  models.plan = [{ raw }]
+  assert.deepEqual(await runTask(browser), [
+    'assistant: The teapot is',
+    `error: The connection to ${models.address} was lost in the middle of its answer.`,
+  ])
 })
 
 test('an OpenAI-style server wants its key, which is then kept out of sight', async () => {

@@ -24,8 +24,10 @@ export const privateBlocks = ({ baseUrl }: OtherConfig): string | undefined =>
 export const cannotUseTools = (model: string, advice = ''): string =>
   `The model "${model}" cannot use tools, so it cannot drive the browser. Pick a model with tool support, such as qwen3, llama3.1, llama3.2 or mistral-nemo${advice}.`
 
+const isHttpTimeout = (error: unknown) => asText(asRecord(asRecord(error).cause).code).includes('TIMEOUT')
+
 function noAnswer(config: OtherConfig, error: unknown): string {
-  if (asText(asRecord(asRecord(error).cause).code).includes('TIMEOUT')) {
+  if (isHttpTimeout(error)) {
     return 'The model took too long to start answering. On a slow computer, pick a smaller model or a smaller memory size.'
   }
   const base = serverAddress(config)
@@ -34,6 +36,20 @@ function noAnswer(config: OtherConfig, error: unknown): string {
     ? 'Is Ollama running? Start the Ollama app.'
     : 'On that computer, set OLLAMA_HOST=0.0.0.0, restart Ollama, and allow port 11434 in its firewall.'
   return `Could not reach ${base}. ${advice}`
+}
+
+/** Gives the body as it comes. Of a connection that is lost on the way, Node says no more than "terminated". */
+export async function* readBody(config: OtherConfig, response: Response, signal: AbortSignal) {
+  try {
+    // The types of the DOM, which stand in for Node's here, do not know that a stream can be iterated.
+    yield* (response.body ?? []) as AsyncIterable<Uint8Array>
+  } catch (error) {
+    if (signal.aborted) throw error
+    const what = isHttpTimeout(error)
+      ? 'The model fell silent'
+      : `The connection to ${serverAddress(config)} was lost`
+    throw new Error(`${what} in the middle of its answer.`)
+  }
 }
 
 function refusal(

@@ -5,7 +5,7 @@ import { parseJSON } from '../../util/json.ts'
 import { SYSTEM_PROMPT } from '../prompt.ts'
 import type { Run } from '../sessions.ts'
 import type { Tool } from '../tools/catalogue.ts'
-import { otherFetch } from './server.ts'
+import { otherFetch, readBody } from './server.ts'
 import { type RawCall, readOllama, readOpenAI } from './streams.ts'
 import { mayBeCall, textToolCall, trailingToolCall } from './textCalls.ts'
 import { type OtherCall, type OtherMessage, toWireMessages } from './wire.ts'
@@ -54,8 +54,7 @@ async function request({ config, key, tools }: OtherModel, history: OtherMessage
     signal,
     key,
   })
-  // The types of the DOM, which stand in for Node's here, do not know that a stream can be iterated.
-  return (response.body ?? []) as AsyncIterable<Uint8Array>
+  return readBody(config, response, signal)
 }
 
 /** One turn of the model. Its thinking and its text go to the window as they come. */
