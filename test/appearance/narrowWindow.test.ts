@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { focusField, type LoginSite, openLoginSite } from '../passwords/support.ts'
 import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
-import { editAddress, visit } from '../support/tabs.ts'
+import { editAddress, typeAddress, visit } from '../support/tabs.ts'
 
 let site: LoginSite
 let browser: Browser
@@ -59,4 +59,14 @@ test('the find bar has room for what is typed and for the number of matches', as
 test('an address has room while it is edited', async () => {
   await editAddress(browser)
   assert.ok(await browser.evaluate(`document.activeElement.clientWidth > innerWidth / 3`))
+})
+
+test('Preferences fit beside the agent in a narrow window', async () => {
+  browser.press('Escape')
+  await browser.click('#agent-button')
+  await browser.until(`document.body.matches('.has-agent-panel')`)
+  await makeNarrow(700)
+  await typeAddress(browser, 'zuli://app/pages/settings/index.html')
+  const page = await browser.findPage('/settings/index.html', `document.querySelector('.key-map .row')`)
+  assert.ok(await page.evaluate('innerWidth < 350 && document.documentElement.scrollWidth <= innerWidth'))
 })
