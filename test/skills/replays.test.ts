@@ -131,6 +131,25 @@ test('what is written in a web component goes to the agent, and no form is sent 
   assert.deepEqual(shop.requests, ['GET /visit'])
 })
 
+test('a row that only the pointer marks, a tick in a menu and the key that sends leave a step each', async () => {
+  const page = await beginRecording('/end')
+  await page.evaluate(`document.body.innerHTML = \`<div style="cursor: pointer">Ann</div>
+    <div style="cursor: pointer"><b>Bob</b> <button>Call</button></div>
+    <p role="menuitemcheckbox" aria-checked="false">Urgent</p><textarea aria-label="Text"></textarea>\``)
+  await page.click('div')
+  await page.click('b')
+  await page.click('p')
+  await page.click('textarea')
+  browser.type('Hi')
+  browser.press('ctrl+Return')
+  await counts(6)
+  await clickButton(browser, 'Stop')
+  // A click in the middle of a row could hit its button.
+  const steps = ['Click "Ann"', 'Use "Bob Call"', 'Click "Urgent"', 'Type "Hi" in "Text"', 'Use "Ctrl+Enter"']
+  await becomes(async () => (await reviewed()).slice(1), steps)
+  await clickButton(browser, 'Cancel')
+})
+
 test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {
   const el = { tag: 'input', name: 'city' }
   const step = { t: 'type', el, value: 'Bonn', formats: ['bold'] }
