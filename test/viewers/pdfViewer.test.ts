@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { PDF_VIEWER, viewerAddress } from '../../ext/viewers/addresses.ts'
+import type { Place } from '../../messages/places/places.ts'
 import type { Capture } from '../../messages/tools.ts'
 import { type BrowserWithBridge, callTool, startWithBridge } from '../support/bridge.ts'
 import type { TabPage } from '../support/browser.ts'
@@ -163,6 +164,28 @@ test('links lead to their page and to the web, and nowhere else', async () => {
   await typeAddress(browser, `${SITE}/small.pdf#page=3`)
   const atPage = await browser.findPage(`${encodeURIComponent('#page=3')}#page=3`)
   await atPage.until(`${COUNTER} === '3'`)
+  await visit(browser, `${SITE}/shelf`)
+})
+
+test('the star saves the address of the PDF, and takes away a bookmark of its viewer', async () => {
+  const url = `${SITE}/small.pdf`
+  const old = viewerAddress(PDF_VIEWER, url)
+  const ask = <Answer>(action: string, pageData: object) =>
+    invoke<Answer>(browser, 'placesRequest', { action, pageData })
+  const bookmarked = async () => {
+    const known = await Promise.all([old, url].map(each => ask<Place | null>('getPlace', { url: each })))
+    return known.map(place => place?.isBookmarked === true)
+  }
+  await ask('updatePlace', { url: old, title: 'Mine', isBookmarked: true })
+  await open(url)
+  browser.press('ctrl+d')
+  await browser.until(`document.querySelector('.bookmark-editor')`)
+  assert.deepEqual(await bookmarked(), [true, false])
+  await browser.click('.bookmark-editor [aria-label="Delete bookmark"]')
+  await browser.until(`document.querySelector('.bookmarks-button').ariaPressed === 'false'`)
+  browser.press('ctrl+d')
+  await becomes(bookmarked, [false, true])
+  browser.press('Escape', 'Escape')
   await visit(browser, `${SITE}/shelf`)
 })
 

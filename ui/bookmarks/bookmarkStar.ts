@@ -6,11 +6,11 @@ import { isNewTab } from '../navbar/tabElement.ts'
 import { neighbours } from '../neighbours.ts'
 import { deletePlace } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
+import { bookmarkOf } from '../places/tabBookmark.ts'
 import { isOnItsWay } from '../places/visitRecorder.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
 import { searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 import { tabs } from '../tabState/tabState.ts'
-import { swallow } from '../util/debug.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { bookmarkEditor } from './bookmarkEditor.ts'
 
@@ -29,14 +29,16 @@ async function press(star: HTMLElement): Promise<void> {
   const tabId = star.dataset.tab ?? ''
   const tab = tabs.get(tabId)
   if (!tab || isNewTab(tab)) return
-  // Before the page is there, its address stands as it was typed.
-  const url = urlParser.normalize(tab.url)
   // A bookmark without a title gets that of the page with the visit.
   const title = isOnItsWay(tabId) ? '' : tab.title
   searchbarPlugins.clearAll()
+  // Before the page is there, its address stands as it was typed.
+  const { url, known } = await bookmarkOf(urlParser.normalize(tab.url))
   // A bookmark may have a name that the user gave it.
-  const isKnown = (await places.getItem(url).catch(swallow))?.isBookmarked
-  if (!isKnown && (await places.updateItem(url, { isBookmarked: true, ...(title && { title }) }))) {
+  if (
+    !known?.isBookmarked &&
+    (await places.updateItem(url, { isBookmarked: true, ...(title && { title }) }))
+  ) {
     toast("The bookmark couldn't be saved.", true)
     return
   }
@@ -75,8 +77,8 @@ const bookmarkStar = {
     star.dataset.tab = tabId
     star.hidden = !tab || isNewTab(tab)
     if (!tab || star.hidden) return
-    const place = await places.getItem(tab.url)
-    if (star.dataset.tab === tabId) showState(star, place?.isBookmarked === true)
+    const { known } = await bookmarkOf(tab.url)
+    if (star.dataset.tab === tabId) showState(star, known?.isBookmarked === true)
   },
 }
 

@@ -5,6 +5,7 @@ import { isNewTab } from '../navbar/tabElement.ts'
 import { neighbours } from '../neighbours.ts'
 import { clearHistory } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
+import { bookmarkOf } from '../places/tabBookmark.ts'
 import { tabs } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
@@ -43,11 +44,10 @@ async function exportBookmarks(): Promise<void> {
 async function addBookmark(tabId: string, text: string): Promise<void> {
   const tab = tabs.get(tabId)!
   if (isNewTab(tab)) return
-  const { url, title } = tab
   const words = text.split(/\s+/).map(word => word.replace('#', ''))
-  const known = await places.getItem(url)
+  const { url, known } = await bookmarkOf(tab.url)
   const tags = new Set([...(known?.tags ?? []), ...words.filter(Boolean)])
-  const fields = { isBookmarked: true, tags: [...tags], ...(!known && { title }) }
+  const fields = { isBookmarked: true, tags: [...tags], ...(!known && { title: tab.title }) }
   if (await places.updateItem(url, fields)) toast("The bookmark couldn't be saved.", true)
 }
 
