@@ -2,7 +2,7 @@ import type { NoticeData, ToWindow } from '../../messages/index.ts'
 import type { Collection, SyncCounts } from '../../messages/sync.ts'
 import type { SyncClient } from './client.ts'
 import type { LocalBot } from './collections/pagebot.ts'
-import type { Adapter, Clock, RemoteData, Shadow, StoreState } from './records.ts'
+import type { Adapter, Clock, RemoteData, Shadow, StoreState, Unanswered } from './records.ts'
 
 /** The sync keys of one account that this computer has used, by their key checks. */
 export interface KnownKeys {
@@ -63,6 +63,7 @@ interface SyncSecret {
 
 export interface StoredShadow {
   items: Shadow
+  unanswered: Unanswered
   /** The local store as it was when the shadow was written; null for a collection without one. */
   store: StoreState | null
 }

@@ -37,6 +37,9 @@ export interface ShadowEntry {
 /** For a change that has to win over one of that time. Nobody takes a later time than the last one. */
 export const timeAfter = (m: number): number => Math.min(m + 1, Number.MAX_SAFE_INTEGER)
 
+/** Changes that were sent without a word of their arrival, by natural key: their times, and hashes as in the shadow. */
+export type Unanswered = Map<string, Pick<ShadowEntry, 'm' | 'hash'>>
+
 /** By natural key, in the order in which the keys came. */
 export type Shadow = Map<string, ShadowEntry>
 

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../messages/define.ts'
 import { asRecord, asText } from '../util/json.ts'
 import type { StoredShadow } from './context.ts'
-import type { Shadow, ShadowEntry, StoreState } from './records.ts'
+import type { Shadow, ShadowEntry, StoreState, Unanswered } from './records.ts'
 
 /**
  * How a shadow lies on the disk: lines that are encrypted one by one, since a history has tens of thousands of entries
@@ -39,7 +39,7 @@ function storeFrom(value: unknown): StoreState | null {
 }
 
 export async function shadowToFile(
-  { items, store }: StoredShadow,
+  { items, unanswered, store }: StoredShadow,
   encrypt: (text: string) => Promise<string>,
 ): Promise<Buffer> {
   const lines: Buffer[] = []
@@ -58,6 +58,7 @@ export async function shadowToFile(
     if (entries.length === LINE_ENTRIES) await addEntries()
   }
   if (entries.length > 0) await addEntries()
+  if (unanswered.size > 0) await addLine({ items: {}, unanswered: [...unanswered] })
   return Buffer.concat(lines)
 }
 
@@ -67,6 +68,7 @@ export async function shadowFromFile(
   decrypt: (text: string) => Promise<string>,
 ): Promise<StoredShadow | undefined> {
   const items: Shadow = new Map()
+  let unanswered: Unanswered = new Map()
   let store: StoreState | null = null
   let missing = 0
   for (const line of text.split('\n')) {
@@ -76,11 +78,12 @@ export async function shadowFromFile(
     if (typeof part.size === 'number') missing = part.size
     missing -= entries.length
     store ??= storeFrom(part.store)
+    if (Array.isArray(part.unanswered)) unanswered = new Map(part.unanswered)
     for (const [key, stored] of entries) {
       const entry = fromStored(stored)
       if (entry) items.set(key, entry)
     }
     await nextTurn()
   }
-  return missing > 0 ? undefined : { items, store }
+  return missing > 0 ? undefined : { items, unanswered, store }
 }

@@ -145,7 +145,7 @@ export async function loadShadow(sync: SyncContext, collection: Collection): Pro
   if (shadow) return shadow
   // Without a shadow, all that is here would pass for the user's latest edits.
   if (sync.state.joined[collection] || sync.state.cursors[collection]) await orderJoin(sync, [collection])
-  return { items: new Map(), store: null }
+  return { items: new Map(), unanswered: new Map(), store: null }
 }
 
 /** The collections take all that the server has, as the sync key has changed. */

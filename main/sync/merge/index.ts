@@ -50,7 +50,7 @@ async function beginTurn(sync: SyncContext, collection: Collection): Promise<Tur
     stored = await loadShadow(sync, collection)
   }
   const isJoin = !sync.state.joined[collection]
-  let saved = isJoin ? undefined : { items: new Map(stored.items), store: stored.store }
+  let saved = isJoin ? undefined : { ...stored, items: new Map(stored.items) }
   const turn: Turn = {
     sync,
     collection,
@@ -60,6 +60,7 @@ async function beginTurn(sync: SyncContext, collection: Collection): Promise<Tur
     isJoin,
     shadow: stored.items,
     staged: new Map(),
+    unanswered: stored.unanswered,
     forgotUntil: forgottenSince(stored.store, local),
     store: local.store?.at(-1) ?? null,
     hasNewSetup: false,
@@ -67,32 +68,46 @@ async function beginTurn(sync: SyncContext, collection: Collection): Promise<Tur
       // First what the user is to be asked or shown: with the shadow written, it would not come again.
       if (sync.remoteDirty) await sync.files.saveRemote(sync.remote)
       sync.remoteDirty = false
-      const { store } = turn
+      const { unanswered, store } = turn
       // A long shadow is copied before this, and compared and copied after it.
       await nextTurn()
-      if (saved && isSame(saved.items, items) && isDeepStrictEqual(saved.store, store)) return
-      await sync.files.saveShadow(collection, { items, store })
-      saved = { items: new Map(items), store }
+      const isSaved =
+        saved &&
+        isSame(saved.items, items) &&
+        isDeepStrictEqual([saved.unanswered, saved.store], [unanswered, store])
+      if (isSaved) return
+      await sync.files.saveShadow(collection, { items, unanswered, store })
+      saved = { items: new Map(items), unanswered, store }
     },
     async joinAgain() {
       await orderJoin(sync, [collection])
       saved = undefined
       turn.isJoin = true
       turn.staged.clear()
+      turn.unanswered = new Map()
       turn.shadow.clear()
     },
   }
   return turn
 }
 
+const stagedEntries = ({ staged, shadow }: Turn) =>
+  [...staged.keys()].flatMap(key => {
+    const entry = shadow.get(key)
+    return entry ? [[key, { m: entry.m, hash: entry.hash }] as const] : []
+  })
+
 /** Sends what is staged, and what the server has an older version of. */
 async function send(turn: Turn, pulled: Pulled): Promise<void> {
   // If the sending fails, what was applied must not look like edits of this computer, and what was not sent must.
   const agreed = new Map(turn.shadow)
   for (const [key, { prev }] of turn.staged) putBack(agreed, key, prev)
+  // They may arrive all the same, and be changed elsewhere before the next run. One that joins need not know.
+  turn.unanswered = new Map(turn.isJoin ? [] : stagedEntries(turn))
   await turn.save(agreed)
   await confirm(turn, pulled)
   await push(turn, pulled.reassert)
+  turn.unanswered = new Map()
   pruneTombstones(turn)
 }
 

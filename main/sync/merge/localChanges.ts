@@ -10,6 +10,18 @@ const RECHECK_PAUSE = 1500
 export const isMassDelete = (deleted: number, before: number): boolean =>
   deleted >= MASS_DELETE_MIN && deleted > before / 2
 
+/** A change that an earlier turn has sent, if nothing is known of the item since. */
+function unansweredChange({ unanswered, shadow, staged }: Turn, key: string) {
+  const change = unanswered.get(key)
+  return change && !staged.has(key) && change.m > (shadow.get(key)?.m ?? 0) ? change : undefined
+}
+
+/** When a change was made, as far as sync can tell. Sent once more, it is no newer: others may have seen it by now. */
+function timeOf(sent: ReturnType<typeof unansweredChange>, hash: string, now: number): number {
+  if (!sent) return now
+  return sent.hash === hash ? sent.m : Math.max(now, timeAfter(sent.m))
+}
+
 /** Stages what is new or other here than what was last agreed on. */
 export async function stageEdits(turn: Turn, except?: ReadonlySet<string>): Promise<void> {
   const { sync, collection, adapter, local, shadow } = turn
@@ -20,7 +32,8 @@ export async function stageEdits(turn: Turn, except?: ReadonlySet<string>): Prom
     if (except?.has(key)) return
     const hash = adapter.hashOf(value)
     const entry = shadow.get(key)
-    if (entry && !entry.deleted && entry.hash === hash) {
+    const sent = unansweredChange(turn, key)
+    if (entry && !entry.deleted && entry.hash === hash && !sent) {
       if (!entry.seen) shadow.set(key, { ...entry, seen: true })
       return
     }
@@ -32,7 +45,7 @@ export async function stageEdits(turn: Turn, except?: ReadonlySet<string>): Prom
     // A page can get another title without a visit, from a bookmark that was pulled. That is no reason to bring it back
     // where the user has deleted it since.
     const isSideEffect = extra > 0 && entry !== undefined && !entry.deleted && entry.extra === extra
-    const m = isSideEffect ? next : Math.max(now, next)
+    const m = isSideEffect ? next : Math.max(timeOf(sent, hash, now), next)
     stage(turn, key, { kind: 'up', isSideEffect }, { m, hash, deleted: false, seen: true, extra })
   })
 }
@@ -61,7 +74,8 @@ export async function stageDeletions(turn: Turn): Promise<void> {
     } else if (adapter.dropSilently(key, entry, now)) {
       shadow.delete(key)
     } else {
-      stage(turn, key, { kind: 'del' }, deletion(Math.max(now, timeAfter(entry.m))))
+      const made = timeOf(unansweredChange(turn, key), '', now)
+      stage(turn, key, { kind: 'del' }, deletion(Math.max(made, timeAfter(entry.m))))
     }
   })
 }

@@ -10,6 +10,7 @@ import {
   signIn,
   startComputer,
 } from '../../../test/support/simulatedComputer.ts'
+import { faults } from '../../../test/support/syncFaults.ts'
 import { createSyncServer, type SyncServer } from '../../../test/support/syncServer.ts'
 import { type Account, createAccount } from '../../../test/support/syncWorld.ts'
 import { DAY } from '../records.ts'
@@ -169,4 +170,40 @@ test('items that no computer makes come to rest too', async () => {
     assert.equal(await restlessness(), 0)
     assert.deepEqual(titles(), [name, name])
   }
+})
+
+test('a change whose arrival nobody confirmed does not undo what others made of it since', async () => {
+  bookmark(one, 'First')
+  await sync(one, other)
+  async function sendUnheard(): Promise<void> {
+    server.intervene = (request, answer) =>
+      request.method === 'POST' ? faults.lostAnswer(request, answer) : answer()
+    // Once more at the next attempt, which must not make the change a newer one.
+    for (const _ of [1, 2]) {
+      now += MINUTE
+      assert.match((await other.sync()) ?? '', /reach/)
+    }
+    server.intervene = undefined
+    await sync(one)
+  }
+  bookmark(other, 'Secnod')
+  await sendUnheard()
+  assert.deepEqual(titles(), ['Secnod', 'Secnod'])
+  bookmark(one, 'Second')
+  await sync(one, other, one)
+  assert.deepEqual(titles(), ['Second', 'Second'])
+
+  other.places('deleteHistory', { pageData: { url: PAGE } })
+  await sendUnheard()
+  assert.deepEqual(titles(), [undefined, undefined])
+  bookmark(one, 'Again')
+  await sync(one, other, one)
+  assert.deepEqual(titles(), ['Again', 'Again'])
+
+  // What was changed back meanwhile is a change, too.
+  bookmark(other, 'Wrong')
+  await sendUnheard()
+  bookmark(other, 'Again')
+  await sync(other, one)
+  assert.deepEqual(titles(), ['Again', 'Again'])
 })

@@ -1,6 +1,14 @@
 import type { Collection } from '../../../messages/sync.ts'
 import type { SyncContext } from '../context.ts'
-import type { Adapter, LocalSnapshot, RunContext, Shadow, ShadowEntry, StoreState } from '../records.ts'
+import type {
+  Adapter,
+  LocalSnapshot,
+  RunContext,
+  Shadow,
+  ShadowEntry,
+  StoreState,
+  Unanswered,
+} from '../records.ts'
 
 /** A change of this computer that the server is to get. */
 interface StagedChange {
@@ -24,6 +32,8 @@ export interface Turn {
   isJoin: boolean
   readonly shadow: Shadow
   readonly staged: Map<string, StagedChange>
+  /** From earlier turns, until this one sends. */
+  unanswered: Unanswered
   /** Since the last turn, the history has forgotten what nobody had visited since then. */
   readonly forgotUntil: number
   /** The local store that the shadow speaks of. */
