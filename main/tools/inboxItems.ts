@@ -1,3 +1,4 @@
+import { addressFor } from '../../ext/history/steps.ts'
 import {
   type InboxRequest,
   KINDS,
@@ -76,5 +77,5 @@ export async function buildItem(request: InboxRequest, window: NativeWindow): Pr
   if (!corvProfile.isDefault) throw new Error('Claude Code reads the inbox of the Main profile only.')
   const page = tabContentsById(tabId)
   if (page.isPrivate) throw new Error(PRIVATE_TAB)
-  return { kind, url: page.url, title: page.title, ...(await contentOf(request, page, window)) }
+  return { kind, url: addressFor(page.url), title: page.title, ...(await contentOf(request, page, window)) }
 }

@@ -1,3 +1,5 @@
+import { isWebAddress } from '../../ext/addresses.ts'
+import { READER } from '../../ext/viewers/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import type { PageName, PickedPart } from '../../messages/watchers.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -24,7 +26,9 @@ export async function pick(
   window: NativeWindow,
 ): Promise<(PickedPart & PageName) | { error: string } | null> {
   const page = selectedPage({ window })
-  if (!page) return { error: 'Open the page first.' }
+  if (page?.url.startsWith(READER))
+    return { error: "In reader view a part can't be picked. Open the original article first." }
+  if (!page || !isWebAddress(page.url)) return { error: 'Open the page first.' }
   for (const [other, end] of picks) if (other === page || !other.window) end()
 
   const report = await new Promise<unknown>(resolve => {

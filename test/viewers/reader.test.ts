@@ -3,13 +3,17 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { READER, viewerAddress } from '../../ext/viewers/addresses.ts'
+import { clickButton } from '../agent/panel.ts'
+import { showView } from '../skills/views.ts'
 import { answerApproval, callTool } from '../support/bridge.ts'
 import { freePort, type TabPage } from '../support/browser.ts'
+import { answerSaveDialog } from '../support/fileChooser.ts'
 import { choose } from '../support/menu.ts'
 import { openProxiedWeb, type ProxiedWeb } from '../support/proxiedWeb.ts'
 import { closeOtherTabs, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { type BrowserWithPort, connectPlaywright, startWithTabsPort } from '../support/tabsPort.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
+import { closeDialog, pressButton, says, takeScreenshot } from '../tools/dialog.ts'
 import { articles } from './articles.ts'
 
 const NEWS = 'http://news.example'
@@ -218,6 +222,24 @@ test('connected apps read the article, and get it as Markdown', async () => {
     assert.match(answer, /^(Loaded|Opened) .*\(The last <lighthouse> keeper of the north\)$/)
   }
   await closeOtherTabs(browser)
+})
+
+test('what is watched and pictured in reader view is the article', async () => {
+  await read(LIGHTHOUSE)
+  await showView(browser, 'Page watchers')
+  await clickButton(browser, 'Watch this page')
+  await browser.until(
+    `[...document.querySelectorAll('.watcher-form input')].some(({ value }) => value === '${LIGHTHOUSE}')`,
+  )
+  // What stands in the reader would not be found on the page that is checked.
+  await clickButton(browser, 'Pick a part of the page')
+  await says(browser, 'Open the original article first.')
+  await browser.click('#agent-button')
+
+  await takeScreenshot(browser, 'Visible area')
+  await pressButton(browser, 'Save PNG')
+  assert.match(await answerSaveDialog(browser), /^corvella-news\.example-/)
+  await closeDialog(browser)
 })
 
 test('an article that Playwright loads stays itself, until the user loads it', async () => {

@@ -1,4 +1,5 @@
 import { clock, day } from '../../ext/clock/clock.ts'
+import { addressFor } from '../../ext/history/steps.ts'
 import type { Capture } from '../../messages/tools.ts'
 import { agentPanel } from '../agentPanel/agentPanel.ts'
 import { button } from '../elements/dialog.ts'
@@ -17,7 +18,7 @@ const stamp = (time: number) => `${day(time).replaceAll('-', '')}-${clock(time).
 export function openPreview(capture: Capture, tabId: string): void {
   const { id, dataUrl, width, height, note, isUnexpected } = capture
   const tab = tabs.get(tabId)
-  const host = hostOrPage(tab?.url)
+  const host = hostOrPage(addressFor(tab?.url ?? ''))
   const status = statusLine()
   const overlay = makeOverlay({
     id: 'shot-preview',

@@ -119,6 +119,7 @@ export function createWatcherForm(draft: WatcherDraft, onEnd: () => void): Watch
     update()
     const part = await ipc.invoke('watchers:pick')
     picksUnderWay--
+    status.textContent = part && 'error' in part ? part.error : ''
     if (part && !('error' in part)) {
       selector = part.selector
       listRow = part.row

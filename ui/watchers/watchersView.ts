@@ -1,4 +1,5 @@
 import { hostAndPortOf, isWebAddress } from '../../ext/addresses.ts'
+import { documentOfViewer, PDF_VIEWER } from '../../ext/viewers/addresses.ts'
 import { isTextMode, MAIN_PROFILE_ONLY, type WatcherSummary } from '../../messages/watchers.ts'
 import { confirmDeletion, createSubView, heading, showFailure, showRefusal } from '../agent/subView.ts'
 import { openTab } from '../agent/tabRequests.ts'
@@ -32,8 +33,10 @@ function edit(draft: WatcherDraft): void {
 
 async function watchThisPage(): Promise<void> {
   const page = await ipc.invoke('watchers:currentPage')
-  if (!page || !isWebAddress(page.url)) return showRefusal('Open the page you want to watch first.')
-  edit({ url: page.url, name: page.title || page.url, mode: 'changes', every: 60, action: 'notify' })
+  if (page?.url.startsWith(PDF_VIEWER)) return showRefusal("A PDF can't be watched.")
+  const url = documentOfViewer(page?.url ?? '')?.href ?? page?.url
+  if (!isWebAddress(url)) return showRefusal('Open the page you want to watch first.')
+  edit({ url, name: page?.title || url, mode: 'changes', every: 60, action: 'notify' })
 }
 
 function schedule({ checking, active, every }: WatcherSummary): string {
