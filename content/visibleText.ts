@@ -31,6 +31,14 @@ export function visibleTextNodes(document: Document, leftOut: string): Text[] {
 export const readableFrames = (): Document[] =>
   [...document.querySelectorAll('iframe')].flatMap(frame => frame.contentDocument ?? [])
 
+/** Where the document of an element begins in the page: that of a frame begins at the frame. */
+export function originOf({ ownerDocument }: Element): { x: number; y: number } {
+  const frame = ownerDocument.defaultView?.frameElement
+  if (!frame) return { x: 0, y: 0 }
+  const { x, y } = frame.getBoundingClientRect()
+  return { x: x + frame.clientLeft, y: y + frame.clientTop }
+}
+
 /** The article that reader view shows, which lies in a frame of its own. */
 export const shownArticle = (): HTMLElement | undefined =>
   document.querySelector<HTMLIFrameElement>('iframe.reader-frame')?.contentDocument?.body

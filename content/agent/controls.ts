@@ -1,4 +1,5 @@
 import type { TypingFault } from '../../messages/agent.ts'
+import { originOf } from '../visibleText.ts'
 import { writeText } from './writeText.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -30,7 +31,8 @@ export function bringIntoView(element: Element): { x: number; y: number } | null
   const box = boxes.length > 1 ? boxes[0]! : element.getBoundingClientRect()
   // An element that was hidden since has its box in the page's corner, where something else is.
   if (box.width === 0 && box.height === 0) return null
-  return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+  const origin = originOf(element)
+  return { x: origin.x + box.x + box.width / 2, y: origin.y + box.y + box.height / 2 }
 }
 
 function pick(field: Field, text: string): 'refused' | null {

@@ -2,7 +2,7 @@
 import { PAGE_TEXT_LIMIT, type PageReader, type PageSnapshot } from '../../messages/agent.ts'
 import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { labelText } from '../labelText.ts'
-import { shownArticle } from '../visibleText.ts'
+import { originOf, shownArticle } from '../visibleText.ts'
 
 const ELEMENT_LIMIT = 250
 /** A program that connects anew for each of its tasks is another reader every time. */
@@ -74,6 +74,7 @@ function lineOf(element: Control, id: number, box: DOMRect): string {
   const label = labelOf(element)
   const role = element.getAttribute('role')
   const placeholder = tag === 'input' && element.getAttribute('placeholder')
+  const top = originOf(element).y + box.top
   const href = tag === 'a' && element.getAttribute('href')
   const parts = [
     `[${id}] ${tag}${tag === 'input' ? `(${element.type})` : ''}`,
@@ -82,7 +83,7 @@ function lineOf(element: Control, id: number, box: DOMRect): string {
     placeholder && placeholder !== label && `placeholder="${cut(placeholder, 40)}"`,
     href && !href.startsWith('javascript') && `-> ${cut(href, 100)}`,
     element.checked === true && '[checked]',
-    (box.bottom <= 0 || box.top >= innerHeight) && '(offscreen)',
+    (top + box.height <= 0 || top >= innerHeight) && '(offscreen)',
   ]
   // An attribute with a line break must not pass for another element's line.
   return parts
@@ -92,9 +93,11 @@ function lineOf(element: Control, id: number, box: DOMRect): string {
 }
 
 function numberElements(reader: PageReader): string[] {
-  for (const element of document.querySelectorAll(`[${NUMBER}]`)) element.removeAttribute(NUMBER)
+  const parts = [document, shownArticle()].filter(part => part !== undefined)
+  const select = (selector: string) => parts.flatMap(part => [...part.querySelectorAll<Control>(selector)])
+  for (const element of select(`[${NUMBER}]`)) element.removeAttribute(NUMBER)
   const found: [Control, DOMRect][] = []
-  for (const element of document.querySelectorAll<Control>(CANDIDATES)) {
+  for (const element of select(CANDIDATES)) {
     const box = element.getBoundingClientRect()
     if (box.width < 2 || box.height < 2 || element.disabled === true) continue
     if (getComputedStyle(element).visibility === 'hidden') continue

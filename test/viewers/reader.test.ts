@@ -200,7 +200,7 @@ test('the headline stands there once, and without the name of the site', async (
   }
 })
 
-test('connected apps read the article, and get it as Markdown', async () => {
+test('connected apps read the article, get it as Markdown, and click its links', async () => {
   await read(LIGHTHOUSE)
   const client = await browser.connect()
   const page = callTool(client, 'read_page')
@@ -216,7 +216,13 @@ test('connected apps read the article, and get it as Markdown', async () => {
     ),
   )
 
-  await visit(browser, `${NEWS}/shop`)
+  // The first one leads to the end of the article, far from the other.
+  const text = await page
+  for (const link of ['1', 'More']) {
+    const id = Number(text.match(`\\[(\\d+)\\] a "${link}"`)?.[1])
+    assert.match(await callTool(client, 'click', { id }), /^Clicked/)
+  }
+  await showsTabs(browser, '[Shop]')
   for (const tool of ['navigate', 'new_tab']) {
     const answer = await callTool(client, tool, { url: LIGHTHOUSE })
     assert.match(answer, /^(Loaded|Opened) .*\(The last <lighthouse> keeper of the north\)$/)
