@@ -147,7 +147,7 @@ test('a row that only the pointer marks, a tick in a menu and the key that sends
   // A click in the middle of a row could hit its button.
   const steps = ['Click "Ann"', 'Use "Bob Call"', 'Click "Urgent"', 'Type "Hi" in "Text"', 'Use "Ctrl+Enter"']
   await becomes(async () => (await reviewed()).slice(1), steps)
-  await clickButton(browser, 'Cancel')
+  await clickButton(browser, 'Discard')
 })
 
 test('a formatted text goes to the agent, which hears nothing of a changed page', async () => {
