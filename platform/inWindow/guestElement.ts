@@ -1,11 +1,10 @@
-import { ENGINE_ORIGIN } from '../shared/origin.ts'
+import { ENGINE_ORIGIN, ENGINE_PDF_VIEWER } from '../shared/origin.ts'
 import { type ControlledFrame, GUEST_TAG, type GuestElementEvents } from './controlledFrame.ts'
 import { type Cover, coverGuest } from './cover.ts'
 import { unlockPointer } from './pointerLock.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { Rectangle } from './wire.ts'
 
-const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/'
 /** Some of it keeps off what the engine does to the style of a popover. */
 const STYLE =
   'position:absolute;border:0;margin:0;padding:0;overflow:visible;pointer-events:auto;visibility:hidden'
@@ -61,7 +60,7 @@ export class GuestElement {
       // They all share a host, and each has a zoom of its own.
       if (isTopLevel) this.#zoomMode = url.startsWith(ENGINE_ORIGIN) ? 'per-view' : 'per-origin'
       // The engine's PDF viewer takes the zoom away when it loads into a frame.
-      if (url.startsWith(PDF_VIEWER)) this.setZoom()
+      if (url.startsWith(ENGINE_PDF_VIEWER)) this.setZoom()
     })
   }
 

@@ -6,3 +6,6 @@ export const LOCAL_PAGES = 'zuli-file.invalid'
 
 /** Also matches the hosts of local files and of extensions' pages, in whatever spelling. */
 export const RESERVED_HOST = /(^|\.)zuli(-file)?\.invalid\.*$/i
+
+/** Chromium's own, which it loads into the page of a PDF. It is no extension that anybody has installed. */
+export const ENGINE_PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/'

@@ -199,6 +199,13 @@ test("an extension reads a form that is sent, and signs in in the user's place",
   await visit(browser, web.at('first'))
 })
 
+test('a PDF, whose requests extensions may judge, opens in the viewer of the engine', async () => {
+  await visit(browser, web.at('paper.pdf'))
+  const viewer = await browser.findInExtension('mhjfbmdgcfjbbpaeojofohoefgiehjai')
+  await viewer.until(`customElements.get('pdf-viewer') !== undefined`)
+  await visit(browser, web.at('first'))
+})
+
 test("a site's own worker runs, and a window that a page opens gets the content scripts", async () => {
   const page = await browser.findPage('/first')
   await page.until(

@@ -19,7 +19,8 @@ export async function openWeb(files: Record<string, string>): Promise<Web> {
     const name = url.slice(1).replace(/\?.*/, '')
     const isScript = name.endsWith('.js')
     asked.set(name, headers)
-    response.setHeader('Content-Type', isScript ? 'text/javascript' : 'text/html')
+    const type = name.endsWith('.pdf') ? 'application/pdf' : isScript ? 'text/javascript' : 'text/html'
+    response.setHeader('Content-Type', type)
     response.setHeader('Cache-Control', 'no-store')
     if (name.startsWith('strict')) {
       response.setHeader('Content-Security-Policy', "default-src 'self'; require-trusted-types-for 'script'")

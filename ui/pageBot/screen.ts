@@ -96,6 +96,8 @@ function createScreen() {
       if (!content.isConnected) keepChanges()
       return false
     }
+    // What was left unsaved before would undo this.
+    unsaved = undefined
     await load()
     const { restarted, restartError } = outcome
     if (restartError) say(`Saved, but the bot could not restart: ${restartError}`, true)

@@ -19,6 +19,7 @@ import type {
   SignInQuestion,
   Verdict,
 } from '../../../platform/requests.ts'
+import { ENGINE_PDF_VIEWER } from '../../../platform/shared/origin.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
 import { isSecret, isVisibleWebAddress } from '../api/access.ts'
 import { frameIds, judgedAddress } from '../api/frames.ts'
@@ -273,6 +274,7 @@ export async function answerSignIn(question: SignInQuestion): Promise<SignInAnsw
 export function judgeRequest(request: PageRequest): Verdict | undefined | Promise<Verdict | undefined> {
   const owner = engine.contexts.ownerOf(request.frameId)
   if (owner) return judgeOwnRequest(extensions.get(owner), request)
+  if (request.url.startsWith(ENGINE_PDF_VIEWER)) return undefined
   if (isExtensionAddress(request.url) || isFramedAddress(request.url)) {
     const initiator = platform.pages.initiatorOf(request)
     if (initiator.page) return serveToPage(request, initiator)
