@@ -24,6 +24,8 @@ export const TARGET_FIELDS = [
   'thing',
   /** Where a row has several such elements: this one's place in it. "first": only its number or date told the first row. */
   'spot',
+  /** The classes of what only the pointer marks as something to click. */
+  'looks',
   /** Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. */
   'chosenFor',
 ] as const

@@ -11,6 +11,7 @@ export function isTurnedOn(element: Element): boolean | undefined {
   const control = element.matches('a, button') ? element : controlOf(element)
   if (control instanceof HTMLInputElement && control.type === 'checkbox') return control.checked
   const state = control.getAttribute('aria-checked') ?? control.getAttribute('aria-pressed')
+  if (control.matches('[aria-multiselectable="true"] [role="option"]')) return control.ariaSelected === 'true'
   return control.matches(SWITCHES) ? state === 'true' : undefined
 }
 

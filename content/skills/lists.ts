@@ -26,13 +26,17 @@ function wholeWithHand(part: Element): Element | undefined {
   return whole
 }
 
+/** Its classes can tell whether it is on. */
+export const looksOf = (element: Element): string => (element.getAttribute('class') ?? '').slice(0, 300)
+
 /** Such a part of an open list or calendar, as an arrow. */
 export const partWithHand = (part: Element): Element | undefined =>
   isInOpenList(part) ? wholeWithHand(part) : undefined
 
-/** Such a part of the page itself, as a person in a list. */
+/** Such a part of the page itself, as a person in a list. What opens a list is a step once something is chosen there. */
 export function unmarkedControl(part: Element): Element | undefined {
-  if (part.closest('select, :read-write') || isInOpenList(part)) return undefined
+  if (part.closest('select, :read-write, [role="combobox"], [aria-haspopup]') || isInOpenList(part))
+    return undefined
   const whole = wholeWithHand(part)
   // Some sites give the hand to the whole page.
   return whole?.contains(document.body) ? undefined : whole

@@ -13,7 +13,7 @@ import {
   withoutBadge,
   withoutNumbers,
 } from './describe.ts'
-import { isInOpenList, unmarkedRows } from './lists.ts'
+import { isInOpenList, looksOf, unmarkedRows } from './lists.ts'
 import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -111,19 +111,20 @@ const isFieldOf = (tag: string, type: string) =>
   /^(?:select|textarea)$/.test(tag) || (tag === 'input' && !/^(?:checkbox|radio|submit|button)$/.test(type))
 
 /** "Message Anna" is not "Message Carla", but a field can be called something else altogether by now. */
-function isForAnother(now = '', before = ''): boolean {
-  const [its, wanted] = [now, before].map(text => withoutCount(normalised(text))) as [string, string]
-  return its.split(' ')[0] === wanted.split(' ')[0] && !goesOnFrom(its, wanted) && !goesOnFrom(wanted, its)
+function isForAnother(element: Element, target: StepTarget): boolean {
+  const now = corvDescribe(element)
+  return (['label', 'aria', 'ph'] as const).some(mark => {
+    const [its, before] = [now, target].map(each => withoutCount(normalised(each[mark] ?? '')))
+    const isBegunAlike = its!.split(' ')[0] === before!.split(' ')[0]
+    return isBegunAlike && !goesOnFrom(its!, before!) && !goesOnFrom(before!, its!)
+  })
 }
 
 /** Some sites number their fields in order: with one more on top, the id is another's. */
-function keepsMark(element: Element, target: StepTarget): boolean {
-  const { id = '', name = '' } = target
-  const marks = [element.id === id && id, element.getAttribute('name') === name && name]
-  if (!marks.some(mark => mark && !/\d/.test(mark))) return false
-  const now = corvDescribe(element)
-  return !(['label', 'aria', 'ph'] as const).some(field => isForAnother(now[field], target[field]))
-}
+const keepsMark = (element: Element, { id = '', name = '' }: StepTarget) =>
+  [element.id === id && id, element.getAttribute('name') === name && name].some(
+    mark => mark && !/\d/.test(mark),
+  )
 
 /** A link to the same address is the same one as long as it begins with the same text: "Inbox" and what is in it. */
 function isSameLink(element: Element, { href, text = '' }: StepTarget): boolean {
@@ -140,6 +141,8 @@ const withoutAmount = (name: string) => name.replace(/\d+ (?=\p{Ll})/gu, '')
 function doesTheSame(element: Element, target: StepTarget): boolean {
   const { tag, type = '', aria = '', label = '', text = '' } = target
   const isField = isFieldOf(tag, type)
+  if (isField && isForAnother(element, target)) return false
+  if (target.looks !== undefined && looksOf(element) !== target.looks) return false
   if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
   const labels = labelsOf(element)
   const isLabelled = isField || type === 'checkbox' || type === 'radio'

@@ -4,7 +4,7 @@ import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent }
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
-import { isDrawn, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
+import { isDrawn, looksOf, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
 import { describeRow, isDay } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
@@ -19,6 +19,10 @@ const CLICKABLE = [
   '[role^="menuitem"]',
   ...['checkbox', 'radio', 'submit', 'button', 'image', 'reset'].map(type => `input[type="${type}"]`),
 ].join()
+/** The engine clicks none of them for a key: their page acts at that itself. */
+const DRAWN_CONTROLS = ['button', 'link', 'tab', 'checkbox', 'radio', 'switch']
+  .map(role => `[role="${role}"]:not(a[href], button, input, summary)`)
+  .join()
 const TEXT_TYPES = /^(text|search|email|tel|url|number|range|date|datetime-local|month|week|time|password)$/
 /** What a key has changed. */
 const DRAWN_WITHIN = 100
@@ -330,13 +334,22 @@ function onClick(event: MouseEvent): void {
   if (!corvellaPage.isUsersDoing(event)) return
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting(document.activeElement === writing?.field)
+  if (marked) reportClick(marked)
+  else reportUnmarked(element)
+}
+
+/** Some show by their classes alone that they are on. Another click would turn them off. */
+function reportUnmarked(element: Element): void {
+  const { x, y, width, height } = element.getBoundingClientRect()
+  const inMiddle = document.elementFromPoint(x + width / 2, y + height / 2)?.closest(CONTROLS)
+  const el = { ...describe(element), looks: looksOf(element) }
+  if (inMiddle && element.contains(inMiddle)) reportForAgent(el)
+  else report({ t: 'click', el }, element)
+}
+
+function reportClick(element: Element): void {
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
   reportOpeners(openersOf(element))
-  // A click on its middle could hit one of those.
-  if (!marked && element.querySelector(CONTROLS)) {
-    reportForAgent(describe(element))
-    return
-  }
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
@@ -409,11 +422,10 @@ function followListKey(key: string, list: Element): boolean {
 
 /** The keys that send a text, save or delete something, and that no step presses again. */
 function commandOf({ key, ctrlKey, metaKey }: KeyboardEvent, target: EventTarget | null): string | undefined {
-  const hasLines = target instanceof HTMLTextAreaElement || isRegion(target)
-  if (key === 'Delete') return hasLines || isTextField(target) ? undefined : key
+  if (key === 'Delete') return isTextField(target) || isRegion(target) ? undefined : key
   if (!(ctrlKey || metaKey)) return undefined
   if (key.toLowerCase() === 's') return 'Ctrl+S'
-  return key === 'Enter' && hasLines ? 'Ctrl+Enter' : undefined
+  return key === 'Enter' ? 'Ctrl+Enter' : undefined
 }
 
 function followCommand(event: KeyboardEvent, command: string): void {
@@ -490,6 +502,12 @@ function onKey(event: KeyboardEvent): void {
   }
   const isWritable = (isTextField(target) && !target.readOnly) || isRegion(target)
   if (target instanceof Element && !isWritable && followListKey(key, target)) return
+  if ((key === 'Enter' || key === ' ') && target instanceof Element && target.matches(DRAWN_CONTROLS)) {
+    finishWriting()
+    reportClick(target)
+    isEcho = ({ target: clicked }) => clicked === target
+    return
+  }
   const isChoosing = /^(?:Arrow.*|Home|End| )$/.test(key)
   if (isChoosing && (isWithinComponent(event) || isControlItself(target))) {
     reportComponent(target as Element)

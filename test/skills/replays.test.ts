@@ -134,7 +134,7 @@ test('what is written in a web component goes to the agent, and no form is sent 
 test('a row that only the pointer marks, a tick in a menu and the key that sends leave a step each', async () => {
   const page = await beginRecording('/end')
   await page.evaluate(`document.body.innerHTML = \`<div style="cursor: pointer">Ann</div>
-    <div style="cursor: pointer"><b>Bob</b> <button>Call</button></div>
+    <div style="cursor: pointer; display: flex"><b>Bob</b> <button style="flex: 1">Call</button></div>
     <p role="menuitemcheckbox" aria-checked="false">Urgent</p><textarea aria-label="Text"></textarea>\``)
   await page.click('div')
   await page.click('b')
