@@ -111,13 +111,9 @@ const isFieldOf = (tag: string, type: string) =>
   /^(?:select|textarea)$/.test(tag) || (tag === 'input' && !/^(?:checkbox|radio|submit|button)$/.test(type))
 
 /** "Message Anna" is not "Message Carla", but a field can be called something else altogether by now. */
-function isForAnother(element: Element, target: StepTarget): boolean {
-  const now = corvDescribe(element)
-  return (['label', 'aria', 'ph'] as const).some(mark => {
-    const [its, before] = [now, target].map(each => withoutCount(normalised(each[mark] ?? '')))
-    const isBegunAlike = its!.split(' ')[0] === before!.split(' ')[0]
-    return isBegunAlike && !goesOnFrom(its!, before!) && !goesOnFrom(before!, its!)
-  })
+function isForAnother(now = '', before = ''): boolean {
+  const [its, wanted] = [now, before].map(text => withoutCount(normalised(text))) as [string, string]
+  return its.split(' ')[0] === wanted.split(' ')[0] && !goesOnFrom(its, wanted) && !goesOnFrom(wanted, its)
 }
 
 /** Some sites number their fields in order: with one more on top, the id is another's. */
@@ -141,9 +137,12 @@ const withoutAmount = (name: string) => name.replace(/\d+ (?=\p{Ll})/gu, '')
 function doesTheSame(element: Element, target: StepTarget): boolean {
   const { tag, type = '', aria = '', label = '', text = '' } = target
   const isField = isFieldOf(tag, type)
-  if (isField && isForAnother(element, target)) return false
   if (target.looks !== undefined && looksOf(element) !== target.looks) return false
-  if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
+  const called = isField ? corvDescribe(element) : undefined
+  if (called && isForAnother(called.ph, target.ph)) return false
+  const isCalledOtherwise = isForAnother(called?.label, label) || isForAnother(called?.aria, aria)
+  if ((isField && keepsMark(element, target) && !isCalledOtherwise) || isSameLink(element, target))
+    return true
   const labels = labelsOf(element)
   const isLabelled = isField || type === 'checkbox' || type === 'radio'
   const before = isLabelled ? label : text
