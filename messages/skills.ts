@@ -62,7 +62,8 @@ export type SkillStep = (
   | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
-  | { t: 'key'; key: 'Enter' }
+  /** A message is for whom the titles above its text name. */
+  | { t: 'key'; key: 'Enter'; under?: string }
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
 ) & {
@@ -187,6 +188,8 @@ export interface SkillPageScript {
   heldText(): string | null
   /** Whether it holds just this text or number. */
   holds(text: string): boolean
+  /** Whether it stands under these titles, one a line. */
+  isUnder(titles: string): boolean
   /** Whether it holds links, bold words and the like, which a text typed over them would lose. */
   isFormatted(): boolean
   /** A secret is kept from the agent like a password, should that take over. */

@@ -26,9 +26,6 @@ function wholeWithHand(part: Element): Element | undefined {
   return whole
 }
 
-/** Its classes can tell whether it is on. */
-export const looksOf = (element: Element): string => (element.getAttribute('class') ?? '').slice(0, 300)
-
 /** Such a part of an open list or calendar, as an arrow. */
 export const partWithHand = (part: Element): Element | undefined =>
   isInOpenList(part) ? wholeWithHand(part) : undefined
@@ -42,12 +39,20 @@ export function unmarkedControl(part: Element): Element | undefined {
   return whole?.contains(document.body) ? undefined : whole
 }
 
+/** The classes that can tell whether a control is on. Those of a button change for other reasons, too. */
+export function looksOf(element: Element): string {
+  const classes = element.getAttribute('class') ?? ''
+  const telling = element.matches('button') ? (classes.match(STATES) ?? []).join(' ') : classes.slice(0, 300)
+  return telling || 'none'
+}
+
 /** Whether it takes up any room. */
 export const isDrawn = (element: Element): boolean => {
   const { width, height } = element.getBoundingClientRect()
   return width > 0 && height > 0 && isVisible(element)
 }
 
+const STATES = /\b(?:active|checked|enabled|on|pressed|selected)\b/g
 const MARKED = ['[onclick]', '[role="option"]'].flatMap(mark => [mark, `${mark} *`]).join()
 
 /** What can be a row without any mark, or all of the words in one. */

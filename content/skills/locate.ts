@@ -111,8 +111,8 @@ const isFieldOf = (tag: string, type: string) =>
   /^(?:select|textarea)$/.test(tag) || (tag === 'input' && !/^(?:checkbox|radio|submit|button)$/.test(type))
 
 /** "Message Anna" is not "Message Carla", but a field can be called something else altogether by now. */
-function isForAnother(now = '', before = ''): boolean {
-  const [its, wanted] = [now, before].map(text => withoutCount(normalised(text))) as [string, string]
+function isForAnother(now: string | null, before: string): boolean {
+  const [its, wanted] = [now ?? '', before].map(text => withoutCount(normalised(text))) as [string, string]
   return its.split(' ')[0] === wanted.split(' ')[0] && !goesOnFrom(its, wanted) && !goesOnFrom(wanted, its)
 }
 
@@ -135,19 +135,18 @@ const withoutAmount = (name: string) => name.replace(/\d+ (?=\p{Ll})/gu, '')
 
 /** What it does is told by its words. A site can keep an id for a button that now does something else. */
 function doesTheSame(element: Element, target: StepTarget): boolean {
-  const { tag, type = '', aria = '', label = '', text = '' } = target
+  const { tag, type = '', aria = '', ph = '', label = '', text = '', looks } = target
+  if (looks !== undefined && looksOf(element) !== looks) return false
   const isField = isFieldOf(tag, type)
-  if (target.looks !== undefined && looksOf(element) !== target.looks) return false
-  const called = isField ? corvDescribe(element) : undefined
-  if (called && isForAnother(called.ph, target.ph)) return false
-  const isCalledOtherwise = isForAnother(called?.label, label) || isForAnother(called?.aria, aria)
+  const labels = labelsOf(element)
+  const nowCalled = element.getAttribute('aria-label')
+  if (isField && isForAnother(element.getAttribute('placeholder'), ph)) return false
+  const isCalledOtherwise = isForAnother(nowCalled, aria) || labels.every(each => isForAnother(each, label))
   if ((isField && keepsMark(element, target) && !isCalledOtherwise) || isSameLink(element, target))
     return true
-  const labels = labelsOf(element)
   const isLabelled = isField || type === 'checkbox' || type === 'radio'
   const before = isLabelled ? label : text
   const now = isLabelled ? labels : [ownText(element), withoutBadge(element)]
-  const nowCalled = element.getAttribute('aria-label')
   return (
     (before === '' || (isField && labels[0] === '') || now.some(each => isSame(each, before))) &&
     (aria === '' || !nowCalled || isSame(withoutAmount(nowCalled), withoutAmount(aria)))

@@ -16,6 +16,7 @@ import {
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
+import { inOwnRow } from './rows.ts'
 
 /** A service can be called "auth". */
 const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
@@ -162,6 +163,11 @@ const script: SkillPageScript = {
     const element = marked()
     const held = element && heldText(element)
     return held === text || (held !== '' && Number(held) === Number(text))
+  },
+
+  isUnder(titles) {
+    const element = marked()
+    return element !== null && inOwnRow([element], { tag: element.localName, group: titles }).length > 0
   },
 
   isFormatted() {

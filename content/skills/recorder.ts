@@ -5,7 +5,7 @@ import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from '
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
 import { isDrawn, looksOf, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
-import { describeRow, isDay } from './rows.ts'
+import { describeRow, groupOf, isDay } from './rows.ts'
 import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
 
@@ -313,6 +313,9 @@ function followPress(): void {
   })
 }
 
+/** Some show by their classes alone that they are on. Another click would turn them off. */
+const withLooks = (element: Element) => ({ ...describe(element), looks: looksOf(element) })
+
 function onClick(event: MouseEvent): void {
   const wasEcho = isEcho?.(event)
   isEcho = undefined
@@ -338,11 +341,10 @@ function onClick(event: MouseEvent): void {
   else reportUnmarked(element)
 }
 
-/** Some show by their classes alone that they are on. Another click would turn them off. */
 function reportUnmarked(element: Element): void {
   const { x, y, width, height } = element.getBoundingClientRect()
   const inMiddle = document.elementFromPoint(x + width / 2, y + height / 2)?.closest(CONTROLS)
-  const el = { ...describe(element), looks: looksOf(element) }
+  const el = withLooks(element)
   if (inMiddle && element.contains(inMiddle)) reportForAgent(el)
   else report({ t: 'click', el }, element)
 }
@@ -354,7 +356,9 @@ function reportClick(element: Element): void {
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
   const opens = isOn === undefined && (wasOpened ?? isOpened(element)) === false
-  report({ t: 'click', el: describe(element), ...((opens || isOn !== undefined) && { on }) }, element)
+  const isStated = opens || isOn !== undefined
+  const el = !isStated && element.matches('button') ? withLooks(element) : describe(element)
+  report({ t: 'click', el, ...(isStated && { on }) }, element)
 }
 
 function onChange({ target }: Event): void {
@@ -372,11 +376,12 @@ function followEnter(event: KeyboardEvent, field: HTMLElement): void {
   const contentOf = () => (isTextField(field) ? field.value : field.innerHTML)
   const content = contentOf()
   const before = heldText(field)
+  const under = groupOf(field, 'thing')
   finishWriting()
   setTimeout(() => {
     const isEmptied = !/\S/.test(heldText(field))
     const isSent = event.defaultPrevented && /\S/.test(before) && (isEmptied || contentOf() === content)
-    if (isSent) return report({ t: 'key', key: 'Enter' })
+    if (isSent) return report({ t: 'key', key: 'Enter', ...(under && { under }) })
     if (writing || !hasOnlyNewLines(field, before)) return
     writing = { field, before }
     entered.add(field)

@@ -60,7 +60,8 @@ const rowsOf = (controls: Iterable<Element>, up: number): Set<Element> =>
 const KINDS: Kind[] = ['row', 'thing', 'day']
 
 /** What is written above a row, or above a control that has none. */
-const groupOf = (part: Element, kind: Kind) => titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
+export const groupOf = (part: Element, kind: Kind): string =>
+  titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
 
 /** A day of a calendar, or a time to book, says nothing else. */
 export const isDay = (element: Element): boolean => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))

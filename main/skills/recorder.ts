@@ -130,7 +130,9 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   await withinLimit(page.askFrames('finishWriting').catch(swallow), LAST_WORDS_LIMIT)
   if (recording.stage === 'finishes') recording.stage = 'ends'
   const isOver = () => recording.stage === 'left' || page.isDestroyed || recordings.get(window) !== recording
-  const readEnd = async () => ({ dialogs: (await ask(page, 'leftDialogs')) ?? [], title: page.title })
+  // The task can have gone on in another tab, where no replay follows.
+  const shown = selectedPage({ window }) ?? page
+  const readEnd = async () => ({ dialogs: (await ask(page, 'leftDialogs')) ?? [], title: shown.title })
   let end = await readEnd()
   for (let workedAt = recording.steppedAt; !isOver() && Date.now() - workedAt < ENDS_WITHIN; ) {
     await sleep(PAUSE)

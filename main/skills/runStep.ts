@@ -271,6 +271,8 @@ async function act(call: PageCall, step: SkillStep, params: SkillValues, next?: 
   switch (step.t) {
     case 'key':
       await requireFilled(call, step)
+      if (step.under && !(await ask(call, 'isUnder', step.under)))
+        throw new Error(`the text is no longer under "${step.under.replaceAll('\n', ', ')}"`)
       return call.pressKey(step.key)
     case 'click':
       return click(call, step)

@@ -66,7 +66,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   const { t, url, value, adds, over, formats } = sent
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
-  if (t === 'key') return { t, key: 'Enter' }
+  if (t === 'key') return { t, key: 'Enter', ...(sent.under ? { under: textOf(sent.under, 300) } : {}) }
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
   if (!el) return undefined
