@@ -57,9 +57,10 @@ export type SkillStep = (
   | { t: 'navigate'; url: string }
   /**
    * A box or a switch is `on` or off after it. With `inComponent` the user has done something there that only the agent can
-   * do again, as within a web component or by a shortcut of the page's.
+   * do again, as within a web component or by a shortcut of the page's. Many a page takes no notice of the second of two
+   * quick `clicks`.
    */
-  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true }
+  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true; clicks?: number }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
   /** A message is for whom the titles above its text name. */
@@ -188,7 +189,7 @@ export interface SkillPageScript {
   heldText(): string | null
   /** Whether it holds just this text or number. */
   holds(text: string): boolean
-  /** Whether it stands under these titles, one a line. */
+  /** Whether it stands under titles with the same names as these. */
   isUnder(titles: string): boolean
   /** Whether it holds links, bold words and the like, which a text typed over them would lose. */
   isFormatted(): boolean

@@ -110,10 +110,17 @@ function isSame(now: string, before: string): boolean {
 const isFieldOf = (tag: string, type: string) =>
   /^(?:select|textarea)$/.test(tag) || (tag === 'input' && !/^(?:checkbox|radio|submit|button)$/.test(type))
 
-/** "Message Anna" is not "Message Carla", but a field can be called something else altogether by now. */
-function isForAnother(now: string | null, before: string): boolean {
-  const [its, wanted] = [now ?? '', before].map(text => withoutCount(normalised(text))) as [string, string]
-  return its.split(' ')[0] === wanted.split(' ')[0] && !goesOnFrom(its, wanted) && !goesOnFrom(wanted, its)
+/** What names somebody, but no example of what could be typed. */
+function namesIn(text: string): string[] {
+  const told = /^e\.g\./i.test(text) ? '' : text.replace(/["“„].*?["”“]/g, '')
+  return told.match(/(?<=\s)\p{Lu}\p{L}+/gu) ?? []
+}
+
+/** "Message Anna" is not "Message Carla", but a field can be called something else by now. */
+function isForAnother(now: string | null | undefined, before: string): boolean {
+  const its = namesIn(now ?? '')
+  const wanted = namesIn(before)
+  return wanted.some(name => !its.includes(name)) && its.some(name => !wanted.includes(name))
 }
 
 /** Some sites number their fields in order: with one more on top, the id is another's. */
@@ -138,12 +145,14 @@ function doesTheSame(element: Element, target: StepTarget): boolean {
   const { tag, type = '', aria = '', ph = '', label = '', text = '', looks } = target
   if (looks !== undefined && looksOf(element) !== looks) return false
   const isField = isFieldOf(tag, type)
-  const labels = labelsOf(element)
   const nowCalled = element.getAttribute('aria-label')
-  if (isField && isForAnother(element.getAttribute('placeholder'), ph)) return false
-  const isCalledOtherwise = isForAnother(nowCalled, aria) || labels.every(each => isForAnother(each, label))
-  if ((isField && keepsMark(element, target) && !isCalledOtherwise) || isSameLink(element, target))
-    return true
+  const isOthers =
+    isForAnother(element.getAttribute('placeholder'), ph) ||
+    isForAnother(nowCalled, aria) ||
+    isForAnother((element as HTMLInputElement).labels?.[0]?.textContent, label)
+  if (isField && isOthers) return false
+  if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
+  const labels = labelsOf(element)
   const isLabelled = isField || type === 'checkbox' || type === 'radio'
   const before = isLabelled ? label : text
   const now = isLabelled ? labels : [ownText(element), withoutBadge(element)]

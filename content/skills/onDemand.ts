@@ -16,7 +16,7 @@ import {
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
-import { inOwnRow } from './rows.ts'
+import { groupOf } from './rows.ts'
 
 /** A service can be called "auth". */
 const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
@@ -167,7 +167,9 @@ const script: SkillPageScript = {
 
   isUnder(titles) {
     const element = marked()
-    return element !== null && inOwnRow([element], { tag: element.localName, group: titles }).length > 0
+    const now = element ? groupOf(element, 'thing') : ''
+    // Of a greeting only the name stays.
+    return (titles.match(/\p{Lu}\p{L}+/gu) ?? []).every(word => now.includes(word))
   },
 
   isFormatted() {

@@ -337,19 +337,19 @@ function onClick(event: MouseEvent): void {
   if (!corvellaPage.isUsersDoing(event)) return
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting(document.activeElement === writing?.field)
-  if (marked) reportClick(marked)
-  else reportUnmarked(element)
+  if (marked) reportClick(marked, event.detail)
+  else reportUnmarked(element, event.detail)
 }
 
-function reportUnmarked(element: Element): void {
+function reportUnmarked(element: Element, clicks: number): void {
   const { x, y, width, height } = element.getBoundingClientRect()
   const inMiddle = document.elementFromPoint(x + width / 2, y + height / 2)?.closest(CONTROLS)
   const el = withLooks(element)
   if (inMiddle && element.contains(inMiddle)) reportForAgent(el)
-  else report({ t: 'click', el }, element)
+  else report({ t: 'click', el, clicks }, element)
 }
 
-function reportClick(element: Element): void {
+function reportClick(element: Element, clicks = 1): void {
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
   reportOpeners(openersOf(element))
   const isOn = isTurnedOn(element)
@@ -358,7 +358,7 @@ function reportClick(element: Element): void {
   const opens = isOn === undefined && (wasOpened ?? isOpened(element)) === false
   const isStated = opens || isOn !== undefined
   const el = !isStated && element.matches('button') ? withLooks(element) : describe(element)
-  report({ t: 'click', el, ...(isStated && { on }) }, element)
+  report({ t: 'click', el, clicks, ...(isStated && { on }) }, element)
 }
 
 function onChange({ target }: Event): void {

@@ -124,13 +124,16 @@ async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<voi
 }
 
 async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<void> {
-  const { el, on, inComponent } = step
+  const { el, on, inComponent, clicks = 1 } = step
   if (inComponent) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
   const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
   // The site may have kept the user's choice, which a click would undo.
   if (on !== undefined && isOn === on) return
   await requireFilled(call, step)
   await call.click(() => placeNow(call, el))
+  // The first can have led on. Then the others had hit nothing at the recording either.
+  for (let more = el.href ? 0 : clicks - 1; more > 0; more--)
+    await call.click(() => placeNow(call, el)).catch(swallow)
 }
 
 /** The recorded whole can be yesterday's, or another customer's. A page can also fill in the field late. */

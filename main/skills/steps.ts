@@ -10,6 +10,7 @@ import {
 
 export const STEP_LIMIT = 200
 export const TYPED_LENGTH = 5000
+const CLICK_LIMIT = 50
 
 /** A longer text is recorded only in part. */
 export const isCut = (typed: string): boolean => typed.length === TYPED_LENGTH
@@ -71,7 +72,9 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   const el = cleanTarget(sent.el)
   if (!el) return undefined
   if (t === 'click' && sent.inComponent) return { t, el, inComponent: true }
-  if (t === 'click') return { t, el, ...(typeof sent.on === 'boolean' && { on: sent.on }) }
+  if (t === 'click' && typeof sent.on === 'boolean') return { t, el, on: sent.on }
+  const clicks = Math.min(Number(sent.clicks) || 1, CLICK_LIMIT)
+  if (t === 'click') return { t, el, ...(clicks > 1 && { clicks }) }
   if (t === 'select') return { t, el, value: textOf(value, 300) }
   if (t !== 'type') return undefined
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
@@ -224,6 +227,12 @@ const isReplaced = (last: SkillStep | undefined, step: SkillStep) =>
 export function addStep(steps: SkillStep[], step: SkillStep): boolean {
   const last = steps.at(-1)
   if (steps.length >= STEP_LIMIT || (step.t === 'login' && last?.t === 'login')) return false
+  if (step.t === 'click' && step.clicks) {
+    const isSame = last?.t === 'click' && last.el.css === step.el.css
+    if (isSame) last.clicks = step.clicks
+    else delete step.clicks
+    if (isSame) return false
+  }
   if (isReplaced(last, step)) steps.pop()
   steps.push(step)
   return true

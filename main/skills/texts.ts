@@ -50,7 +50,7 @@ export function describeStep(step: SkillStep): string {
     case 'navigate':
       return `Open ${shortAddress(step.url)}`
     case 'click':
-      return `${step.inComponent ? 'Use' : 'Click'} ${describeTarget(step.el)}`
+      return `${step.inComponent ? 'Use' : 'Click'} ${describeTarget(step.el)}${step.clicks ? `, ${step.clicks} times quickly` : ''}`
     case 'type': {
       const { el, sensitive, value = '', adds } = step
       const name = askedName(step)
