@@ -1,5 +1,5 @@
 import { oneLine } from '../../ext/cleanText.ts'
-import { withoutCount } from '../../ext/passingTexts.ts'
+import { isMonth, isWeekday, withoutCount } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
 import {
@@ -113,7 +113,8 @@ const isFieldOf = (tag: string, type: string) =>
 /** What names somebody, but no example of what could be typed. */
 function namesIn(text: string): string[] {
   const told = /^e\.g\./i.test(text) ? '' : text.replace(/["“„].*?["”“]/g, '')
-  return told.match(/(?<=\s)\p{Lu}\p{L}+/gu) ?? []
+  const names = told.match(/(?<=\s)\p{Lu}\p{L}+/gu) ?? []
+  return names.filter(name => !(isMonth(name) || isWeekday(name)))
 }
 
 /** "Message Anna" is not "Message Carla", but a field can be called something else by now. */
@@ -146,10 +147,11 @@ function doesTheSame(element: Element, target: StepTarget): boolean {
   if (looks !== undefined && looksOf(element) !== looks) return false
   const isField = isFieldOf(tag, type)
   const nowCalled = element.getAttribute('aria-label')
+  const its = (element as HTMLInputElement).labels?.[0]
   const isOthers =
     isForAnother(element.getAttribute('placeholder'), ph) ||
     isForAnother(nowCalled, aria) ||
-    isForAnother((element as HTMLInputElement).labels?.[0]?.textContent, label)
+    isForAnother(its && labelText(its, element), label)
   if (isField && isOthers) return false
   if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
   const labels = labelsOf(element)

@@ -51,6 +51,7 @@ let replaced = new WeakSet<HTMLElement>()
 let writing: { field: HTMLElement; before: string } | undefined
 /** The web component that the last step was in. */
 let lastComponent: Element | undefined
+let lastClicked: Element | undefined
 /** Tells the click that the engine adds to the user's last action. */
 let isEcho: ((click: MouseEvent) => boolean) | undefined
 /**
@@ -337,8 +338,10 @@ function onClick(event: MouseEvent): void {
   if (!corvellaPage.isUsersDoing(event)) return
   if (element instanceof HTMLLabelElement && isTextField(control)) return
   finishWriting(document.activeElement === writing?.field)
-  if (marked) reportClick(marked, event.detail)
-  else reportUnmarked(element, event.detail)
+  const clicks = element === lastClicked ? event.detail : 1
+  lastClicked = element
+  if (marked) reportClick(marked, clicks)
+  else reportUnmarked(element, clicks)
 }
 
 function reportUnmarked(element: Element, clicks: number): void {
@@ -627,6 +630,7 @@ function setRecording(isOn: boolean): void {
   replaced = new WeakSet()
   writing = undefined
   lastComponent = undefined
+  lastClicked = undefined
   opening = undefined
   pressed = undefined
   browsed = undefined

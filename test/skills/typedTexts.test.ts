@@ -29,10 +29,10 @@ test('a title with the value that is asked each time follows it', async () => {
   await typeInto(page, 'input', 'A-1001')
   browser.press('Tab')
   await page.until(`document.querySelector('h1').innerText === 'Order A-1001'`)
-  for (const count of [3, 4]) {
-    await page.click('button')
-    await counts(count)
-  }
+  await page.click('button')
+  await counts(3)
+  // Two quick clicks are one step.
+  await page.click('button')
   await clickButton(browser, 'Stop')
   await browser.click('.skill-ask input')
   await saveAs('Print')
