@@ -67,7 +67,8 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   const { t, url, value, adds, over, formats } = sent
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
-  if (t === 'key') return { t, key: 'Enter', ...(sent.under ? { under: textOf(sent.under, 300) } : {}) }
+  const under = textOf(sent.under, 300)
+  if (t === 'key') return { t, key: 'Enter', ...(under && { under }) }
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
   if (!el) return undefined
@@ -227,11 +228,10 @@ const isReplaced = (last: SkillStep | undefined, step: SkillStep) =>
 export function addStep(steps: SkillStep[], step: SkillStep): boolean {
   const last = steps.at(-1)
   if (steps.length >= STEP_LIMIT || (step.t === 'login' && last?.t === 'login')) return false
-  if (step.t === 'click' && step.clicks) {
-    const isSame = last?.t === 'click' && last.el.css === step.el.css
-    if (isSame) last.clicks = step.clicks
-    else delete step.clicks
-    if (isSame) return false
+  // The first of the quick clicks is a step already.
+  if (step.t === 'click' && step.clicks && last?.t === 'click') {
+    last.clicks = step.clicks
+    return false
   }
   if (isReplaced(last, step)) steps.pop()
   steps.push(step)
