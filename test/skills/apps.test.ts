@@ -109,10 +109,16 @@ test('what the user does beside a program is recorded, and nothing that the prog
   await driven.getByText('Send').click()
   await page.click('button')
   await playwright.close()
-  assert.deepEqual(
-    (await invoke<ReviewEntry[]>(browser, 'skills:stopRecording')).map(({ label }) => label),
-    [`Open ${host}/feedback`, 'Type "Fine" in "Remark"', ...Array(5).fill('Click "Send"')],
+  const entries = await invoke<ReviewEntry[]>(browser, 'skills:stopRecording')
+  // Quick clicks are one step.
+  const done = entries.flatMap(({ label, step }) =>
+    Array('clicks' in step ? step.clicks : 1).fill(label.replace(/, \d times quickly/, '')),
   )
+  assert.deepEqual(done, [
+    `Open ${host}/feedback`,
+    'Type "Fine" in "Remark"',
+    ...Array(5).fill('Click "Send"'),
+  ])
 })
 
 test("an app's click picks no part of the page for the user", async () => {
