@@ -147,12 +147,14 @@ function doesTheSame(element: Element, target: StepTarget): boolean {
   if (looks !== undefined && looksOf(element) !== looks) return false
   const isField = isFieldOf(tag, type)
   const nowCalled = element.getAttribute('aria-label')
-  const its = (element as HTMLInputElement).labels?.[0]
-  const isOthers =
-    isForAnother(element.getAttribute('placeholder'), ph) ||
-    isForAnother(nowCalled, aria) ||
-    isForAnother(its && labelText(its, element), label)
-  if (isField && isOthers) return false
+  if (isField) {
+    const its = (element as HTMLInputElement).labels?.[0]
+    const isOthers =
+      isForAnother(element.getAttribute('placeholder'), ph) ||
+      isForAnother(nowCalled, aria) ||
+      isForAnother(its && labelText(its, element), label)
+    if (isOthers) return false
+  }
   if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
   const labels = labelsOf(element)
   const isLabelled = isField || type === 'checkbox' || type === 'radio'
