@@ -281,7 +281,9 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   browser.press('ctrl+l')
   await browser.until(`document.activeElement.id === 'tab-editor-input'`)
   await inTab.until('!document.hasFocus()')
-  await inTab.evaluate(`document.querySelector('input').focus()`)
+  await inTab.evaluate(
+    `(input => (window.focus(), input.focus(), input.select()))(document.querySelector('input'))`,
+  )
   browser.type('typed')
   await browser.until(`document.activeElement.value?.startsWith('typed')`)
   browser.press('Escape')

@@ -86,6 +86,18 @@ function waitForKeyboard(): void {
     wanted = { element: this, options }
     if (own.document.hasFocus()) focus.call(this, options)
   }
+  const { focus: focusWindow } = window
+  window.focus = () => {
+    if (own.document.hasFocus()) focusWindow.call(window)
+  }
+  for (const { prototype } of [HTMLInputElement, HTMLTextAreaElement]) {
+    const { select } = prototype
+    // It gives its field the focus.
+    prototype.select = function () {
+      wanted = { element: this }
+      if (own.document.hasFocus()) select.call(this)
+    }
+  }
   // Unlike a tab, a frame forgets which of its elements had the keyboard.
   addEventListener('focusin', event => {
     wanted = { element: event.composedPath()[0] as HTMLElement, options: { preventScroll: true } }
