@@ -9,6 +9,7 @@ import {
   type PageMembers,
   type ViewBounds,
 } from '../../messages/tabs/pages.ts'
+import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
 import { scrolledTo, textsOf, withoutTexts } from '../../platform/pages/memory.ts'
@@ -18,7 +19,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { settings } from '../settings/settings.ts'
 import { userDataPath } from '../util/program.ts'
-import { mayClosePage, mayCloseTabs } from '../windows/unsavedWork.ts'
+import { mayCloseTabs, questionBeforeClosing } from '../windows/unsavedWork.ts'
 import { sendToAllWindows, windows } from '../windows/windows.ts'
 import { watchForCrashes } from './crashedPage.ts'
 import { keptHistories } from './keptHistories.ts'
@@ -188,22 +189,22 @@ function destroyView(id: string): void {
   view.page.close()
 }
 
-/** Tabs that are closed for the user, who may have to decide first whether their page goes too. */
+/** Tabs that are closed for the user, whose page has yet to say whether it has unsaved work. */
 const closing = new Set<string>()
 
-async function closeView(id: string, window: NativeWindow): Promise<boolean> {
+async function closeView(id: string, window: NativeWindow): Promise<MessageBoxOptions | undefined> {
   const page = getView(id)
   if (!page?.live) {
     destroyView(id)
-    return true
+    return undefined
   }
   closing.add(id)
-  const mayClose = await mayClosePage(page, window, { isStillMeant: () => closing.has(id) })
+  const question = await questionBeforeClosing(page, window)
   // One that was reopened meanwhile goes on with this page.
-  if (!closing.delete(id) || !mayClose) return false
+  if (!closing.delete(id) || question) return question
   destroyView(id)
   for (const listener of closeListeners) listener(id)
-  return true
+  return undefined
 }
 
 export function destroyAllViews(): void {

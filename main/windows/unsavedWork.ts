@@ -1,3 +1,4 @@
+import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { askedOnce } from '../../platform/askedOnce.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
@@ -5,6 +6,7 @@ import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { neighbours } from '../neighbours.ts'
 import { corvProfile } from '../util/program.ts'
+import { outwaitTyping } from './attention.ts'
 import { showMessageBox } from './dialogs.ts'
 import { windows } from './windows.ts'
 
@@ -59,16 +61,25 @@ interface Ending {
   button: string
   detail: string | undefined
   parent?: NativeWindow
-  isUnexpected?: boolean
 }
 
-async function isGivenUp({ message, button, detail, parent, isUnexpected }: Ending): Promise<boolean> {
-  if (!detail) return true
-  // The desktop's own list of windows closes one behind others, too.
-  if (parent?.isFocused === false) parent.focus().catch(swallow)
-  const buttons = [button, 'Cancel']
-  const texts = { message, detail, buttons }
-  return (await showMessageBox({ parent, type: 'question', ...texts, isUnexpected, isOfKey: true })) === 0
+const questionOf = ({ message, button, detail }: Omit<Ending, 'parent'>): MessageBoxOptions => ({
+  type: 'question',
+  message,
+  detail,
+  buttons: [button, 'Cancel'],
+  isOfKey: true,
+})
+
+/** The desktop's own list of windows closes one behind others, too. */
+function bringForward(window: NativeWindow | undefined): void {
+  if (window?.isFocused === false) window.focus().catch(swallow)
+}
+
+async function isGivenUp({ parent, ...ending }: Ending): Promise<boolean> {
+  if (!ending.detail) return true
+  bringForward(parent)
+  return (await showMessageBox({ parent, ...questionOf(ending) })) === 0
 }
 
 /** The user is closing the window, and with it all pages that live there, and perhaps the program. */
@@ -88,22 +99,33 @@ export async function mayCloseTabs(pages: readonly PageView[], window: NativeWin
 export const mayMovePages = (pages: readonly PageView[], parent: NativeWindow): Promise<boolean> =>
   isGivenUp({ message: 'Move to another window?', button: 'Move', detail: lossWith(pages), parent })
 
-/** For one that the user sees no more. Nobody waits for it, so a busy one has time to answer. */
+/**
+ * What the user has to answer before this page goes, which is to be shown with the question; nothing if it has no unsaved
+ * work. Nobody waits for it, so a busy one has time to say.
+ */
+export async function questionBeforeClosing(
+  page: PageView,
+  window: NativeWindow,
+  what = 'tab',
+): Promise<MessageBoxOptions | undefined> {
+  const closed = performance.now()
+  if (!(await page.wouldAsk(PATIENCE).catch(swallow))) return undefined
+  const isUnexpected = performance.now() - closed > COMES_AT_ONCE
+  if (isUnexpected) await outwaitTyping(window)
+  bringForward(window)
+  const detail = lossOn([nameOf(page)])
+  return { ...questionOf({ message: `Close this ${what}?`, button: 'Close', detail }), isUnexpected }
+}
+
 export async function mayClosePage(
   page: PageView,
   window: NativeWindow,
-  { what = 'tab', isStillMeant = (): boolean => true } = {},
+  { what = 'tab', show = async (): Promise<void> => {} } = {},
 ): Promise<boolean> {
-  const closed = performance.now()
-  if (!(await page.wouldAsk(PATIENCE).catch(swallow))) return true
-  if (!isStillMeant()) return false
-  return isGivenUp({
-    message: `Close this ${what}?`,
-    button: 'Close',
-    detail: lossOn([nameOf(page)]),
-    parent: window,
-    isUnexpected: performance.now() - closed > COMES_AT_ONCE,
-  })
+  const question = await questionBeforeClosing(page, window, what)
+  if (!question) return true
+  await show()
+  return (await showMessageBox({ parent: window, ...question })) === 0
 }
 
 async function mayEnd(button: string): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { fromContent, fromInternal, fromWindow } from '../define.ts'
+import type { MessageBoxOptions } from '../windows/windows.ts'
 import type { PageEvents, RELAYED_EVENTS } from './pageEvents.ts'
 
 /** Where the normal tabs keep their cookies and storage. A private tab has a partition of its own. */
@@ -105,8 +106,8 @@ export interface CreateView {
 export const pageMessages = {
   createView: fromWindow<CreateView>(),
   destroyView: fromWindow<string>(),
-  /** As the last, for a tab that the user closes. False when they keep the page for the unsaved work there. */
-  closeView: fromWindow<string, boolean>(),
+  /** As the last, for a tab that the user closes. A page with unsaved work stays: gives what they are to be asked first. */
+  closeView: fromWindow<string, MessageBoxOptions | undefined>(),
   /** Before the user closes several tabs at once, which may have unsaved work. */
   mayCloseTabs: fromWindow<string[], boolean>(),
   /** Comes also while an overlay keeps the tab's page from being shown. */

@@ -210,15 +210,16 @@ test('the divider resizes both pages, and the next pair begins where it was left
   await browser.until(`Math.abs(${SHOWN}[0].width / innerWidth - 0.25) < 0.01`)
 })
 
-test('the pair is there again when the user keeps the tab that they were closing', async () => {
+test('the pair is there again when the user is asked about the tab that they were closing', async () => {
   const right = await browser.findPage('/right')
   await browser.click('controlledframe[src$="/right"]')
   await isSelected('right')
   await right.evaluate('void (onbeforeunload = event => event.preventDefault())')
   browser.press('ctrl+w')
   await browser.until(`document.querySelector('dialog[open]')?.innerText.includes('Close this tab?')`)
-  await showsPages('left')
+  await showsPages('right', 'other')
   browser.press('Escape')
+  await browser.until(`!document.querySelector('dialog[open]')`)
   await showsPages('right', 'other')
   await isSelected('right')
   await right.evaluate('void (onbeforeunload = null)')

@@ -214,14 +214,18 @@ test('a tab, its window and the program close only once the user gives up the un
   await showsTabs(browser, 'home', '[asks]', 'first')
   assert.equal(await page.evaluate('field.value'), 'drawn')
 
-  browser.press('ctrl+w')
+  browser.press('ctrl+3')
+  await showsTabs(browser, 'home', 'asks', '[first]')
+  await browser.click('.tab-item:nth-child(2)', 2)
   await isAsked('Close this tab?')
+  // They see what they are asked about, and then go on where they were.
+  await showsTabs(browser, 'home', '[asks]', 'first')
   // Who goes on typing does not answer by that.
   browser.type('on and on')
   browser.press('Return')
   await isAsked('Close this tab?')
   await browser.click('dialog[open] .primary')
-  await showsTabs(browser, '[home]', 'first')
+  await showsTabs(browser, 'home', '[first]')
 })
 
 test('a private tab ends with its window', async () => {

@@ -1,5 +1,6 @@
 import { isRightToLeft } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
+import { showMessageBox } from '../elements/messageBox.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { isNewTab } from '../navbar/tabElement.ts'
@@ -11,6 +12,7 @@ import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { searchEngine } from '../util/searchEngine.ts'
 import { settings } from '../util/settings/settings.ts'
+import { createTurns } from '../util/turns.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
 import { focusMode } from '../windows/focusMode.ts'
@@ -207,18 +209,37 @@ export const browserUI = {
   },
 }
 
-/** The tab comes back if the user keeps its page for the unsaved work there. */
-async function closePage(tab: TabRecord, { id, tabs }: TaskRecord): Promise<void> {
-  const at = tabs.getIndex(tab.id)
+const questionsInTurn = createTurns()
+
+/** With unsaved work the tab comes back, so that the user sees what they are asked about. */
+async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
+  const at = task.tabs.getIndex(tab.id)
   const pairAgain = neighbours.splitView?.holdPair(tab.id)
-  const isClosed = await webviews.close(tab.id).catch(swallow)
-  if (isClosed !== false || tasks.getTaskContainingTab(tab.id)) return
+  const question = await webviews.close(tab.id).catch(swallow)
+  if (!question) return
+  questionsInTurn(async () => {
+    if (tasks.getTaskContainingTab(tab.id)) return
+    const before = tabs.getSelected() ?? ''
+    bringBack(tab, task.id, at)
+    pairAgain?.()
+    if ((await showMessageBox(question)) === 0) {
+      browserUI.goToTab(before)
+      browserUI.closeTab(tab.id, { isAsked: false })
+    } else webviews.focus()
+  })
+}
+
+function bringBack(tab: TabRecord, taskId: string, at: number): void {
   neighbours.taskOverlay?.hide()
-  const task = tasks.get(id) ?? tasks.getSelected()
+  tabEditor.leaveTab(tab.id)
+  const task = tasks.get(taskId) ?? tasks.getSelected()
   task?.tabs.add({ ...tab, selected: false }, { at })
-  if (task === tasks.getSelected()) browserUI.addTab(tab.id, { enterEditMode: false })
-  else browserUI.goToTab(tab.id)
-  pairAgain?.()
+  if (task === tasks.getSelected()) {
+    // An empty tab makes way for it, but not with what the user has begun to type there.
+    const openInBackground = tabEditor.hasUnfinished(tabs.getSelected() ?? '')
+    browserUI.addTab(tab.id, { enterEditMode: false, openInBackground })
+  }
+  if (tab.id !== tabs.getSelected()) browserUI.goToTab(tab.id)
 }
 
 /** A page of another task can close itself too; the task is left with an empty tab rather than none. */

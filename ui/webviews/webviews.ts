@@ -7,6 +7,7 @@ import {
   type ViewBounds,
   type ViewEventMap,
 } from '../../messages/tabs/pages.ts'
+import type { MessageBoxOptions } from '../../messages/windows/windows.ts'
 import { placeAt } from '../elements/placeAt.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
@@ -195,8 +196,8 @@ export const webviews = {
       tabs.map(({ id }) => id),
     ),
 
-  /** Ends the page of a tab that the user closes. False when they keep it for the unsaved work there. */
-  close(tabId: string): Promise<boolean> {
+  /** Ends the page of a tab that the user closes. One with unsaved work stays, and gives what to ask them first. */
+  close(tabId: string): Promise<MessageBoxOptions | undefined> {
     forgetPage(tabId)
     return ipc.invoke('closeView', tabId)
   },

@@ -176,7 +176,7 @@ export const tabMethods = inNamespace('tabs', {
   async remove(_, ids) {
     for (const id of [ids].flat()) {
       const tab = tabOrThrow(id)
-      if (await mayClosePage(tab.page, tab.win)) await ask('close-tab', tab)
+      if (await mayClosePage(tab.page, tab.win, { show: async () => show(tab) })) await ask('close-tab', tab)
       if (tabs.has(Number(id))) throw new CrxError('Tabs cannot be edited right now.')
     }
   },
