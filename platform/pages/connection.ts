@@ -6,11 +6,13 @@ import type { Guest } from './guest.ts'
 
 /** A server that is there is reached sooner. How long its answer takes is another matter. */
 const CONNECTION_LIMIT = 3000
-/** In bytes; a text that was written by hand is shorter. */
-const MAX_SENT = 1_000_000
-
 /** To hear of requests without what they carry: a large upload would hold up this process. 0 stands for no limit. */
 export const WITHOUT_BODIES = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }
+
+/** In bytes; a text that was written by hand is shorter. */
+const MAX_SENT = 1_000_000
+/** The page's process keeps what its last requests carried, to be asked for it. */
+const WITH_TEXTS = { ...WITHOUT_BODIES, maxTotalBufferSize: 10 * MAX_SENT, maxResourceBufferSize: MAX_SENT }
 
 /** A session of its own, as another one may be listening to the network. */
 async function openListener(engine: Engine, targetId: string, options = WITHOUT_BODIES): Promise<Session> {
@@ -60,28 +62,45 @@ export function listenForAnswer(engine: Engine, { targetId }: Guest, onAnswer: (
   )
 }
 
-/** Tells what the servers of a page have taken from it, as far as that is text. Gives what ends that. */
+/** Tells what servers have taken from a page or one of its workers, as far as that is text. */
+function hearSent(session: Session, onSent: (text: string) => void): void {
+  const unanswered = new Map<string, Promise<string | undefined>>()
+  session.on('Network.requestWillBeSent', ({ requestId, request }) => {
+    if (!request.hasPostData) return
+    // The event itself leaves out what comes from a blob.
+    const body = session.send('Network.getRequestPostData', { requestId })
+    const text = body.then(({ postData }) => postData, swallow)
+    unanswered.set(requestId, text)
+  })
+  session.on('Network.responseReceived', async ({ requestId, response: { status } }) => {
+    const sent = unanswered.get(requestId)
+    unanswered.delete(requestId)
+    const text = status < 400 && (await sent)
+    if (text) onSent(text)
+  })
+  session.on('Network.loadingFailed', ({ requestId }) => unanswered.delete(requestId))
+  session.on('Network.webSocketFrameSent', ({ response }) => onSent(response.payloadData))
+}
+
+/** The same for all of a page. Gives what ends it. */
 export function listenForSent(
   engine: Engine,
   { targetId }: Guest,
   onSent: (text: string) => void,
 ): () => void {
-  return listenTo(
-    openListener(engine, targetId, { ...WITHOUT_BODIES, maxPostDataSize: MAX_SENT }),
-    engine,
-    session => {
-      const unanswered = new Map<string, string>()
-      session.on('Network.requestWillBeSent', ({ requestId, request: { postDataEntries = [] } }) => {
-        const text = postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')).join('')
-        if (text) unanswered.set(requestId, text)
-      })
-      session.on('Network.responseReceived', ({ requestId, response: { status } }) => {
-        const text = unanswered.get(requestId)
-        unanswered.delete(requestId)
-        if (text && status < 400) onSent(text)
-      })
-      session.on('Network.loadingFailed', ({ requestId }) => unanswered.delete(requestId))
-      session.on('Network.webSocketFrameSent', ({ response }) => onSent(response.payloadData))
-    },
-  )
+  return listenTo(openListener(engine, targetId, WITH_TEXTS), engine, session => {
+    hearSent(session, onSent)
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const worker = engine.session(sessionId)
+      hearSent(worker, onSent)
+      worker.tell('Network.enable', WITH_TEXTS)
+    })
+    const filter = [{ type: 'worker' }]
+    session.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter,
+    })
+  })
 }

@@ -211,6 +211,17 @@ const SAVERS = {
       saved = document.querySelector('textarea').value
       await fetch('', { method: 'POST', body: JSON.stringify({ saved }) })
     })()`),
+  'a worker of its page': (page: TabPage) =>
+    page.evaluate(`(async () => {
+      const script = \`onmessage = async ({ data: [address, text] }) => {
+        postMessage((await fetch(address, { method: 'POST', body: new Blob([text]) })).status)
+      }\`
+      const worker = new Worker(URL.createObjectURL(new Blob([script])))
+      const text = document.querySelector('textarea').value
+      worker.postMessage([location.href, text])
+      await new Promise(resolve => { worker.onmessage = resolve })
+      saved = text
+    })()`),
 }
 
 for (const [name, save] of Object.entries(SAVERS)) {
