@@ -128,7 +128,7 @@ interface FrameState {
   parentId?: string
   /** Absent while it shows a document that its parent wrote. */
   shown?: Reserved | 'web'
-  /** The address that the program is about to load in it. */
+  /** The address that the program is about to load in it, until it is there: it can be asked for twice. */
   allowed?: string
   /** Until a frame reports its new page nobody can tell that page's requests from the old one's: both wait. */
   waiting?: (() => void)[]
@@ -155,7 +155,6 @@ export function createInternalPages(appFolder: string): InternalPages {
   function mayLoad({ type, frameId, url }: PageRequest, reserved: Reserved): boolean {
     const frame = frames.get(frameId)
     if (type === 'Document' && frame?.allowed === requestAddress(url)) {
-      frame.allowed = undefined
       if (frame.shown !== reserved) frame.waiting ??= []
       return true
     }
@@ -232,6 +231,8 @@ export function createInternalPages(appFolder: string): InternalPages {
     },
     committed(frameId, engineAddress) {
       const frame = stateOf(frameId)
+      if (reservedFor(engineAddress) && frame.allowed === requestAddress(engineAddress))
+        frame.allowed = undefined
       // An empty or made-up document belongs to whoever made it, and that can be the web page before it.
       const isParents = frame.parentId && !frame.shown && /^(about:|data:|blob:null)/.test(engineAddress)
       if (!isParents) frame.shown = reservedFor(engineAddress) ?? 'web'

@@ -248,7 +248,7 @@ test('what is watched and pictured in reader view is the article', async () => {
   await closeDialog(browser)
 })
 
-test('an article that Playwright loads stays itself', async () => {
+test('an article that Playwright loads stays itself, until the user loads it', async () => {
   await visit(browser, `${NEWS}/shop`)
   const client = await connectPlaywright(browser.host)
   const page = client
@@ -258,6 +258,8 @@ test('an article that Playwright loads stays itself', async () => {
   await page.goto(LIGHTHOUSE)
   await staysOn(LIGHTHOUSE)
   await client.close()
+  await typeAddress(browser, LIGHTHOUSE)
+  await readerOf(LIGHTHOUSE)
 })
 
 test('an article on this computer shows its pictures', async () => {
