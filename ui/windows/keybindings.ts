@@ -10,6 +10,7 @@ import {
 import type { KeyInput } from '../../messages/tabs/pageEvents.ts'
 import { keyHolder, takeReservedKey } from '../elements/topLayer.ts'
 import { neighbours } from '../neighbours.ts'
+import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 import { readableKeys } from '../util/readableKeys.ts'
 import { settings } from '../util/settings/settings.ts'
@@ -242,9 +243,7 @@ ipc.on('reservedKey', pressed => {
   else reservedPresses.forget()
 })
 ipc.on('pressedAhead', pressed => pressAhead(() => onReservedKey({ ...pressed, code: '' })))
-navigator.keyboard?.getLayoutMap().then(
-  map => {
-    layout = map
-  },
-  () => {},
-)
+// The engine notes the line that asks. While this script is still being run, it would parse all of it again for that.
+queueMicrotask(async () => {
+  layout = await navigator.keyboard?.getLayoutMap().catch(swallow)
+})
