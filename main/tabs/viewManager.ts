@@ -116,7 +116,13 @@ async function createView(
   }
   const page = existingViewId
     ? adoptPopup(existingViewId)
-    : platform.pages.create({ partition, window, bounds, runsScripts: runsPageScripts() })
+    : platform.pages.create({
+        partition,
+        window,
+        bounds,
+        runsScripts: runsPageScripts(),
+        canWait: url === undefined,
+      })
   if (!page) return
   page.setBounds(bounds)
   if (page.isPrivate) watchPrivateTabs(window)

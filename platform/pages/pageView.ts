@@ -58,6 +58,8 @@ export interface PageOptions {
   mayLoad?(url: string): boolean
   /** The web address that it is sent to at once. Told beforehand, it brings that page sooner. */
   firstAddress?: string
+  /** The user has yet to say what it is to show. Making it would hold up their first keys in a window that still loads. */
+  canWait?: boolean
   /** For the program's eyes only: the page is drawn unseen, and whatever it asks for is refused. */
   isUnattended?: boolean
   /** The page gets no permissions, downloads, windows or other programs, and nobody is asked. */
@@ -123,6 +125,7 @@ export class PageView extends EventEmitter<PageEvents> {
       isConfined = false,
       mayLoad,
       firstAddress,
+      canWait = false,
     }: PageOptions,
     make?: MakeLivePage,
   ) {
@@ -142,6 +145,7 @@ export class PageView extends EventEmitter<PageEvents> {
       bounds: () => this.#bounds,
       standing: this.#standing,
       firstAddress,
+      canWait,
       raise: this.emit.bind(this) as Raise,
       dress: live => {
         const { guest, frames } = live

@@ -22,6 +22,8 @@ export interface Resident {
   standing: ReadonlyMap<string, ToFrame>
   /** The web address that it is sent to right after it was made. */
   firstAddress: string | undefined
+  /** As long as it is empty, a window that still loads comes first. */
+  canWait: boolean
   raise: Raise
   /** Gives a new guest what the page has set. */
   dress(live: RunningPage): void
@@ -197,13 +199,16 @@ export class Residence {
     await this.#context.livePages.end(page)
   }
 
-  #make(): Promise<LivePage> {
-    const { page, bounds, standing, firstAddress } = this.#resident
-    return this.#context.livePages.open(this.#window, {
+  async #make(): Promise<LivePage> {
+    const { page, bounds, standing, firstAddress, canWait } = this.#resident
+    const window = this.#window
+    const isEmpty = this.history.entries.length === 0
+    if (canWait && isEmpty) await window.whenAtRest()
+    return this.#context.livePages.open(window, {
       partition: page.partition,
       bounds: bounds(),
       standing,
-      firstAddress: this.history.entries.length === 0 ? firstAddress : undefined,
+      firstAddress: isEmpty ? firstAddress : undefined,
     })
   }
 

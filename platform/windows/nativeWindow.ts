@@ -70,7 +70,7 @@ const CLOSE_LIMIT = 3000
 const CRASH_PAUSE = 3000
 /** The engine has told by then that it loads the page. */
 const BEGINNING_LIMIT = 3000
-/** So long a new page may go on being busy before it gets the keyboard all the same. */
+/** So long a new page may go on being busy before what waits for its rest comes all the same. */
 const BUSY_LIMIT = 500
 const CLOSED = 'The window was closed'
 
@@ -200,6 +200,16 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
     return new Promise((resolve, reject) => {
       this.#whenHeard(channel => (channel ? resolve() : reject(new Error(CLOSED))))
     })
+  }
+
+  /** Settles when the page has loaded and has nothing urgent left to do: at once in a window that is there already. */
+  async whenAtRest(): Promise<void> {
+    if (this.#isLoaded || this.#isClosed) return
+    await new Promise<void>(resolve => {
+      this.once('loaded', resolve)
+      this.once('closed', resolve)
+    })
+    await this.#whenIdle().catch(swallow)
   }
 
   async setTitle(title: string): Promise<void> {
@@ -463,10 +473,14 @@ export class NativeWindow extends EventEmitter<WindowEvents> {
    * typed for it elsewhere.
    */
   async #takeKeyboard(): Promise<void> {
+    await this.#whenIdle()
+    await this.focus()
+  }
+
+  async #whenIdle(): Promise<void> {
     await this.evaluate(
       `new Promise(resolve => requestIdleCallback(() => resolve(), { timeout: ${BUSY_LIMIT} }))`,
     )
-    await this.focus()
   }
 
   #onClosed(): void {
