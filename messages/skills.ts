@@ -63,8 +63,8 @@ export type SkillStep = (
   | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true; clicks?: number }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
-  /** A message is for whom the titles above its text name. */
-  | { t: 'key'; key: 'Enter'; under?: string }
+  /** A message is for whom the titles above its text name. The `button` that Enter has pressed is kept if it signs in. */
+  | { t: 'key'; key: 'Enter'; under?: string; button?: string }
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
 ) & {

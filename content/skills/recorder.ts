@@ -391,6 +391,10 @@ function followEnter(event: KeyboardEvent, field: HTMLElement): void {
   })
 }
 
+/** What the engine clicks for Enter in a field of the form. */
+const buttonOf = (form: HTMLFormElement | null) =>
+  [...(form?.elements ?? [])].find(each => (each as HTMLButtonElement).type === 'submit')
+
 /**
  * The row of a list that the keyboard is on, and that Enter takes, as a click would. At the replay none is marked yet, and
  * Enter would send the form.
@@ -545,6 +549,8 @@ function onKey(event: KeyboardEvent): void {
     return
   }
   const { value } = target
+  const sending = buttonOf(target.form)
+  const button = sending && ownText(sending)
   if (!offered) reportTyping(target, { repeatsSecret: true })
   reportFilledLogin(target.form)
   // The engine sends the form by a click on its button.
@@ -556,7 +562,7 @@ function onKey(event: KeyboardEvent): void {
     const isTaken = event.defaultPrevented && target.value !== '' && isChosen
     if (isTaken && offered) return reportChoice(offered)
     if (offered) reportTyping(target, { value })
-    if (!isTaken) return report({ t: 'key', key: 'Enter' })
+    if (!isTaken) return report({ t: 'key', key: 'Enter', ...(button && { button }) })
     entered.add(target)
     replaced.add(target)
     reportTyping(target)

@@ -13,6 +13,8 @@ test('a step is rebuilt from what may be kept of it', () => {
     [{ t: 'click', el: { css: '#a' } }, '', undefined],
     [{ t: 'drag', el }, '', undefined],
     [{ t: 'key', key: 'Delete' }, '', { t: 'key', key: 'Enter' }],
+    [{ t: 'key', button: 'Log in' }, '', { t: 'key', key: 'Enter', button: 'Log in' }],
+    [{ t: 'key', button: 'Pay Ada' }, '', { t: 'key', key: 'Enter' }],
     [{ t: 'login', el, value: 'hunter2' }, '', { t: 'login' }],
     [{ t: 'click', el: { ...el, id: '', name: 4, value: 'x' } }, '', { t: 'click', el }],
     [{ t: 'type', el, value: 'ada' }, '  ', { t: 'type', el, value: 'ada' }],
@@ -43,6 +45,7 @@ test('a replay can go on behind a banner about cookies or the sign-in that begin
     [[open, name, stay, login, stay, signIn, buy], 1, [6]],
     [[open, signIn, login, signIn, buy], 1, [4]],
     [[open, click('Log in', { on: true }), login, enter, buy], 1, [4]],
+    [[open, name, login, { ...enter, button: 'Log in' }, buy], 1, [4]],
     [[open, login, signIn], 1, []],
     // Begun, it has to be ended.
     [[open, signIn, login, signIn, buy], 2, []],

@@ -68,7 +68,9 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   // Cut off, it would name another page.
   if (t === 'navigate') return isWebAddress(url) ? { t, url } : undefined
   const under = textOf(sent.under, 300)
-  if (t === 'key') return { t, key: 'Enter', ...(under && { under }) }
+  const button = textOf(sent.button, 100)
+  if (t === 'key')
+    return { t, key: 'Enter', ...(under && { under }), ...(SIGN_IN.test(button) && { button }) }
   if (t === 'login') return { t }
   const el = cleanTarget(sent.el)
   if (!el) return undefined
@@ -190,7 +192,8 @@ export const leadsToSignIn = (step: SkillStep): boolean =>
 
 /** A letter for what a step can be in a sign-in. */
 function partOf(step: SkillStep): string {
-  if (step.t !== 'click') return { type: 'n', login: 'l', key: 'k' }[step.t as string] ?? '-'
+  if (step.t === 'key') return step.button ? 's' : 'k'
+  if (step.t !== 'click') return { type: 'n', login: 'l' }[step.t as string] ?? '-'
   if (SIGN_IN.test(step.el.text ?? '')) return 's'
   return step.on === undefined ? '-' : 'b'
 }

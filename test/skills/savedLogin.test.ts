@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import type { SkillSummary } from '../../messages/skills.ts'
+import type { ReviewEntry, SkillSummary } from '../../messages/skills.ts'
 import { clickButton, entries, IS_RUNNING } from '../agent/panel.ts'
 import { holds, LIST, pressKey, takesClicks } from '../passwords/support.ts'
 import { type Browser, keepTrying, startBrowser, type TabPage } from '../support/browser.ts'
@@ -52,6 +52,30 @@ test('a sign-in with the saved login is recorded as one, and replayed', async ()
   await clickButton(browser, 'Run')
   await keepTrying('the end', async () => (await entries(browser)).includes('action: Skill "Club": done'))
   assert.deepEqual(shop.requests, ['GET /club', 'POST /order user=ada&secret=hunter22&stay=on'])
+})
+
+test('a sign-in that Enter has sent is left out where the user is signed in already', async () => {
+  const page = await visit(browser, `${shop.address}/club`)
+  await showView(browser, 'Skills')
+  await clickButton(browser, 'Record a new skill')
+  await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
+  await pressKey(page)
+  await holds(page, 'ada', 'hunter22', 'on')
+  await page.click('#pass')
+  browser.press('Return')
+  await page.until(`location.pathname === '/order'`)
+  await becomes(() => texts(browser, '.skill-banner strong'), ['3 steps'])
+  const recorded = await invoke<ReviewEntry[]>(browser, 'skills:stopRecording')
+
+  const open = { t: 'navigate', url: `${shop.address}/feedback` }
+  const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
+  const steps = [open, ...recorded.slice(1).map(({ step }) => step), send]
+  await invoke(browser, 'skills:save', { name: 'Entered', steps: steps.map(step => ({ step })) })
+  const { id } =
+    (await invoke<SkillSummary[]>(browser, 'skills:list')).find(({ name }) => name === 'Entered') ?? {}
+  shop.requests.length = 0
+  await invoke(browser, 'skills:run', { id, params: {} })
+  assert.deepEqual(shop.requests, ['GET /feedback', 'GET /sent'])
 })
 
 test('a replay waits for a sign-in form that a script draws after the load', async () => {
