@@ -74,6 +74,8 @@ export type SkillStep = (
   endsAs?: string
   /** Likewise, what the page told after it by itself, in alerts and toasts. */
   says?: string[]
+  /** The last text of the task had gone from its field by then. A site that refuses a form mostly leaves it there. */
+  takesText?: true
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
   /** The fields that were filled before it, in groups that were filled at once. Sent empty, something would be lost. */
@@ -187,6 +189,8 @@ export interface SkillPageScript {
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null
+  /** What a field holds; nothing where it is gone. */
+  textIn(target: StepTarget): string
   /** Whether it holds just this text or number. */
   holds(text: string): boolean
   /** Whether it stands under titles with the same names as these. */

@@ -159,6 +159,11 @@ const script: SkillPageScript = {
     return element && getLastClick().texts.get(element) === held ? null : held
   },
 
+  textIn(target) {
+    const field = findTarget(target)
+    return field instanceof HTMLElement ? heldText(field) : ''
+  },
+
   holds(text) {
     const element = marked()
     const held = element && heldText(element)

@@ -18,7 +18,7 @@ import { isOfScript, onDialog } from '../page/pageDialogs.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { type Recording, recordings } from './activity.ts'
 import { PROGRESS_LIMIT } from './runStep.ts'
-import { addStep, cleanStep, fieldName, noteAnswer, withoutToday } from './steps.ts'
+import { addStep, cleanStep, fieldName, lastText, noteAnswer, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 import { isUnfinished } from './told.ts'
 
@@ -116,8 +116,12 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-function ask<Name extends 'leftDialogs' | 'shownAlerts'>(page: PageView, name: Name) {
-  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`)
+function ask<Name extends 'leftDialogs' | 'shownAlerts' | 'textIn'>(
+  page: PageView,
+  name: Name,
+  ...args: Parameters<SkillPageScript[Name]>
+) {
+  const script = callInPage('skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
   const reading = page.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, script).catch(swallow)
   return withinLimit(reading as Promise<ReturnType<SkillPageScript[Name]> | undefined>, LAST_WORDS_LIMIT)
 }
@@ -132,7 +136,12 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   const isOver = () => recording.stage === 'left' || page.isDestroyed || recordings.get(window) !== recording
   // The task can have gone on in another tab, where no replay follows.
   const shown = selectedPage({ window }) ?? page
-  const readEnd = async () => ({ dialogs: (await ask(page, 'leftDialogs')) ?? [], title: shown.title })
+  const text = lastText(steps)
+  const readEnd = async () => ({
+    dialogs: (await ask(page, 'leftDialogs')) ?? [],
+    title: shown.title,
+    takesText: text && (await ask(page, 'textIn', text.el)) === '',
+  })
   let end = await readEnd()
   for (let workedAt = recording.steppedAt; !isOver() && Date.now() - workedAt < ENDS_WITHIN; ) {
     await sleep(PAUSE)
@@ -148,6 +157,7 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   if (end.dialogs.length > 0) last.leaves = end.dialogs.map(({ answers }) => answers)
   for (const { text } of end.dialogs) tell(last, text)
   last.endsAs = end.title
+  if (end.takesText) last.takesText = true
   recording.end()
   return steps.map(reviewEntry)
 }

@@ -16,6 +16,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import {
   findStep,
+  leavesText,
   PROGRESS_LIMIT,
   RecordingError,
   readAlerts,
@@ -244,6 +245,7 @@ async function runSteps(
           const news = await runLastStep(call, told, earlier, answerBy, doIt)
           open = news.open
           news.says.forEach(tell)
+          if (!open && (await leavesText(call, steps, params))) tell(call.page.title)
           return index + 1
         }
         const refusal = goesOnFilling(step, next)

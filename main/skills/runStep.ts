@@ -16,7 +16,7 @@ import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
 import { callAgainInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { askedName, goesOnFilling, isCut, laterSteps, leadsToSignIn } from './steps.ts'
+import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 import { fingerprint } from './told.ts'
 
@@ -144,10 +144,15 @@ const takesWhole = (call: PageCall, text: string, over: string) =>
     return held === null || held === text || fingerprint(held.trim() && held) === over || undefined
   })
 
+function textOf(step: TypeStep, params: SkillValues): string {
+  const name = askedName(step)
+  return (name ? params[name] : step.value) ?? ''
+}
+
 async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: SkillStep): Promise<void> {
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
-  const text = (name ? params[name] : step.value) ?? ''
+  const text = textOf(step, params)
   const { isCovered } = await findOnPage(call, step.el)
   const isOther = ([name, trace]: [string, string]) => fingerprint(params[name] ?? '') !== trace
   if (Object.entries(step.mentions ?? {}).some(isOther))
@@ -235,6 +240,17 @@ async function settleAfter(
   if (field) throw new Error(`the form was not sent, because ${describeTarget(field)} is missing or wrong`)
   const error = await ask(call, 'errorSince', begun).catch(swallow)
   if (error) throw new Error(`the site answered with error ${error}`)
+}
+
+/** Whether the page still holds the last text where it took that at the recording. It may have refused it in plain words. */
+export async function leavesText(
+  call: PageCall,
+  steps: readonly SkillStep[],
+  params: SkillValues,
+): Promise<boolean> {
+  const typed = lastText(steps)
+  const text = typed && steps.at(-1)?.takesText && textOf(typed, params)
+  return Boolean(text) && (await ask(call, 'textIn', typed!.el).catch(swallow)) === text
 }
 
 /** The other page that a step brings can show them again. */

@@ -55,6 +55,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && Array.isArray(sent.leaves)) step.leaves = sent.leaves.map(each => textOf(each, 200))
   if (step && typeof sent.endsAs === 'string') step.endsAs = textOf(sent.endsAs, 200)
   if (step && sent.pastBanner) step.pastBanner = true
+  if (step && sent.takesText) step.takesText = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
@@ -165,6 +166,10 @@ export const fieldName = ({ label, aria, ph, name }: StepTarget): string => labe
 /** The name of the value that a step asks for at every run. */
 export const askedName = (step: SkillStep): string | undefined =>
   step.t === 'type' ? step.param || (step.sensitive && 'Code') : undefined
+
+/** The last text that a task writes. A code is read from no page. */
+export const lastText = (steps: readonly SkillStep[]): TypeStep | undefined =>
+  steps.findLast(step => step.t === 'type' && !step.sensitive) as TypeStep | undefined
 
 const fillsIn = (step: SkillStep | undefined) => step?.t === 'type' || step?.t === 'login'
 

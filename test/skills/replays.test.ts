@@ -218,6 +218,20 @@ test('a question at the end is told, unless it was there when the skill was reco
   assert.equal(lastResult, 'all steps ran, and the page said something')
 })
 
+test('a form that a plain sentence refuses is not taken for sent, where it was emptied at the recording', async () => {
+  const page = await beginRecording('/join')
+  await typeInto(page, 'input', 'Bo')
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Join')
+  await run('Join', { Name: 'Cy' })
+  await says('action: Skill "Join": done')
+  await run('Join', { Name: 'Ada' })
+  await says('action: Skill "Join": all steps ran, see what the page says')
+})
+
 test('another notice than at the recording keeps the next step away', async () => {
   const apply = { t: 'click', el: { tag: 'button', text: 'Apply' }, says: ['Code applied'] }
   const pay = { t: 'click', el: { tag: 'button', text: 'Pay' } }

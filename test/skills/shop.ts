@@ -49,6 +49,9 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/closed': '<p role="alert">We close at 6.</p><p role="alert">Not sent</p>',
     '/find': `<input aria-label="Number" onchange="document.querySelector('h1').innerText = 'Order ' + this.value"><h1></h1>
       <button onclick="fetch('/printed?' + document.querySelector('h1').innerText)">Print</button>`,
+    '/join': `<form onsubmit="const isTaken = user.value === 'Ada'; told.textContent = isTaken ? 'Name is taken' : '';
+        fetch('/joined?' + user.value); if (!isTaken) reset(); return false">
+        <input name="user" aria-label="Name"><button>Join</button></form><p id="told"></p>`,
     '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">
       <input aria-label="Name"><button onclick="fetch('/sent')">Send</button>
       <button aria-expanded="${layout !== 'first'}" onpointerdown="ariaExpanded = ariaExpanded !== 'true'">More</button>
