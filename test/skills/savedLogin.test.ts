@@ -76,6 +76,7 @@ test('a sign-in that Enter has sent is left out where the user is signed in alre
   shop.requests.length = 0
   await invoke(browser, 'skills:run', { id, params: {} })
   assert.deepEqual(shop.requests, ['GET /feedback', 'GET /sent'])
+  await invoke(browser, 'skills:delete', id)
 })
 
 test('a replay waits for a sign-in form that a script draws after the load', async () => {
