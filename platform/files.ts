@@ -1,4 +1,4 @@
-import { extname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { extname, isAbsolute, parse, relative, resolve, sep } from 'node:path'
 import { lookup } from 'mrmime'
 
 /** What the library's list of registered types lacks, or takes for something else than a source. */
@@ -22,4 +22,10 @@ export function fileInside(folder: string, path: string): string | undefined {
   const inner = relative(folder, file)
   const isInside = inner !== '' && inner !== '..' && !inner.startsWith(`..${sep}`) && !isAbsolute(inner)
   return isInside ? file : undefined
+}
+
+/** Names for several files that are called the same: "name.pdf", "name (2).pdf" and so on. */
+export function numberedName(wanted: string, number: number): string {
+  const { name, ext } = parse(wanted)
+  return number === 1 ? wanted : `${name} (${number})${ext}`
 }

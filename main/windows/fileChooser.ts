@@ -13,8 +13,7 @@ import type {
   fileChooserMessages,
 } from '../../messages/windows/fileChooser.ts'
 import type { OpenDialogOptions, SaveDialogOptions } from '../../messages/windows/windows.ts'
-import { isPromised } from '../../platform/services/download.ts'
-import { numberedName } from '../util/numberedName.ts'
+import { freePath, isPromised } from '../../platform/services/download.ts'
 
 type Ask<Name extends keyof typeof fileChooserMessages> = DataOf<(typeof fileChooserMessages)[Name]>
 
@@ -65,7 +64,8 @@ async function choose(
   try {
     const last = lastFolders[kind.mode]
     const start = findStart(defaultPath, last && existsSync(last) ? last : usualFolder(places, kind.mode))
-    if (kind.mode === 'save' && start.name) start.name = freeName(start)
+    if (kind.mode === 'save' && start.name)
+      start.name = path.basename(freePath(path.join(start.folder, start.name)))
     const chosen = await show({ ...kind, ...start, session, title, buttonLabel, filters, places })
     if (chosen[0]) lastFolders[kind.mode] = path.dirname(chosen[0])
     return chosen
@@ -85,14 +85,6 @@ function findStart(defaultPath: string | undefined, usual: string): { folder: st
   const full = path.join(folder, name)
   if (statSync(full, { throwIfNoEntry: false })?.isDirectory()) return { folder: full, name: '' }
   return { folder: existsSync(folder) ? folder : usual, name }
-}
-
-function freeName({ folder, name }: { folder: string; name: string }): string {
-  for (let number = 1; ; number++) {
-    const free = numberedName(name, number)
-    const full = path.join(folder, free)
-    if (!existsSync(full) && !isPromised(full)) return free
-  }
 }
 
 /** Titles and servers give names that no file could have. The ending stays. */

@@ -1,8 +1,10 @@
 import { EventEmitter } from 'node:events'
+import { existsSync } from 'node:fs'
 import { access, constants, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { DownloadState } from '../../messages/downloads.ts'
 import { swallow } from '../debug.ts'
+import { numberedName } from '../files.ts'
 import { moveFile } from './moveFile.ts'
 
 export type EndState = Exclude<DownloadState, 'progressing'>
@@ -33,6 +35,14 @@ const underWay = new Set<Download>()
 
 /** Whether a download will put its file there. */
 export const isPromised = (path: string): boolean => [...underWay].some(({ savePath }) => savePath === path)
+
+/** The path itself, or the first numbered one beside it that neither a file has nor a download will have. */
+export function freePath(path: string): string {
+  for (let number = 1; ; number++) {
+    const free = join(dirname(path), numberedName(basename(path), number))
+    if (!existsSync(free) && !isPromised(free)) return free
+  }
+}
 
 /** Why a file could not take its place, as a sentence. */
 export const explainFault = ({ code = '' }: NodeJS.ErrnoException, path: string): string =>
@@ -80,6 +90,7 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
 
   async saveTo(path: string): Promise<void> {
     if (this.isOver) return
+    const mayReplace = existsSync(path) || isPromised(path)
     this.savePath = path
     underWay.add(this)
     this.emit('updated')
@@ -88,7 +99,9 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
       await access(dirname(path), constants.W_OK)
       const failure = await this.#transfer.ended
       if (failure || this.isOver) return this.fail(failure)
-      this.#moving = moveFile(this.#transfer.file, path, this.#stopped.signal)
+      // Nobody was asked about a file that has come there since, such as one that another profile has downloaded.
+      if (!mayReplace && existsSync(path)) this.savePath = freePath(path)
+      this.#moving = moveFile(this.#transfer.file, this.savePath, this.#stopped.signal)
       await this.#moving
       await this.#finish('completed')
     } catch (error) {

@@ -159,6 +159,21 @@ test('of two files with one name, the second is offered another while the first 
   await forgetAll()
 })
 
+test('a file that another program has put in the place meanwhile stays', async () => {
+  await page.evaluate(`save('/slow/summary.zip')`)
+  await nextSaveDialog(browser)
+  browser.press('ctrl+a')
+  browser.type(place('summary.zip'))
+  browser.press('Return')
+  await barShows('summary.zip: 1 MB / 2 MB')
+  writeFileSync(place('summary.zip'), 'another')
+  server.release()
+  await barShows('summary (2).zip: Completed')
+  assert.equal(readFileSync(place('summary.zip'), 'utf8'), 'another')
+  assert.ok(readFileSync(place('summary (2).zip')).equals(CONTENT))
+  await forgetAll()
+})
+
 test('a tab that was opened for a file alone goes, and one in which it was entered takes the next address', async () => {
   await page.evaluate(`Object.assign(document.querySelector('#wanted'), { target: '_blank' }).click()`)
   await showsTabs(browser, 'Files', '[New Tab]')

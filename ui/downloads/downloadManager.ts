@@ -163,12 +163,15 @@ export const downloadManager = {
       return
     }
     if (status === 'completed') onDownloadCompleted()
+    // Its place can be taken by the time that it is whole.
+    const before = [...downloadItems.values()].find(({ id }) => id === info.id)
     if (!downloadBarElements.has(path)) {
       show()
       downloadBarElements.set(path, createItem(info))
     }
     downloadItems.set(path, info)
     updateItem(info, downloadBarElements.get(path)!)
+    if (before && before.path !== path) removeItem(before.path)
   },
 
   /** For when the history is cleared. */
