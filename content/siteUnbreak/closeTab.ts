@@ -7,9 +7,10 @@ export function replaceClose(): void {
   // As a proxy it keeps its name, and still reads as the engine's own.
   window.close = new Proxy(close, {
     apply(closeWindow, self) {
-      post(CLOSE, '*')
-      // Where the engine does close, as in a pop-up, `closed` is true at once.
+      const wasClosed = closed
       closeWindow.call(self)
+      // Where the engine itself tells of it, as in a pop-up, `closed` is true at once, and stays so if the user keeps it.
+      if (wasClosed || !closed) post(CLOSE, '*')
     },
   })
 }

@@ -203,7 +203,7 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
       if (line.url.startsWith(ext.url)) cover.setAddress(line.url)
       line.tell('page.followTitle')
     },
-    close: () => void page.emit('close-requested'),
+    close: () => void page.emit('close-requested', { isAsked: false }),
   })
   covers.set(standIn, () => {
     forget()

@@ -164,7 +164,7 @@ function takeBackEmptyPage(view: TabView): void {
 export function leaveEmptyPage(page: PageView): void {
   const id = getTabIDFromWebContents(page)
   const view = id === undefined ? undefined : viewMap.get(id)
-  if (!page.url && (page.opener || view?.hasOwnAddress)) page.emit('close-requested')
+  if (!page.url && (page.opener || view?.hasOwnAddress)) page.emit('close-requested', { isAsked: false })
   else if (id !== undefined && view?.isAborted) getWindowFromViewContents(page)?.send('awaitAddress', id)
 }
 
@@ -375,7 +375,7 @@ export function initialize(): void {
   handle('getCapture', ({ id, width, height }) => getView(id)?.capturePreview({ width, height }))
   handle('loadAddress', (url, { page }) => page.load(url))
   handle('close-window', (_, { page, frameId }) => {
-    if (frameId === page.documentId) page.emit('close-requested')
+    if (frameId === page.documentId) page.emit('close-requested', { isAsked: true })
   })
   handle('saveViewCapture', ({ id }) => saveCapture(id))
 

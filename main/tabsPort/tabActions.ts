@@ -21,7 +21,7 @@ export const tabActions: TabActions = {
     return page
   },
 
-  close: page => void page.emit('close-requested'),
+  close: page => void page.emit('close-requested', { isAsked: false }),
 
   async activate(page) {
     const id = getTabIDFromWebContents(page)

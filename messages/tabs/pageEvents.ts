@@ -58,8 +58,8 @@ export interface PageEvents {
   'input-event': [input: { type: 'mouseDown' | 'touchStart' | 'gestureTapDown'; at: number }]
   /** What all frames logged since the last time, uncaught errors included; of a flood only the end. */
   'console-messages': [lines: ConsoleLine[]]
-  /** The page, or the one that opened it, asks for its end. */
-  'close-requested': []
+  /** Whoever has not seen to the page's unsaved work, such as its own script, leaves it to the user. */
+  'close-requested': [from: { isAsked: boolean }]
   /** The page's alert, confirm or prompt has its answer, from whomever. */
   'dialog-closed': []
   destroyed: []

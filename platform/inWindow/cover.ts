@@ -3,6 +3,8 @@ import { isGuest } from './controlledFrame.ts'
 
 const LOOK_EVERY = 100
 const FOCUS_SETTLES = 50
+/** A page hears late that the keyboard has gone elsewhere, and can take it once more until then. */
+const HEARS_WITHIN = 300
 
 /** A frame that lies on a guest and goes where it goes. */
 export interface Cover {
@@ -20,7 +22,19 @@ export function coverGuest(
 ): Cover {
   const frame = document.createElement('iframe')
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
+  let newest: { element: HTMLElement; at: number } | undefined
+  const onFocus = ({ target }: FocusEvent) => {
+    newest = { element: target as HTMLElement, at: performance.now() }
+  }
+  const onBlur = () => {
+    const isLate = newest && performance.now() - newest.at < HEARS_WITHIN
+    // While the engine still moves the focus, it would come back to nobody.
+    if (isLate && document.activeElement === frame) setTimeout(() => newest?.element.focus())
+  }
+  document.addEventListener('focusin', onFocus)
+  window.addEventListener('blur', onBlur)
   function focus(): void {
+    newest = undefined
     const { activeElement } = document
     if (!isGuest(activeElement)) {
       frame.blur()
@@ -37,6 +51,8 @@ export function coverGuest(
   const follow = () => {
     const wasShown = frame.style.visibility === ''
     frame.style.cssText = `${guest.style.cssText};background:Canvas`
+    // Even unseen its page could take the keyboard.
+    frame.inert = frame.style.visibility !== ''
     if (wasShown && frame.style.visibility !== '') refuseQuestions()
   }
   // The engine can give the guest the keyboard long after it was asked to, and no element is told of it.
@@ -49,6 +65,8 @@ export function coverGuest(
     remove() {
       const hadFocus = document.activeElement === frame
       clearInterval(timer)
+      document.removeEventListener('focusin', onFocus)
+      window.removeEventListener('blur', onBlur)
       frame.style.visibility = 'hidden'
       refuseQuestions().finally(() => frame.remove())
       if (hadFocus) guest.focus()

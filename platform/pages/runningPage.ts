@@ -91,7 +91,7 @@ export function runPage(
         break
       }
       case 'closed':
-        navigation.tell('close-requested')
+        navigation.tell('close-requested', { isAsked: true })
         break
       case 'lockedInput':
       case 'pointerFreed':

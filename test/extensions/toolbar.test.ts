@@ -278,6 +278,13 @@ test('a page of the extension shows in a tab, with its title and the keys of the
     `chrome-extension://${withPopup.id}/options.html?tab`,
   )
   await inTab.until(`document.hasFocus() && document.activeElement.localName === 'input'`)
+  // The engine gives a dialog the focus as soon as it opens.
+  await inTab.evaluate(`(() => {
+    const dialog = document.createElement('dialog')
+    dialog.append(document.createElement('input'))
+    document.body.append(dialog)
+    addEventListener('blur', () => { dialog.showModal(); dialog.close() }, { once: true })
+  })()`)
   browser.press('ctrl+l')
   await browser.until(`document.activeElement.id === 'tab-editor-input'`)
   await inTab.until('!document.hasFocus()')

@@ -43,3 +43,24 @@ test('a page closes its tab, also one with a history; its frame does not', async
   await page.evaluate('setTimeout(() => close())')
   await showsTabs(browser, '[First]')
 })
+
+for (const closer of ['itself', 'its opener']) {
+  test(`a tab with unsaved work that a page opened is closed by ${closer} only once the user agrees`, async () => {
+    const opener = await visit(browser, 'http://a.example/first')
+    await opener.evaluate(`void (globalThis.opened = open('/first?opened'))`)
+    const page = await browser.findPage('/first?opened')
+    await page.until('document.hasFocus()')
+    await page.click('body')
+    await page.evaluate('void (onbeforeunload = event => event.preventDefault())')
+    for (const button of ['Cancel', 'Close']) {
+      await (closer === 'itself' ? page : opener).evaluate(
+        `void setTimeout(() => ${closer === 'itself' ? 'close()' : 'opened.close()'})`,
+      )
+      await browser.until(`document.querySelector('dialog[open]')?.innerText.includes('Close this tab?')`)
+      await showsTabs(browser, 'First', '[First]')
+      await browser.click(`dialog[open] button:${button === 'Close' ? 'is(.primary)' : 'not(.primary)'}`)
+      await browser.until(`!document.querySelector('dialog[open]')`)
+    }
+    await showsTabs(browser, '[First]')
+  })
+}

@@ -193,8 +193,7 @@ export const browserUI = {
       }
       tasks.emit('state-sync-change')
     })
-    // Whoever closes it without the user has seen to its work.
-    webviews.bindEvent('close-requested', id => browserUI.closeTab(id, { isAsked: false }))
+    webviews.bindEvent('close-requested', browserUI.closeTab)
     ipc.on('showAskingTab', id => {
       if (tabs.has(id) && id !== tabs.getSelected()) browserUI.switchToTab(id)
     })
