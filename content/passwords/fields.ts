@@ -1,54 +1,98 @@
 /** The fields of a login are searched at every use: pages rebuild their forms. */
 
+export interface LoginFields {
+  username: HTMLInputElement
+  password: HTMLInputElement
+}
+
 const NAMING_ATTRIBUTES = ['name', 'formcontrolname', 'id', 'placeholder', 'aria-label']
-const USERNAME_WORDS = ['user', 'name', 'mail', 'login', 'auth', 'identifier', 'account', 'acct']
+const USERNAME_WORDS = /user|name|mail|login|auth|identifier|account|acct/
+/** From the surest to those that also ask for a person's name. "user_name" may be the name of a user's record. */
+const SURE_WORDS = [/(user ?name|user ?id|user|login)\W*$/, /mail/, /user|login|auth|identifier|account|acct/]
 
-function checkAttributes(input: Element, words: readonly string[]): boolean {
-  return NAMING_ATTRIBUTES.some(attribute => {
-    const value = input.getAttribute(attribute)?.toLowerCase()
-    return value !== undefined && words.some(word => value.includes(word))
-  })
+const checkAttributes = (input: Element, words: RegExp): boolean =>
+  NAMING_ATTRIBUTES.some(attribute => words.test(input.getAttribute(attribute)?.toLowerCase() ?? ''))
+
+const autocompleteOf = (input: Element) => input.getAttribute('autocomplete')
+const isPassword = ({ type }: HTMLInputElement) => type === 'password'
+const isNewPassword = (input: Element) => autocompleteOf(input) === 'new-password'
+
+const isUsername = (input: HTMLInputElement) =>
+  ['text', 'email'].includes(input.type) &&
+  checkAttributes(input, USERNAME_WORDS) &&
+  !checkAttributes(input, /confirm|filename/)
+
+function doubtOf(input: HTMLInputElement): number {
+  if (autocompleteOf(input) === 'username') return -1
+  const rank = SURE_WORDS.findIndex(words => checkAttributes(input, words))
+  return rank < 0 ? SURE_WORDS.length : rank
 }
 
-/** Inputs of forms come before loose ones. Without match words every input of the types matches. */
-function getBestInput(
-  matchWords: readonly string[],
-  exclusionWords: readonly string[],
-  types: readonly string[],
-): HTMLInputElement | undefined {
-  const candidates = [
-    ...document.querySelectorAll<HTMLInputElement>('form input'),
-    ...document.querySelectorAll('input'),
-  ]
-  return candidates.find(
-    input =>
-      types.includes(input.type) &&
-      (matchWords.length === 0 || checkAttributes(input, matchWords)) &&
-      !checkAttributes(input, exclusionWords),
+/** Those of the same form, wherever they stand, or all that have none. */
+const inputsBeside = (input: HTMLInputElement): HTMLInputElement[] =>
+  [...(input.getRootNode() as ParentNode & Node).querySelectorAll('input')].filter(
+    ({ form }) => form === input.form,
   )
-}
 
-export const getBestUsernameField = (): HTMLInputElement | undefined =>
-  getBestInput(USERNAME_WORDS, ['confirm', 'filename'], ['text', 'email'])
-
-export const getBestPasswordField = (): HTMLInputElement | undefined => getBestInput([], [], ['password'])
-
-/** Both fields, or nothing. */
-export function getLoginFields(): { username: HTMLInputElement; password: HTMLInputElement } | undefined {
-  const password = getBestPasswordField()
-  const username = password && getBestUsernameField()
-  return password && username && { username, password }
+/** Some sites have one form around the whole page, or none, so those nearest to the password come first. */
+export function getUsernameField(
+  password: HTMLInputElement,
+  isWanted: (input: HTMLInputElement) => boolean = () => true,
+): HTMLInputElement | undefined {
+  const candidates = inputsBeside(password).filter(input => isUsername(input) && isWanted(input))
+  let near: HTMLInputElement[] = []
+  for (let part = password.parentElement; part && near.length === 0; part = part.parentElement)
+    near = candidates.filter(input => part?.contains(input))
+  return (near.length > 0 ? near : candidates).toSorted((a, b) => doubtOf(a) - doubtOf(b))[0]
 }
 
 export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInputElement | undefined {
-  const marked = [...document.querySelectorAll<HTMLInputElement>('[autocomplete="new-password"]')]
-  const candidates = marked.length > 0 ? marked : [getBestInput(['confirm', 'retype'], [], ['password'])]
+  const inputs = inputsBeside(primary)
+  const marked = inputs.filter(isNewPassword)
+  const isConfirmation = (input: HTMLInputElement) =>
+    isPassword(input) && checkAttributes(input, /confirm|retype/)
+  const candidates = marked.length > 0 ? marked : [inputs.find(isConfirmation)]
   return candidates.find(field => field !== primary)
 }
 
+/** Of the passwords that a form sends, the one that opens the account from then on. */
+export function getLastingPassword(
+  passwords: readonly HTMLInputElement[],
+  generated: string,
+): HTMLInputElement | undefined {
+  const isRepeated = (input: HTMLInputElement) =>
+    passwords.some(other => other !== input && other.value === input.value)
+  return (
+    passwords.find(isNewPassword) ??
+    passwords.find(isRepeated) ??
+    passwords.find(input => checkAttributes(input, /new/)) ??
+    passwords.find(({ value }) => value === generated) ??
+    passwords[0]
+  )
+}
+
 /** Not one for signing up or for changing a password. */
-export function isSignInForm(): boolean {
-  const password = getLoginFields()?.password
-  if (!password || password.getAttribute('autocomplete') === 'new-password') return false
-  return getPasswordConfirmationField(password) === undefined
+const isForSigningIn = ({ password }: LoginFields) =>
+  !isNewPassword(password) && getPasswordConfirmationField(password) === undefined
+
+/** Those that `beside` belongs to, or else those for signing in. Forms come before loose inputs. */
+export function getLoginFields(beside?: Element | null): LoginFields | undefined {
+  const inputs = [...document.querySelectorAll('input')].filter(isPassword)
+  const logins: LoginFields[] = []
+  for (const password of [...inputs.filter(({ form }) => form), ...inputs.filter(({ form }) => !form)]) {
+    const username = getUsernameField(password)
+    if (username && !logins.some(login => login.username === username)) logins.push({ username, password })
+  }
+  return (
+    logins.find(({ username, password }) => beside === username || beside === password) ??
+    logins.find(isForSigningIn) ??
+    logins[0]
+  )
+}
+
+/** What may be filled unasked. A page that asks for a new password anywhere is none to sign in at. */
+export function getSignInFields(): LoginFields | undefined {
+  const login = getLoginFields()
+  const isSignIn = login && isForSigningIn(login) && !document.querySelector('[autocomplete="new-password"]')
+  return isSignIn ? login : undefined
 }

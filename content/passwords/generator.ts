@@ -1,5 +1,5 @@
-import { reportLogin } from './capture.ts'
-import { getBestUsernameField, getPasswordConfirmationField } from './fields.ts'
+import { reportGenerated } from './capture.ts'
+import { getPasswordConfirmationField, getUsernameField } from './fields.ts'
 
 /** Without vowels it spells no words. */
 const ALPHABET = 'bcdfghjklmnpqrstvwxyzBCDFGHJKLMNPQRSTVWXYZ0123456789-_!'
@@ -54,7 +54,7 @@ export function generateOnRequest(): void {
     if (confirmation) fillWithInputEvent(confirmation, password)
     // The page may refuse it.
     setTimeout(() => {
-      if (target.value === password) reportLogin(getBestUsernameField()?.value ?? '', password)
+      if (target.value === password) reportGenerated(getUsernameField(target)?.value ?? '', password)
     })
   })
 }

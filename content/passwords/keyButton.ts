@@ -52,7 +52,7 @@ function removeUnlockButton(): void {
 export function offerKeyButton(onPress: () => void): void {
   function maybeAddUnlockButton(target: EventTarget | null): void {
     if (!(target instanceof HTMLInputElement)) return
-    const fields = getLoginFields()
+    const fields = getLoginFields(target)
     if (target !== fields?.username && target !== fields?.password) return
     removeUnlockButton()
     const { right, top, height } = target.getBoundingClientRect()

@@ -1,7 +1,7 @@
 import type { Login } from '../../messages/passwords.ts'
 import { whenLoaded } from '../page/whenLoaded.ts'
 import { watchSubmissions } from './capture.ts'
-import { getBestPasswordField, getBestUsernameField, getLoginFields, isSignInForm } from './fields.ts'
+import { getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
@@ -12,19 +12,26 @@ const TYPING_EVENTS = ['keydown', 'keypress', 'keyup', 'input', 'change']
 const QUIET = 300
 const WATCH_LIMIT = 30_000
 
-function enter(field: HTMLInputElement | undefined, value: string): void {
-  if (!field) return
+function enter(field: HTMLInputElement, value: string): void {
   field.value = value
   for (const type of TYPING_EVENTS) field.dispatchEvent(new Event(type, { bubbles: true }))
 }
 
-function fillCredentials({ username, password }: Login): void {
-  enter(getBestUsernameField(), username)
-  enter(getBestPasswordField(), password)
+function fillCredentials(fields: LoginFields | undefined, login: Login): void {
+  if (!fields) return
+  enter(fields.username, login.username)
+  enter(fields.password, login.password)
 }
 
+/** The page may have another password field by the time of the choice. */
+const offerLogins = (username: HTMLInputElement, logins: Login[]) =>
+  addFocusListener(username, logins, login => fillCredentials(getLoginFields(username), login))
+
+/** Where the user is, if that is a login. */
+const getFieldsInUse = () => getLoginFields(document.activeElement)
+
 function requestAutofill(): void {
-  const fields = getLoginFields()
+  const fields = getFieldsInUse()
   if (fields) corvellaPage.send('password-autofill', { auto: false, username: fields.username.value })
   else corvellaPage.send('password-form-missing')
 }
@@ -32,24 +39,24 @@ function requestAutofill(): void {
 /** Overwrites nothing and leaves the focus alone. */
 function fillUnasked(logins: Login[]): void {
   const [first] = logins
-  const username = getBestUsernameField()
-  if (!first || getBestPasswordField()?.value !== '') return
-  const isOtherUser = username?.value && username.value !== first.username
-  if (logins.length === 1 && !isOtherUser) fillCredentials(first)
-  else if (username) addFocusListener(username, logins, fillCredentials)
+  const fields = getLoginFields()
+  if (!first || !fields || fields.password.value !== '') return
+  const { value } = fields.username
+  if (logins.length === 1 && (!value || value === first.username)) fillCredentials(fields, first)
+  else offerLogins(fields.username, logins)
 }
 
 function fillAsked(logins: Login[]): void {
   const [first] = logins
-  const username = getBestUsernameField()
+  const fields = getFieldsInUse()
   if (!first) showThatNothingIsSaved()
-  else if (logins.length === 1) {
-    fillCredentials(first)
-    getBestPasswordField()?.focus()
-  } else if (username) {
+  else if (fields && logins.length === 1) {
+    fillCredentials(fields, first)
+    fields.password.focus()
+  } else if (fields) {
     // Without the keyboard the page hears of no focus, and the list opens because the field has it already.
-    username.focus()
-    addFocusListener(username, logins, fillCredentials)
+    fields.username.focus()
+    offerLogins(fields.username, logins)
   }
 }
 
@@ -62,7 +69,7 @@ function watchForSignInForm(): void {
   })
 
   function maybeAutoFill(): boolean {
-    if (!isSignInForm()) return false
+    if (!getSignInFields()) return false
     observer.disconnect()
     corvellaPage.send('password-autofill', { auto: true })
     return true

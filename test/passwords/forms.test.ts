@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Browser, startBrowser } from '../support/browser.ts'
+import { invoke } from '../support/ipc.ts'
+import { choose } from '../support/menu.ts'
+import { visit } from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
+import { holds, type LoginSite, openLoginSite } from './support.ts'
+
+const inForm = (fields: string) => `<form method="post" action="/session">${fields}</form>`
+const NEWSLETTER = `<input type="email" name="newsletter_email">`
+const SIGN_IN = `<input type="email" name="email"><input type="password" name="password">`
+const REGISTER = `<input name="name" placeholder="Full name"><input type="email" name="register_email">
+  <input type="password" name="chosen"><input type="password" name="confirm">`
+const BUTTON = `<button type="submit">Send</button>`
+const CHANGE = `<input name="username" value="ada" style="display: none">
+  <input type="password" name="old"><input type="password" name="first"><input type="password" name="second">`
+
+/** What is typed into which fields, and the login that is then offered. */
+const SENT: Record<string, [page: string, typed: Record<string, string>, offered: [string, string]]> = {
+  'below a newsletter': [
+    inForm(NEWSLETTER + BUTTON.replace('Send', 'Subscribe')) + inForm(SIGN_IN + BUTTON),
+    { newsletter_email: 'news@a.example', email: 'carl@a.example', password: 'carls' },
+    ['carl@a.example', 'carls'],
+  ],
+  'in one form with a newsletter': [
+    inForm(`<div>${NEWSLETTER}</div><div>${SIGN_IN}${BUTTON}</div>`),
+    { newsletter_email: 'news@a.example', email: 'carl@a.example', password: 'carls' },
+    ['carl@a.example', 'carls'],
+  ],
+  'without a form': [
+    `<div>${NEWSLETTER}</div><div>${SIGN_IN}${BUTTON}</div>`,
+    { newsletter_email: 'news@a.example', email: 'carl@a.example', password: 'carls' },
+    ['carl@a.example', 'carls'],
+  ],
+  'for signing up, beside one for signing in': [
+    inForm(SIGN_IN + BUTTON) + inForm(REGISTER + BUTTON),
+    { name: 'Ada Lovelace', register_email: 'ada@a.example', chosen: 'adas', confirm: 'adas' },
+    ['ada@a.example', 'adas'],
+  ],
+  'that changes a password': [
+    inForm(CHANGE + BUTTON),
+    { old: 'before', first: 'afterwards', second: 'afterwards' },
+    ['ada', 'afterwards'],
+  ],
+}
+
+const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
+const PAGES: Record<string, string> = {
+  ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
+  unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
+}
+
+let site: LoginSite
+let browser: Browser
+
+before(async () => {
+  site = await openLoginSite(
+    Object.fromEntries(Object.values(PAGES).map((page, index) => [`page${index}`, page])),
+  )
+  browser = await startBrowser()
+})
+
+after(async () => {
+  await browser?.close()
+  site?.close()
+})
+
+const BAR = `document.getElementById('password-capture-bar')`
+const offer = () =>
+  browser.evaluate<string[] | null>(
+    `${BAR}.hidden ? null : [...${BAR}.querySelectorAll('input')].map(field => field.value)`,
+  )
+
+async function closeBar(): Promise<void> {
+  await browser.click('#password-capture-ignore')
+  await becomes(offer, null)
+}
+
+for (const [name, [, typed, offered]] of Object.entries(SENT)) {
+  test(`the login of the form that is sent is offered: one ${name}`, async () => {
+    const page = await visit(browser, address('sent', name))
+    for (const [field, text] of Object.entries(typed)) {
+      await page.click(`[name="${field}"]`)
+      browser.type(text)
+      await page.until(`document.querySelector('[name="${field}"]').value === '${text}'`)
+    }
+    const last = Object.keys(typed).at(-1)
+    await page.click(`[name="${last}"] ~ button`)
+    await becomes(offer, offered)
+    await closeBar()
+  })
+}
+
+test('a generated password is not given up for the old one, also where nothing marks it as new', async () => {
+  for (const name of ['that changes a password', 'unmarked']) {
+    const page = await visit(browser, address('sent', name))
+    await page.click('[name="old"]')
+    browser.type('before')
+    await page.click('[name="first"]', 3)
+    await choose(browser, 'Generate Password')
+    await becomes(async () => (await offer())?.[0], 'ada')
+    const generated = (await offer())!
+    assert.match(generated[1]!, /^\S{16}$/)
+    await closeBar()
+    await page.click('button')
+    await becomes(offer, generated)
+    await closeBar()
+  }
+})
+
+test('a saved login goes into the form for signing in', async () => {
+  const login = { domain: 'filled.localhost', username: 'ada', password: 'adas' }
+  await invoke(browser, 'credentialStoreSetPassword', login)
+  await invoke(browser, 'passwordPin:create', '1234')
+  const filled: Record<string, string[]> = {
+    'below a newsletter': ['', 'ada', 'adas'],
+    'in one form with a newsletter': ['', 'ada', 'adas'],
+    'without a form': ['', 'ada', 'adas'],
+    'for signing up, beside one for signing in': ['ada', 'adas', '', '', '', ''],
+  }
+  for (const [name, values] of Object.entries(filled))
+    await holds(await visit(browser, address('filled', name)), ...values)
+})
