@@ -52,7 +52,7 @@ export const passwordMessages = {
   credentialStoreGetCredentials: fromWindow<void, Credential[] | null>(),
   /** Needs no PIN. */
   credentialStoreSetPassword: fromWindow<Credential>(),
-  credentialStoreDeletePassword: fromWindow<Omit<Credential, 'password'>>(),
+  credentialStoreDeletePassword: fromWindow<Credential>(),
   /** Lets the user choose a CSV file; answers how many logins it gave, nothing after a cancel. */
   credentialStoreImport: fromWindow<void, number | undefined>(),
   /** Lets the user choose where the CSV file goes; answers how many logins it got, nothing after a cancel. */

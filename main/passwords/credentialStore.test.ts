@@ -38,6 +38,15 @@ test('changes that come together are all kept, and a login takes the place of it
   ])
 })
 
+test('of the logins that an import has brought for one name, only the chosen one is deleted', async () => {
+  const { store } = newStore()
+  await store.add([login('ada', 'new'), login('ada'), login('bo')])
+  await store.remove(login('ada'))
+  assert.deepEqual(await store.list(), [login('ada', 'new'), login('bo')])
+  await store.remove(login('ada'))
+  assert.deepEqual(await store.list(), [login('ada', 'new'), login('bo')])
+})
+
 test('a file that cannot be read is neither written over nor quoted', async t => {
   const warn = t.mock.method(console, 'warn', () => {})
   const { file, secrets, store } = newStore()

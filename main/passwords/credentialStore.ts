@@ -16,19 +16,18 @@ interface SavedPasswords {
   credentials: Credential[]
 }
 
-type Account = Omit<Credential, 'password'>
-
 /** The logins in one encrypted file, in the order in which they were saved. Nothing of it stays in memory. */
 export interface CredentialStore {
   list(): Promise<Credential[]>
   /** Each takes the place of the saved ones with its domain and username. */
   add(credentials: readonly Credential[]): Promise<void>
-  remove(account: Account): Promise<void>
+  /** Imports may bring several for one domain and username, which differ only in the password. */
+  remove(credential: Credential): Promise<void>
 }
 
 const nothingSaved = (): SavedPasswords => ({ version: 1, credentials: [] })
 
-const keyOf = ({ domain, username }: Account) => `${domain} ${username}`
+const accountOf = ({ domain, username }: Credential) => `${domain} ${username}`
 
 /** A file that can't be read is never written over: its key may be back at the next start. */
 export function openCredentialStore(file: string, secrets: Secrets): CredentialStore {
@@ -59,17 +58,25 @@ export function openCredentialStore(file: string, secrets: Secrets): CredentialS
     }
   }
 
-  const replace = (accounts: readonly Account[], added: readonly Credential[]) =>
+  const change = (changed: (credentials: Credential[]) => Credential[]) =>
     inLine(async () => {
       const saved = await readSavedPasswordFile()
-      const gone = new Set(accounts.map(keyOf))
-      const kept = saved.credentials.filter(credential => !gone.has(keyOf(credential)))
-      await writeSavedPasswordFile({ ...saved, credentials: [...kept, ...added] })
+      await writeSavedPasswordFile({ ...saved, credentials: changed(saved.credentials) })
     })
 
   return {
     list: () => inLine(async () => (await readSavedPasswordFile()).credentials),
-    add: credentials => replace(credentials, credentials),
-    remove: account => replace([account], []),
+    add(added) {
+      const replaced = new Set(added.map(accountOf))
+      return change(saved => [...saved.filter(each => !replaced.has(accountOf(each))), ...added])
+    },
+    remove(credential) {
+      const isMeant = (each: Credential) =>
+        accountOf(each) === accountOf(credential) && each.password === credential.password
+      return change(saved => {
+        const place = saved.findIndex(isMeant)
+        return saved.filter((_, index) => index !== place)
+      })
+    },
   }
 }

@@ -20,8 +20,8 @@ function answerPages(): void {
 function answerWindows(): void {
   handle('credentialStoreGetCredentials', async () => (await keychain()).getAllCredentials())
   handle('credentialStoreSetPassword', async credential => (await keychain()).saveCredential(credential))
-  handle('credentialStoreDeletePassword', async (account, window) =>
-    (await keychain()).deleteCredential(account, window),
+  handle('credentialStoreDeletePassword', async (credential, window) =>
+    (await keychain()).deleteCredential(credential, window),
   )
   handle('credentialStoreImport', async (_, window) => (await keychain()).importCredentials(window))
   handle('credentialStoreExport', async (_, window) => (await keychain()).exportCredentials(window))

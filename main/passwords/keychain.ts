@@ -54,12 +54,9 @@ export function saveCredential({ domain, username, password }: Credential): Prom
   return store.add([{ domain, username, password }])
 }
 
-export async function deleteCredential(
-  account: Omit<Credential, 'password'>,
-  window: NativeWindow,
-): Promise<void> {
+export async function deleteCredential(credential: Credential, window: NativeWindow): Promise<void> {
   await requirePin(window)
-  await store.remove(account)
+  await store.remove(credential)
 }
 
 export async function importCredentials(window: NativeWindow): Promise<number | undefined> {

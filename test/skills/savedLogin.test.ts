@@ -144,7 +144,8 @@ test('of several logins the replay takes the one whose name it has typed, or has
   await becomes(() => shop.requests, ['GET /club', 'POST /order user=bo&secret=sesame'])
   await browser.until(`!${IS_RUNNING}`)
 
-  await invoke(browser, 'credentialStoreDeletePassword', { domain: '127.0.0.1', username: 'bo' })
+  const second = { domain: '127.0.0.1', username: 'bo', password: 'sesame' }
+  await invoke(browser, 'credentialStoreDeletePassword', second)
   await saveLogin('cy', 'open')
   await run()
   await keepTrying('the note', async () =>

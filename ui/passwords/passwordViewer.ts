@@ -93,7 +93,8 @@ function createRow(domain: string, cells: HTMLElement[], remove: () => Promise<b
 const shownField = (label: string, value: string) =>
   Object.assign(make('input', 'field'), { value, disabled: true, ariaLabel: label })
 
-function createCredentialListElement({ domain, username, password }: Credential): HTMLElement {
+function createCredentialListElement(credential: Credential): HTMLElement {
+  const { domain, username, password } = credential
   const secret = shownField(l('password'), password)
   const reveal = make('button', 'icon-button password-reveal')
   revealWith(reveal, secret)
@@ -102,7 +103,7 @@ function createCredentialListElement({ domain, username, password }: Credential)
     const choices = [l('dialogConfirmButton'), l('dialogSkipButton')]
     if ((await showMessageBox({ type: 'question', message, detail: username, buttons: choices })) !== 0)
       return false
-    await ipc.invoke('credentialStoreDeletePassword', { domain, username })
+    await ipc.invoke('credentialStoreDeletePassword', credential)
     return true
   })
 }
