@@ -38,6 +38,8 @@ export interface TypeStep {
   t: 'type'
   el: StepTarget
   value?: string
+  /** What stands in braces there, as in "Hello {Name}", is the user's own text. */
+  isLiteral?: true
   param?: string
   /** The text comes before or after what the field holds by then. */
   adds?: 'before' | 'after'
@@ -45,7 +47,7 @@ export interface TypeStep {
   over?: string
   /** By their tags, the lists, headings and the like in the text, which only the agent can make again. */
   formats?: string[]
-  /** The text holds a part of what is asked for at every run, such as "Hi Anna". By its name, a trace of what that was. */
+  /** A message can name what is asked for at every run, as in "Hi Anna". By its name, a trace of what that was. */
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true

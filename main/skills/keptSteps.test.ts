@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { SkillStep } from '../../messages/skills.ts'
+import type { SkillStep, TypeStep } from '../../messages/skills.ts'
 import { keptSteps } from './keptSteps.ts'
 import { mayDecline, withValues } from './steps.ts'
 import { fingerprint } from './told.ts'
@@ -18,9 +18,8 @@ test('what later steps say of a value that is asked each time follows the value,
   const steps = [
     { t: 'type', el, value: 'A-10 (1)' },
     { t: 'click', el: later, declines: ['Call A-10 (1)?'] },
-    { t: 'type', el, value: 'A-10 (1) is ready, A-10 (12) is not.' },
   ]
-  const [typed, click, note] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
+  const [typed, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Order'][index] })))
   assert.deepEqual(typed, { t: 'type', el, param: 'Order' })
   const kept = { tag: 'a', text: 'Open {Order}', group: 'Order {Order}\nA-10 (12)' }
   assert.deepEqual(click, { t: 'click', el: kept, declines: ['Call {Order}?'] })
@@ -29,11 +28,6 @@ test('what later steps say of a value that is asked each time follows the value,
     t: 'click',
     el: { ...kept, text: 'Open $& {Order}', group: 'Order $& {Order}\nA-10 (12)' },
     declines: ['Call $& {Order}?'],
-  })
-  assert.deepEqual(withValues(note!, { Order: 'B-7' }), {
-    t: 'type',
-    el,
-    value: 'B-7 is ready, A-10 (12) is not.',
   })
 })
 
@@ -61,35 +55,52 @@ test('nothing of a text that is asked each time is kept, however the page repeat
   }
 })
 
-test('a typed text names who is asked for, or leaves the naming to the agent', () => {
-  const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
-  const cases: [asked: string, typed: string, kept: string, isMentioned?: true][] = [
-    ['Anna Berg', 'Call Anna Berg', 'Call {Who}'],
-    ['Anna Berg', 'Call anna berg', 'Call anna berg', true],
-    ['Will', 'We will call Will', 'We will call {Who}'],
-    ['Jo', 'Hi Jo', 'Hi Jo', true],
-    ['Desk lamp', 'Your lamp is here', 'Your lamp is here', true],
-    ['250', 'Of 1,250 euros 250 are due', 'Of 1,250 euros {Who} are due'],
-    ['1250', 'Please pay 1,250 euros', 'Please pay 1,250 euros', true],
-    ['Anna Berg', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
-    ['Anna', 'Dear Anna Berg', 'Dear Anna Berg', true],
-    ['Anna', 'anna.b@shop.test', 'anna.b@shop.test', true],
-    ['anna.b@shop.test', 'Hi Anna, thanks', 'Hi Anna, thanks', true],
-    ['berg', 'Dear Mrs Berg', 'Dear Mrs Berg', true],
-    ['Order', 'in order to help', 'in order to help'],
-    ['2026-05-03', 'See you on May 3', 'See you on May 3', true],
-    ['2026-05-03', 'bis Sonntag', 'bis Sonntag', true],
-    ['2026-05-03', 'Room 3, from 3:03', 'Room 3, from 3:03'],
-    ['1200', '1200', '1200'],
+test('a text that is not asked for stays as it was typed, whatever it has in common with one that is', () => {
+  const cases = [
+    ['Bern', 'Bern'],
+    ['Harbour', 'Harbour Ltd'],
+    ['Spring', 'Hello {Who}, {Who:1}'],
   ]
-  for (const [asked, typed, value, isMentioned] of cases) {
+  for (const [asked, value] of cases) {
+    const steps = [asked, value].map(each => ({ t: 'type', el, value: each }))
+    const [, fixed] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
+    assert.equal((withValues(fixed!, { Who: 'Chur' }) as TypeStep).value, value)
+    assert.equal((fixed as TypeStep).mentions, undefined)
+  }
+  // As older skills have it.
+  const old: SkillStep = { t: 'type', el, value: 'Call {Who}' }
+  assert.deepEqual(withValues(old, { Who: 'Bo' }), { ...old, value: 'Call Bo' })
+})
+
+test('a message that names who is asked for is left to the agent', () => {
+  const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
+  const cases: [asked: string, typed: string, isMentioned: boolean][] = [
+    ['Anna Berg', 'Call Anna Berg', true],
+    ['Anna Berg', 'Call anna berg', true],
+    ['Will', 'We will call Will', true],
+    ['Jo', 'Hi Jo', true],
+    ['Desk lamp', 'Your lamp is here', true],
+    ['250', 'Of 1,250 euros 250 are due', true],
+    ['1250', 'Please pay 1,250 euros', true],
+    ['Anna Berg', 'Hi Anna, thanks', true],
+    ['Anna', 'Dear Anna Berg', true],
+    ['Anna', 'Write to anna.b@shop.test', true],
+    ['anna.b@shop.test', 'Hi Anna, thanks', true],
+    ['berg', 'Dear Mrs Berg', true],
+    ['Order', 'in order to help', false],
+    ['2026-05-03', 'See you on May 3', true],
+    ['2026-05-03', 'bis Sonntag', true],
+    ['2026-05-03', 'Room 3, from 3:03', false],
+  ]
+  const area = { tag: 'textarea' }
+  for (const [asked, value, isMentioned] of cases) {
     const texts = [
-      { t: 'type', el, value: typed },
-      { t: 'type', el: { tag: 'input' }, value: asked },
+      { t: 'type', el: area, value },
+      { t: 'type', el, value: asked },
     ]
     const [step] = keptSteps([...texts, option].map((step, index) => ({ step, askFor: ['', 'Who'][index] })))
     const mentions = isMentioned && { mentions: { Who: fingerprint(asked) } }
-    assert.deepEqual(step, { t: 'type', el, value, ...mentions })
+    assert.deepEqual(step, { t: 'type', el: area, value, ...mentions }, value)
   }
 })
 

@@ -129,30 +129,28 @@ const digitsOf = (text: string) => text.replace(/\D/g, '')
 /** By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test". */
 const partsOf = (whole: string): string[] => whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []
 
-/** "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. */
-function withAskedNames(step: SkillStep, asked: readonly Asked[]): SkillStep {
-  // A number alone can be that of something else.
-  if (step.t !== 'type' || !step.value || isCut(step.value) || !/\p{L}/u.test(step.value)) return step
-  const value = asked.reduce((text, each) => {
-    const isWhole = each.value.length >= MIN_LENGTH && each.whole.toLowerCase() === each.value.toLowerCase()
-    return isWhole ? text.replace(asWord(each.value, 'gu'), () => `{${each.name}}`) : text
-  }, step.value)
-  const others = value.replace(/\{[^{}]*\}/g, '')
+/**
+ * "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. A
+ * field of one line holds a thing of its own: the sender can live in "Bern", too.
+ */
+function withMentions(step: SkillStep, asked: readonly Asked[]): SkillStep {
+  if (step.t !== 'type' || !step.value || step.el.tag === 'input' || isCut(step.value)) return step
+  const text = step.value
   // "order" is none in "in order to", but "anna@shop.test" is Anna's.
-  const names = others.includes('@') ? others : (others.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
+  const names = text.includes('@') ? text : (text.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
   const isIn = (text: string, part: string) => hasWord(text.toLowerCase(), part.toLowerCase())
-  const numbers = others.match(/\d(?:[\d.,\s/-]*\d)?/g)?.map(digitsOf) ?? []
+  const numbers = text.match(/\d(?:[\d.,\s/-]*\d)?/g)?.map(digitsOf) ?? []
   const mentioned = asked.filter(({ value, whole }) => {
     const isNumber = !/\p{L}/u.test(value) && digitsOf(value).length >= MIN_LENGTH
     return (
-      hasWord(others, value) ||
-      partsOf(whole).some(part => isIn(/\s/.test(value) ? others : names, part)) ||
+      hasWord(text, value) ||
+      partsOf(whole).some(part => isIn(/\s/.test(value) ? text : names, part)) ||
       (isNumber && numbers.includes(digitsOf(value))) ||
-      namesDay(others, value)
+      namesDay(text, value)
     )
   })
   const mentions = Object.fromEntries(mentioned.map(({ name, value }) => [name, fingerprint(value)]))
-  return { ...step, value, ...(mentioned.length > 0 && { mentions }) }
+  return { ...step, ...(mentioned.length > 0 && { mentions }) }
 }
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
@@ -166,7 +164,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
   const asked: [name: string, value: string][] = []
   let before: AskedText | undefined
   return steps.map(({ recorded: value, ...cleaned }) => {
-    const kept = withAskedNames(cleaned, all)
+    const kept = withMentions(cleaned, all)
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
     const long = asked
