@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep, TypeStep } from '../../messages/skills.ts'
 import { keptSteps } from './keptSteps.ts'
-import { mayDecline, withValues } from './steps.ts'
+import { askedNames, mayDecline, withValues } from './steps.ts'
 import { fingerprint } from './told.ts'
 
 const el = { tag: 'input', css: '#a' }
@@ -70,6 +70,15 @@ test('a text that is not asked for stays as it was typed, whatever it has in com
   // As older skills have it.
   const old: SkillStep = { t: 'type', el, value: 'Call {Who}' }
   assert.deepEqual(withValues(old, { Who: 'Bo' }), { ...old, value: 'Call Bo' })
+})
+
+test('each value that is asked for has a name of its own', () => {
+  const asked = ['City', 'City', 'City (2)', 'x'.repeat(60), 'x'.repeat(60)]
+  const steps = asked.map(askFor => ({ step: { t: 'type', el, value: 'Bern' }, askFor }))
+  const names = askedNames(keptSteps([...steps, { step: { t: 'type', el, sensitive: true }, askFor: '' }]))
+  assert.deepEqual(names.slice(0, 3), ['City', 'City (2)', 'City (2) (2)'])
+  assert.equal(names.length, 6)
+  assert.ok(names.every(({ length }) => length <= 60))
 })
 
 test('a message that names who is asked for is left to the agent', () => {

@@ -16,6 +16,8 @@ import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 /** A shorter value stands in many a text by chance. */
 const MIN_LENGTH = 3
+/** A name has up to 60 characters, with its number. */
+const NAME_LENGTH = 54
 
 /** "ann" has found "Anna Berg": another day, that is somebody else. */
 const goesOnFrom = (text: string, value: string) =>
@@ -153,12 +155,26 @@ function withMentions(step: SkillStep, asked: readonly Asked[]): SkillStep {
   return { ...step, ...(mentioned.length > 0 && { mentions }) }
 }
 
+/** Gives each value that is asked for a name of its own: a van goes from one "City" to another. */
+function nameOnce() {
+  const taken = new Set<string>()
+  return (step: SkillStep): SkillStep => {
+    const name = askedName(step)
+    if (!name) return step
+    let param = name
+    for (let count = 2; taken.has(param); count++) param = `${name.slice(0, NAME_LENGTH)} (${count})`
+    taken.add(param)
+    return { ...step, param } as SkillStep
+  }
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
+  const withOwnName = nameOnce()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
-    return kept ? { ...kept, recorded } : []
+    return kept ? { ...withOwnName(kept), recorded } : []
   })
   const all = readAsked(steps)
   const asked: [name: string, value: string][] = []
