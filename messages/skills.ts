@@ -51,6 +51,8 @@ export interface TypeStep {
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true
+  /** Whether its form has a field for a password. Older skills don't say. */
+  besidePassword?: boolean
   /** A one-time code or the like: always asked, and shown to nobody. */
   sensitive?: true
 }
@@ -171,6 +173,8 @@ export interface TargetPlace {
   isCovered: boolean
   /** Of a box or a switch. */
   isOn?: boolean | undefined
+  /** Whether its form has a field for a password. */
+  besidePassword: boolean
 }
 
 export interface PageDialog {

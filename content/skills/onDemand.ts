@@ -17,6 +17,7 @@ import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDial
 import { rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
+import { isBesidePassword } from './secrets.ts'
 
 /** A service can be called "auth". */
 const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
@@ -144,7 +145,8 @@ const script: SkillPageScript = {
     element.setAttribute(MARK, '1')
     const middle = bringIntoView(element)
     const isOn = isTurnedOn(element) ?? isOpened(element)
-    return middle && { ...middle, isCovered: isCovered(element, middle), isOn }
+    const besidePassword = isBesidePassword(element)
+    return middle && { ...middle, isCovered: isCovered(element, middle), isOn, besidePassword }
   },
 
   locateHidden(target) {

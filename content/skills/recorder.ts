@@ -6,7 +6,13 @@ import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
 import { isDrawn, looksOf, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
 import { describeRow, groupOf, isDay } from './rows.ts'
-import { followFieldTypes, isPasswordField, isSensitiveField, rememberPasswordFields } from './secrets.ts'
+import {
+  followFieldTypes,
+  isBesidePassword,
+  isPasswordField,
+  isSensitiveField,
+  rememberPasswordFields,
+} from './secrets.ts'
 import { LAYER } from './surroundings.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
@@ -154,7 +160,11 @@ function reportTyping(
   if (isPasswordField(field)) {
     if (isNew || repeatsSecret) report({ t: 'login' })
   } else if (isSensitiveField(field)) {
-    if (isNew || repeatsSecret) report({ t: 'type', el: describe(field), sensitive: true })
+    if (isNew || repeatsSecret)
+      report({
+        ...{ t: 'type', el: describe(field), sensitive: true },
+        besidePassword: isBesidePassword(field),
+      })
   } else if (isNew && isTextField(field) && field.maxLength === 1) {
     // A code that was sent to the user is typed so, a digit in each.
     reportForAgent(describe(field))
@@ -162,7 +172,7 @@ function reportTyping(
     const typed = typedInto(field, value)
     const formats = newFormats(field)
     report({
-      ...{ t: 'type', el: describe(field), ...typed },
+      ...{ t: 'type', el: describe(field), ...typed, besidePassword: isBesidePassword(field) },
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })

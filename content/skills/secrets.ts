@@ -34,6 +34,12 @@ const isNamedPassword = (field: Element) =>
 export const isPasswordField = (field: Element): boolean =>
   isSecretField(field) || oncePassword.has(field) || isNamedPassword(field)
 
+/** Whether a field belongs to a form with a password, or stands outside of all forms like one. */
+export const isBesidePassword = (field: Element): boolean =>
+  [...document.getElementsByTagName('input')].some(
+    each => each.form === ((field as HTMLInputElement).form ?? null) && isPasswordField(each),
+  )
+
 export function isSensitiveField(field: Element): boolean {
   const names = ['name', 'id', 'placeholder', 'aria-label'].map(name => field.getAttribute(name) ?? '')
   const labels = [...((field as HTMLInputElement).labels ?? [])].map(label => label.textContent)

@@ -149,11 +149,20 @@ function textOf(step: TypeStep, params: SkillValues): string {
   return (name ? params[name] : step.value) ?? ''
 }
 
-async function type(call: PageCall, step: TypeStep, params: SkillValues, next?: SkillStep): Promise<void> {
+async function type(
+  call: PageCall,
+  step: TypeStep,
+  params: SkillValues,
+  later: readonly SkillStep[],
+): Promise<void> {
+  const [next] = later
   const name = askedName(step)
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const text = textOf(step, params)
-  const { isCovered } = await findOnPage(call, step.el)
+  const { isCovered, besidePassword } = await findOnPage(call, step.el)
+  // "Email" is a field of many a login, too, and the browser has filled in the password there.
+  if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))
+    throw new Error(`the site asks for a password beside ${describeTarget(step.el)}`)
   const isOther = ([name, trace]: [string, string]) => fingerprint(params[name] ?? '') !== trace
   if (Object.entries(step.mentions ?? {}).some(isOther))
     throw new RecordingError(
@@ -286,7 +295,12 @@ export async function findStep(call: PageCall, steps: readonly SkillStep[], inde
   return found || index
 }
 
-async function act(call: PageCall, step: SkillStep, params: SkillValues, next?: SkillStep): Promise<void> {
+async function act(
+  call: PageCall,
+  step: SkillStep,
+  params: SkillValues,
+  later: readonly SkillStep[],
+): Promise<void> {
   switch (step.t) {
     case 'key':
       await requireFilled(call, step)
@@ -296,7 +310,7 @@ async function act(call: PageCall, step: SkillStep, params: SkillValues, next?: 
     case 'click':
       return click(call, step)
     case 'type':
-      return type(call, step, params, next)
+      return type(call, step, params, later)
     case 'login':
       return fillLogin(call)
     case 'select':
@@ -317,7 +331,7 @@ export function runStep(
 ): Promise<void> {
   const [next] = later
   const doIt = async () => {
-    await act(call, step, params, next)
+    await act(call, step, params, later)
     if (isLeftFor(step, next)) await leaveField(call, step.t === 'type' && !next)
   }
   return goesOnFilling(step, next) ? doIt() : settleAfter(call, step, later, doIt)

@@ -81,7 +81,8 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   if (t === 'click') return { t, el, ...(clicks > 1 && { clicks }) }
   if (t === 'select') return { t, el, value: textOf(value, 300) }
   if (t !== 'type') return undefined
-  if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60) }
+  const form = typeof sent.besidePassword === 'boolean' && { besidePassword: sent.besidePassword }
+  if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60), ...form }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
   const written = textOf(value, TYPED_LENGTH)
   const typed = param
@@ -90,7 +91,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   // Who is asked for the text gives the whole of it, but not of what others have written there.
   const isOver = typeof over === 'string' && (over === '' || !param)
   return {
-    ...{ t, el, ...typed },
+    ...{ t, el, ...typed, ...form },
     ...((adds === 'before' || adds === 'after') && { adds }),
     ...(isOver && { over: textOf(over, TYPED_LENGTH) }),
     // A text that is given at each run is written as it is.
