@@ -80,6 +80,8 @@ export type SkillStep = (
   says?: string[]
   /** The last text of the task had gone from its field by then. A site that refuses a form mostly leaves it there. */
   takesText?: true
+  /** A form like that of a login was still there then, as settings can have one. */
+  keepsLogin?: true
   /** What the page asked then by native dialogs, and got a no, before the user went on. Older skills don't say what. */
   declines?: true | string[]
   /** The fields that were filled before it, in groups that were filled at once. Sent empty, something would be lost. */
@@ -232,6 +234,8 @@ export interface SkillPageScript {
   leftDialogs(): Pick<PageDialog, 'text' | 'answers'>[]
   /** Whether there are fields for a saved login. */
   hasLoginForm(): boolean
+  /** Whether the user can see such fields, and not those for signing up or for another password. */
+  showsSignIn(): boolean
   /** Whether the page is there to sign in, if only with a name or at another site. */
   asksForLogin(): boolean
   /**

@@ -2,7 +2,7 @@ import { withoutCount } from '../../ext/passingTexts.ts'
 import { SKILL_PAGE_SCRIPT, type SkillPageScript, type StepTarget } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
-import { getLoginFields } from '../passwords/fields.ts'
+import { getLoginFields, isSignInForm } from '../passwords/fields.ts'
 import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
 import {
   corvDescribe,
@@ -274,6 +274,11 @@ const script: SkillPageScript = {
   shownAlerts: () => readNewAlerts({ others: [], alerts: [] }),
 
   hasLoginForm: () => getLoginFields() !== undefined,
+
+  showsSignIn() {
+    const { password } = getLoginFields() ?? {}
+    return password !== undefined && isVisible(password) && isSignInForm()
+  },
 
   asksForLogin() {
     if (getLoginFields()) return true

@@ -116,7 +116,7 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-function ask<Name extends 'leftDialogs' | 'shownAlerts' | 'textIn'>(
+function ask<Name extends 'leftDialogs' | 'shownAlerts' | 'showsSignIn' | 'textIn'>(
   page: PageView,
   name: Name,
   ...args: Parameters<SkillPageScript[Name]>
@@ -140,6 +140,7 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   const readEnd = async () => ({
     dialogs: (await ask(page, 'leftDialogs')) ?? [],
     title: shown.title,
+    keepsLogin: await ask(page, 'showsSignIn'),
     takesText: text && (await ask(page, 'textIn', text.el)) === '',
   })
   let end = await readEnd()
@@ -158,6 +159,7 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   for (const { text } of end.dialogs) tell(last, text)
   last.endsAs = end.title
   if (end.takesText) last.takesText = true
+  if (end.keepsLogin) last.keepsLogin = true
   recording.end()
   return steps.map(reviewEntry)
 }

@@ -239,7 +239,7 @@ async function runSteps(
           return ready
         }
         const next = steps[index + 1]
-        const doIt = () => runStep(call, step, params, steps.slice(index + 1))
+        const doIt = () => runStep(call, steps, index, params)
         if (!goesOnFilling(steps[index - 1], step)) earlier = await toldBeside(call, step)
         if (!next) {
           const news = await runLastStep(call, told, earlier, answerBy, doIt)

@@ -16,7 +16,7 @@ import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
 import { callAgainInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn } from './steps.ts'
+import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn, sendsLogin } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 import { fingerprint } from './told.ts'
 
@@ -229,10 +229,12 @@ export async function settledAfter(call: PageCall, doIt: () => Promise<void>): P
 /** What the page asks its server for then can bring the next step, with a button of the same name. */
 async function settleAfter(
   call: PageCall,
-  step: SkillStep,
-  later: readonly SkillStep[],
+  steps: readonly SkillStep[],
+  index: number,
   doIt: () => Promise<void>,
 ): Promise<void> {
+  const step = steps[index]!
+  const later = steps.slice(index + 1)
   const isLast = later.length === 0
   const asksForLogin = () => ask(call, 'asksForLogin').catch(swallow)
   // Behind another step the next one finds that out.
@@ -242,6 +244,9 @@ async function settleAfter(
   const refusal = requests.refusal()
   if (refusal) throw new Error(`after this step, the site answered ${refusal}`)
   if (!mayAskForLogin && (await asksForLogin())) throw new Error('after this step, the site asks for a login')
+  const isSignedIn = async () => (await ask(call, 'showsSignIn').catch(swallow)) === false || undefined
+  if (sendsLogin(steps, index) && !(await waitFor(call, isSignedIn)))
+    throw new Error('after this step, the site still asks for the login')
   // The next step would send the form without it.
   if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
   const toFill = later.flatMap(each => (each.t === 'type' || each.t === 'select' ? each.el : []))
@@ -325,14 +330,16 @@ async function act(
 /** Does a step in the page that is there. Fails with the reason when the page does not match it, or refuses it. */
 export function runStep(
   call: PageCall,
-  step: SkillStep,
+  steps: readonly SkillStep[],
+  index: number,
   params: SkillValues,
-  later: readonly SkillStep[],
 ): Promise<void> {
+  const step = steps[index]!
+  const later = steps.slice(index + 1)
   const [next] = later
   const doIt = async () => {
     await act(call, step, params, later)
     if (isLeftFor(step, next)) await leaveField(call, step.t === 'type' && !next)
   }
-  return goesOnFilling(step, next) ? doIt() : settleAfter(call, step, later, doIt)
+  return goesOnFilling(step, next) ? doIt() : settleAfter(call, steps, index, doIt)
 }

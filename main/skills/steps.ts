@@ -56,6 +56,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && typeof sent.endsAs === 'string') step.endsAs = textOf(sent.endsAs, 200)
   if (step && sent.pastBanner) step.pastBanner = true
   if (step && sent.takesText) step.takesText = true
+  if (step && sent.keepsLogin) step.keepsLogin = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
@@ -213,6 +214,20 @@ function partOf(step: SkillStep): string {
  * it may as well be a payment that asks for the password.
  */
 const SIGN_IN_PARTS = /^(?:sn?b?lb?[sk]|n?b?lb?s)/
+
+/**
+ * Whether a step sends the login that was filled in before it, and leaves no form for one. In the middle of a task only its
+ * words tell: a button beside a password can also show it.
+ */
+export function sendsLogin(steps: readonly SkillStep[], index: number): boolean {
+  const parts = steps
+    .slice(0, index + 1)
+    .map(partOf)
+    .join('')
+  const isLast = index === steps.length - 1
+  if (!isLast) return steps[index + 1]!.t !== 'login' && /l[bn]*s$/.test(parts)
+  return !steps[index]!.keepsLogin && /l[bn]*[sk-]$/.test(parts)
+}
 
 /** The step after the sign-in with which the skill begins, and that with `index`. */
 function afterSignIn(steps: readonly SkillStep[], index: number): number | undefined {
