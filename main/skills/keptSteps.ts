@@ -124,12 +124,23 @@ function readAsked(steps: readonly (SkillStep & { recorded: string })[]): Asked[
   })
 }
 
-const hasWord = (text: string, word: string) => asWord(word, 'u').test(text)
+/** "1,250" is 1250. A shorter number is that of many a thing. */
+const numbersIn = (text: string): string[] =>
+  (text.match(/\d(?:[\d.,\s/-]*\d)?/g) ?? [])
+    .map(number => number.replace(/\D/g, ''))
+    .filter(({ length }) => length >= MIN_LENGTH)
 
-const digitsOf = (text: string) => text.replace(/\D/g, '')
-
-/** By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test". */
-const partsOf = (whole: string): string[] => whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []
+/**
+ * By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test", or to Anna Berg. No word of "Lamp in the hall is
+ * broken" is a name.
+ */
+function namesOf(whole: string): string[] {
+  const isAddress = whole.includes('@')
+  const words = whole.replace(/@.*/, '').match(/\p{L}{3,}/gu) ?? []
+  if (isAddress || words.length === 1) return words
+  const names = words.filter(word => /^\p{Lu}/u.test(word))
+  return names.length * 2 > words.length ? names : []
+}
 
 /**
  * "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. A
@@ -139,17 +150,14 @@ function withMentions(step: SkillStep, asked: readonly Asked[]): SkillStep {
   if (step.t !== 'type' || !step.value || step.el.tag === 'input' || isCut(step.value)) return step
   const text = step.value
   // "order" is none in "in order to", but "anna@shop.test" is Anna's.
-  const names = text.includes('@') ? text : (text.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
-  const isIn = (text: string, part: string) => hasWord(text.toLowerCase(), part.toLowerCase())
-  const numbers = text.match(/\d(?:[\d.,\s/-]*\d)?/g)?.map(digitsOf) ?? []
+  const names = text.match(/\S+@\S+|\p{Lu}\p{L}+/gu)?.join(' ') ?? ''
+  const numbers = numbersIn(text)
   const mentioned = asked.filter(({ value, whole }) => {
-    const isNumber = !/\p{L}/u.test(value) && digitsOf(value).length >= MIN_LENGTH
-    return (
-      hasWord(text, value) ||
-      partsOf(whole).some(part => isIn(/\s/.test(value) ? text : names, part)) ||
-      (isNumber && numbers.includes(digitsOf(value))) ||
-      namesDay(text, value)
-    )
+    const own = numbersIn(value)
+    if (own.length > 0 && !value.includes('@'))
+      return own.some(number => numbers.includes(number)) || namesDay(text, value)
+    const isWhole = /\p{L}/u.test(value) && asWord(value, /\s/.test(value) ? 'iu' : 'u').test(text)
+    return isWhole || namesOf(whole).some(name => asWord(name, 'iu').test(names))
   })
   const mentions = Object.fromEntries(mentioned.map(({ name, value }) => [name, fingerprint(value)]))
   return { ...step, ...(mentioned.length > 0 && { mentions }) }
